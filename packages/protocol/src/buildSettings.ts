@@ -1,0 +1,5 @@
+declare const VARLO_BUILD_ROOM_URL: string | undefined
+
+/** The hosted deployment that this build was made for. Without one, programs use the room on this computer. */
+export const BUILT_IN_ROOM_URL =
+  typeof VARLO_BUILD_ROOM_URL === 'string' ? VARLO_BUILD_ROOM_URL || undefined : undefined

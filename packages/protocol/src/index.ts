@@ -1,0 +1,2 @@
+export * from './isRecord'
+export * from './refusals'

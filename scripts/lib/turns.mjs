@@ -1,0 +1,41 @@
+import { mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { setTimeout as sleep } from 'node:timers/promises'
+import { ROOT } from './steps.mjs'
+
+const TURN_FILE = join(ROOT, '.cache', 'turn')
+
+/** Two commands may start at once in one clone; only one of them installs or builds at a time. */
+export async function inTurn(work) {
+  mkdirSync(join(ROOT, '.cache'), { recursive: true })
+  for (let tries = 0; !takeTurn(); tries++) {
+    if (tries === 10) console.log('Waiting for another install or build to finish…')
+    await sleep(100)
+  }
+  try {
+    return await work()
+  } finally {
+    rmSync(TURN_FILE, { force: true })
+  }
+}
+
+function takeTurn() {
+  try {
+    writeFileSync(TURN_FILE, String(process.pid), { flag: 'wx' })
+    return true
+  } catch (error) {
+    if (error.code !== 'EEXIST') throw error
+    if (holderIsGone()) rmSync(TURN_FILE, { force: true })
+    return false
+  }
+}
+
+function holderIsGone() {
+  try {
+    const pid = Number(readFileSync(TURN_FILE, 'utf8'))
+    if (pid > 0) process.kill(pid, 0)
+    return false
+  } catch (error) {
+    return error.code === 'ESRCH'
+  }
+}
