@@ -1,0 +1,24 @@
+import { setTimeout as sleep } from 'node:timers/promises'
+import { systemErrorCode } from './systemErrorCode'
+
+const RENAME_TRIES_MS = 3000
+const FIRST_PAUSE_MS = 5
+const LONGEST_PAUSE_MS = 100
+const BUSY_CODES = new Set<unknown>(['EPERM', 'EACCES', 'EBUSY'])
+
+/** Windows neither renames over nor removes a file while another process holds it open. */
+export function isBusy(error: unknown): boolean {
+  return process.platform === 'win32' && BUSY_CODES.has(systemErrorCode(error))
+}
+
+export async function retryWhileBusy(operation: () => Promise<void>): Promise<void> {
+  const deadline = Date.now() + RENAME_TRIES_MS
+  for (let pauseMs = FIRST_PAUSE_MS; ; pauseMs = Math.min(pauseMs * 2, LONGEST_PAUSE_MS)) {
+    try {
+      return await operation()
+    } catch (error) {
+      if (!isBusy(error) || Date.now() >= deadline) throw error
+    }
+    await sleep(pauseMs)
+  }
+}
