@@ -1,0 +1,37 @@
+import { readdirSync } from 'node:fs'
+import { join } from 'node:path'
+import { fileURLToPath } from 'node:url'
+import react from '@vitejs/plugin-react'
+import { defineConfig } from 'vite'
+
+const RENDERER = fileURLToPath(new URL('src/renderer', import.meta.url))
+
+// The first versions that know `light-dark()`. For older ones it would be rewritten into a form that only
+// follows the root's theme.
+const BROWSERS = ['chrome123', 'firefox120', 'safari17.5']
+
+export default defineConfig({
+  root: RENDERER,
+  publicDir: false,
+  plugins: [react()],
+  define: buildSettings(),
+  build: {
+    target: BROWSERS,
+    modulePreload: { polyfill: false },
+    reportCompressedSize: false,
+    chunkSizeWarningLimit: 1500,
+    rolldownOptions: { input: pages() },
+  },
+})
+
+/** Each `VARLO_BUILD_*` variable becomes a constant of the same name; one that isn't set stays undeclared. */
+function buildSettings(): Record<string, string> {
+  const settings = Object.entries(process.env).filter(([name]) => name.startsWith('VARLO_BUILD_'))
+  return Object.fromEntries(settings.map(([name, value]) => [name, JSON.stringify(value)]))
+}
+
+function pages(): string[] {
+  return readdirSync(RENDERER)
+    .filter((name) => name.endsWith('.html'))
+    .map((name) => join(RENDERER, name))
+}
