@@ -1,0 +1,129 @@
+import { memberToken, mentionsEveryone, mentionTokens, namedIn, runToken } from './mentionTokens'
+
+/** One candidate for a mention in a place. A run's id stands in `memberId`. */
+export type Mentionable = {
+  memberId: string
+  name: string
+  kind: 'person' | 'agent' | 'run'
+  detail?: string
+  task?: string
+}
+
+/** A mention picked from the suggestion list; `start` is the offset of its "@". */
+export type MentionPick = { start: number; memberId: string; name: string; run?: true }
+
+export type Draft = { body: string; picks: MentionPick[] }
+
+export type EncodedMentions = { body: string; memberIds: string[]; runIds: string[]; mentionEveryone: boolean }
+
+export type NameOf = (id: string) => string | null | undefined
+
+/** A stretch of the text whose wording is settled. */
+type Written = { start: number; end: number; text: string }
+
+/** Turns what a person typed into the body to post. `kept`: the runs that an edited message already addresses. */
+export function encodeMentions(
+  text: string,
+  candidates: readonly Mentionable[],
+  picks: readonly MentionPick[] = [],
+  { kept = [] }: { kept?: readonly string[] } = {},
+): EncodedMentions {
+  const written = writePicks(text, candidates, picks, kept)
+  for (const candidate of unmistakable(candidates)) writeName(text, candidate, written)
+  const body = rewrite(text, written)
+  const named = namedIn(body, 'markdown')
+  return {
+    body,
+    memberIds: named.memberIds.filter((id) => isCandidate(candidates, id, false)),
+    runIds: named.runIds.filter((id) => isCandidate(candidates, id, true)),
+    mentionEveryone: mentionsEveryone(body),
+  }
+}
+
+/** A token that `nameOf` can't name stays as it is written. */
+export function decodeWithPicks(body: string, nameOf: NameOf): { text: string; picks: MentionPick[] } {
+  const picks: MentionPick[] = []
+  let text = ''
+  let copiedTo = 0
+  for (const token of mentionTokens(body)) {
+    const name = nameOf(token.id)
+    if (!name) continue
+    text += body.slice(copiedTo, token.start)
+    picks.push({ start: text.length, memberId: token.id, name, ...(token.run && { run: true }) })
+    text += `@${name}`
+    copiedTo = token.start + token.text.length
+  }
+  return { text: text + body.slice(copiedTo), picks }
+}
+
+export function decodeMentions(body: string, nameOf: NameOf): string {
+  return decodeWithPicks(body, nameOf).text
+}
+
+/** A refused draft comes back ahead of whatever was typed since. */
+export function putBack(sent: Draft, now: Draft): Draft {
+  if (now.body === '') return { body: sent.body, picks: sent.picks }
+  const moved = now.picks.map((pick) => ({ ...pick, start: pick.start + sent.body.length + 1 }))
+  return { body: `${sent.body}\n${now.body}`, picks: [...sent.picks, ...moved] }
+}
+
+function writePicks(
+  text: string,
+  candidates: readonly Mentionable[],
+  picks: readonly MentionPick[],
+  kept: readonly string[],
+): Written[] {
+  const written: Written[] = []
+  for (const { start, memberId, name, run = false } of picks.toSorted((a, b) => b.start - a.start)) {
+    const label = `@${name}`
+    const end = start + label.length
+    if (!text.startsWith(label, start) || overlaps(written, start, end)) continue
+    const isKnown = candidates.some((candidate) => candidate.memberId === memberId)
+    const stands = isCandidate(candidates, memberId, run) || (run && !isKnown && kept.includes(memberId))
+    // The label of someone who has gone stays text: it must not come to name another who bears that name now.
+    written.push({ start, end, text: stands ? tokenOf(memberId, run) : label })
+  }
+  return written
+}
+
+/** Longest first, so that "@Ops Lead" is not taken for "@Ops". */
+function unmistakable(candidates: readonly Mentionable[]): Mentionable[] {
+  const bearers = new Map<string, number>()
+  for (const { name } of candidates) bearers.set(name.toLowerCase(), (bearers.get(name.toLowerCase()) ?? 0) + 1)
+  return candidates
+    .filter(({ name }) => name.trim() !== '' && bearers.get(name.toLowerCase()) === 1)
+    .sort((a, b) => b.name.length - a.name.length)
+}
+
+function writeName(text: string, { memberId, name, kind }: Mentionable, written: Written[]): void {
+  const label = new RegExp(`@${name.replace(/[\\^$.*+?()[\]{}|]/g, '\\$&')}(?![A-Za-z0-9_])`, 'gi')
+  for (const { 0: found, index: start } of text.matchAll(label)) {
+    const end = start + found.length
+    const followsMention = written.some((other) => other.end === start)
+    const standsFree = followsMention || !/[A-Za-z0-9_@<]/.test(text.charAt(start - 1))
+    if (!standsFree || overlaps(written, start, end)) continue
+    written.push({ start, end, text: tokenOf(memberId, kind === 'run') })
+  }
+}
+
+function rewrite(text: string, written: Written[]): string {
+  let body = ''
+  let copiedTo = 0
+  for (const stretch of written.toSorted((a, b) => a.start - b.start)) {
+    body += text.slice(copiedTo, stretch.start) + stretch.text
+    copiedTo = stretch.end
+  }
+  return body + text.slice(copiedTo)
+}
+
+function overlaps(written: Written[], start: number, end: number): boolean {
+  return written.some((other) => other.start < end && start < other.end)
+}
+
+function isCandidate(candidates: readonly Mentionable[], id: string, run: boolean): boolean {
+  return candidates.some(({ memberId, kind }) => memberId === id && (kind === 'run') === run)
+}
+
+function tokenOf(id: string, run: boolean): string {
+  return run ? runToken(id) : memberToken(id)
+}
