@@ -13,6 +13,12 @@ import type {
   FilterApi,
   FunctionReference,
 } from "convex/server";
+import type * as lib_attachmentRules from "../lib/attachmentRules.js";
+import type * as lib_mentionTokens from "../lib/mentionTokens.js";
+import type * as lib_mentionables from "../lib/mentionables.js";
+import type * as lib_mentions from "../lib/mentions.js";
+import type * as lib_pairCodes from "../lib/pairCodes.js";
+import type * as lib_plainWords from "../lib/plainWords.js";
 
 /**
  * A utility for referencing Convex functions in your app's API.
@@ -22,7 +28,14 @@ import type {
  * const myFunctionReference = api.myModule.myFunction;
  * ```
  */
-declare const fullApi: ApiFromModules<{}>;
+declare const fullApi: ApiFromModules<{
+  "lib/attachmentRules": typeof lib_attachmentRules;
+  "lib/mentionTokens": typeof lib_mentionTokens;
+  "lib/mentionables": typeof lib_mentionables;
+  "lib/mentions": typeof lib_mentions;
+  "lib/pairCodes": typeof lib_pairCodes;
+  "lib/plainWords": typeof lib_plainWords;
+}>;
 export declare const api: FilterApi<
   typeof fullApi,
   FunctionReference<any, "public">
