@@ -1,0 +1,94 @@
+import type { DeepLink } from './deepLinks'
+import type { LogFields, LogLevel } from './logRules'
+import type { NotifyAnswer, NotifyRequest } from './notifySpec'
+import type { PermissionKind, PermissionsState } from './permissionsSpec'
+
+/** What the app's window finds as `varlo`. Outside the app there is none, so every member may be missing. */
+export type Desktop = Partial<DesktopConstants & DesktopRequests & DesktopNotes & DesktopListeners>
+
+export interface DesktopConstants {
+  platform: string
+  telemetryOff: boolean
+  telemetryTest: boolean
+  fakeMedia: boolean
+}
+
+/** A failure's message is the sentence to show. */
+export interface DesktopRequests {
+  /** What a person types to run this app's bridge. */
+  bridgeCommand(): Promise<string | null>
+  bridgePairing(): Promise<PairingStatus | null>
+  pairThisComputer(code: string, options?: { replace?: boolean }): Promise<void>
+  /** How many terminals a quit would end; null when the bridge doesn't say. */
+  restartTerminals(): Promise<number | null>
+  copyText(text: string): Promise<void>
+  takeDeepLinks(): Promise<DeepLink[]>
+  takeOpenSettings(): Promise<boolean>
+  notify(request: NotifyRequest, session: string): Promise<void>
+  dismissNotification(key: string): Promise<void>
+  reconcileNotifications(session: string, liveKeys: string[]): Promise<void>
+  endNotificationSession(session: string): Promise<void>
+  testNotification(): Promise<void>
+  permissions(): Promise<PermissionsState | null>
+  askPermission(kind: 'microphone' | 'camera'): Promise<PermissionsState | null>
+  openPermission(kind: PermissionKind): Promise<void>
+  screenSources(): Promise<ScreenSource[]>
+  chooseScreenSource(id: string, name: string, withSound?: boolean): Promise<void>
+  openLogs(): Promise<boolean>
+  diagnostics(): Promise<DiagnosticsReport | null>
+}
+
+export interface DesktopNotes {
+  dragApp(): void
+  log(level: LogLevel, scope: string, message: string, fields?: LogFields): void
+  /** The answer to `onAppQuitting`: without it every quit takes two seconds. */
+  quitReady(): void
+}
+
+/** What each push carries. */
+export interface DesktopPushes {
+  onDeepLink: []
+  onNotification: [answer: NotifyAnswer]
+  onOpenSettings: []
+  onPower: [event: PowerEvent]
+  onAppQuitting: []
+}
+
+/** Each takes a listener and returns the function that stops listening. */
+export type DesktopListeners = {
+  [Name in keyof DesktopPushes]: (listener: (...carried: DesktopPushes[Name]) => void) => () => void
+}
+
+export type PairingStatus =
+  { status: 'unpaired' } | { status: 'paired'; machineId: string | null } | { status: 'unknown'; error: string }
+
+export const POWER_EVENTS = ['suspend', 'resume', 'lock-screen', 'unlock-screen', 'shutdown'] as const
+export type PowerEvent = (typeof POWER_EVENTS)[number]
+
+export interface ScreenSource {
+  id: string
+  name: string
+  kind: 'screen' | 'window'
+  /** A PNG data address. */
+  thumbnail: string | null
+  refreshRate: number | null
+}
+
+export interface DiagnosticsReport {
+  version: string
+  /** The desktop shell with its version. */
+  shell: string
+  chrome: string
+  platform: string
+  arch: string
+  osVersion: string
+  packaged: boolean
+  logsDir: string
+  uptimeSeconds: number
+  /** The latest warnings and errors of the app's log, oldest first. */
+  recent: string[]
+}
+
+declare global {
+  var varlo: Desktop | undefined
+}
