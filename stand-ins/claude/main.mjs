@@ -1,0 +1,34 @@
+import { randomUUID } from 'node:crypto'
+import { writeFileSync } from 'node:fs'
+import { parseArgs } from 'node:util'
+import { Session } from './session.mjs'
+
+const TEXT = { type: 'string' }
+const { values: flags, positionals } = parseArgs({
+  strict: false,
+  options: {
+    settings: TEXT,
+    'setting-sources': TEXT,
+    'session-id': TEXT,
+    'permission-mode': TEXT,
+    model: TEXT,
+    print: { type: 'boolean', short: 'p' },
+  },
+})
+
+if (flags.version) {
+  console.log('0.0.0 (Claude Code stand-in)')
+} else {
+  // `process.title` would also wipe the command line, whose flags `varlo join` reads.
+  if (process.platform === 'linux') writeFileSync('/proc/self/comm', 'claude')
+  const session = new Session({
+    sessionId: flags['session-id'] ?? randomUUID(),
+    settings: flags.settings,
+    sources: flags['setting-sources']?.split(',') ?? ['user', 'project', 'local'],
+    asksPermission: !flags['dangerously-skip-permissions'] && flags['permission-mode'] !== 'bypassPermissions',
+  })
+  for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.on(signal, () => session.end(0))
+  // A terminal that has gone away must not keep the last hook from running.
+  process.stdout.on('error', () => {})
+  await session.run(positionals.join(' '), flags.print)
+}

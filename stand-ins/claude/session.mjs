@@ -1,0 +1,132 @@
+import { appendFileSync } from 'node:fs'
+import { Lines } from './lines.mjs'
+import { runProgram, stopPrograms } from './programs.mjs'
+import { hooksFor, settingsOf } from './settings.mjs'
+import { takeSteps } from './steps.mjs'
+
+const DEFAULT_TIMEOUT_S = 600
+const BLOCKING_CODE = 2
+
+/** One Claude Code session: its turns, the hooks around them and what it hears from those. */
+export class Session {
+  lines = new Lines(process.stdin)
+  /** The steps given with `on message`. */
+  reaction = ''
+  heardCount = 0
+  #answeredCount = 0
+  #wakeTexts = []
+  #ending
+
+  constructor(options) {
+    this.id = options.sessionId
+    this.asksPermission = options.asksPermission
+    this.settings = settingsOf(options)
+    this.env = { CLAUDE_CODE_SESSION_ID: this.id, CLAUDE_PROJECT_DIR: process.cwd() }
+  }
+
+  async run(firstPrompt, endsAfterIt) {
+    this.note({ type: 'started', pid: process.pid }, `Claude Code stand-in, session ${this.id}`)
+    await this.fire('SessionStart', { source: 'startup' })
+    if (firstPrompt) await this.#submit(firstPrompt)
+    while (!endsAfterIt) {
+      this.note({ type: 'idle' })
+      process.stdout.write('> ')
+      const line = await this.lines.next(() => this.#wakeTexts.length > 0)
+      if (line === undefined && this.#wakeTexts.length === 0) break
+      if (line === undefined) await this.#wakeUp()
+      else if (line.trim() === '/exit') break
+      else if (line.trim()) await this.#submit(line.trim())
+    }
+    await this.end(0)
+  }
+
+  end(code) {
+    this.#ending ??= this.fire('SessionEnd', { reason: 'other' }).then(() => {
+      stopPrograms()
+      this.note({ type: 'ended', code })
+      process.exit(code)
+    })
+    return this.#ending
+  }
+
+  /** Runs an event's hooks side by side. Answers whether one of them blocked, and their decision on a permission. */
+  async fire(event, fields = {}) {
+    const input = JSON.stringify({ session_id: this.id, cwd: process.cwd(), hook_event_name: event, ...fields })
+    const hooks = hooksFor(this.settings, event, fields.tool_name ?? fields.source ?? fields.notification_type)
+    const answers = await Promise.all(hooks.map((hook) => this.#runHook(hook, event, input)))
+    const decisions = answers.map((answer) => answer.decision).filter(Boolean)
+    return {
+      isBlocked: answers.some((answer) => answer.isBlocked),
+      decision: decisions.find(({ behavior }) => behavior === 'deny') ?? decisions[0],
+    }
+  }
+
+  note(entry, shown) {
+    const log = process.env.CLAUDE_STAND_IN_LOG
+    if (log) appendFileSync(log, `${JSON.stringify({ ...entry, sessionId: this.id, at: Date.now() })}\n`)
+    if (shown) console.log(shown.trimEnd())
+  }
+
+  async #submit(prompt) {
+    this.note({ type: 'prompt', text: prompt })
+    const { isBlocked } = await this.fire('UserPromptSubmit', { prompt })
+    if (!isBlocked) await this.#takeTurn(prompt)
+  }
+
+  async #wakeUp() {
+    for (const { event, text } of this.#wakeTexts.splice(0)) this.#hear('wake', event, text)
+    await this.#takeTurn('')
+  }
+
+  async #takeTurn(steps) {
+    let hasFailed = (await takeSteps(this, steps)) === 'failed'
+    while (!hasFailed && this.#answeredCount < this.heardCount) {
+      this.#answeredCount = this.heardCount
+      hasFailed = (await takeSteps(this, this.reaction)) === 'failed'
+    }
+    this.note({ type: 'turn', hasFailed }, hasFailed ? '✗ The turn failed.' : '● Done.')
+    if (hasFailed) return void (await this.fire('StopFailure', { error: 'server_error' }))
+    // A Stop hook that blocks keeps the turn going; `stop_hook_active` tells it so, that it may let go.
+    let isHeld = false
+    while ((await this.fire('Stop', { stop_hook_active: isHeld })).isBlocked) isHeld = true
+  }
+
+  async #runHook({ command, args, timeout = DEFAULT_TIMEOUT_S, asyncRewake }, event, input) {
+    const finished = runProgram({ command, args, input, env: this.env, timeoutMs: timeout * 1000 }).then((result) => {
+      this.note({ type: 'hook', event, command: [command, ...(args ?? [])].join(' '), ...result })
+      return result
+    })
+    if (!asyncRewake) return this.#readAnswer(event, await finished)
+    finished.then(({ code, stderr }) => {
+      if (code !== BLOCKING_CODE) return
+      this.#wakeTexts.push({ event, text: stderr })
+      this.lines.nudge()
+    })
+    return {}
+  }
+
+  #readAnswer(event, { code, stdout, stderr }) {
+    if (code === BLOCKING_CODE) {
+      this.#hear('feedback', event, stderr)
+      return { isBlocked: true }
+    }
+    const output = code === 0 ? parseOutput(stdout) : undefined
+    if (output?.hookEventName !== event) return {}
+    if (output.additionalContext) this.#hear('context', event, output.additionalContext)
+    return { decision: output.decision }
+  }
+
+  #hear(how, event, text) {
+    this.heardCount++
+    this.env.MESSAGE_ID = [...text.matchAll(/^Message (\S+) in /gm)].at(-1)?.[1] ?? this.env.MESSAGE_ID
+    this.note({ type: 'heard', how, event, text }, text)
+  }
+}
+
+function parseOutput(stdout) {
+  try {
+    return JSON.parse(stdout).hookSpecificOutput
+  } catch {
+    return undefined
+  }
+}
