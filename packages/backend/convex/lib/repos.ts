@@ -1,0 +1,27 @@
+const GITHUB_HOST = 'github.com'
+const SCHEME = /^[a-z+]+:\/\//i
+
+/** A repository as projects and runs keep it: its host in lower case, then its path. */
+export function normalizeRepo(typed: string): string {
+  const text = typed.trim()
+  const namesHost = SCHEME.test(text) || /[@:]/.test(text)
+  const parts = text
+    .replace(SCHEME, '')
+    .replace(/^[^@/]+@([^:/]+):/, '$1/')
+    .replace(/^[^@/]+@/, '')
+    .replace(/\.git$/i, '')
+    .replace(/\/+$/, '')
+    .split('/')
+  const [first = '', ...rest] = parts
+  const isOwnerAndName = !namesHost && parts.length === 2 && parts.every(Boolean) && !first.includes('.')
+  return (isOwnerAndName ? [GITHUB_HOST, ...parts] : [first.toLowerCase(), ...rest]).join('/')
+}
+
+/** Two texts name the same repository when their keys are equal: GitHub ignores letter case. */
+export function repoKey(repo: string): string {
+  return normalizeRepo(repo).toLowerCase()
+}
+
+export function looksLikeRepo(text: string): boolean {
+  return /^[^\s/]+(\/[^\s/]+){2,}$/.test(repoKey(text))
+}
