@@ -1,3 +1,16 @@
 import { defineSchema } from 'convex/server'
+import { activityTables } from './model/activity/tables'
+import { agentsTables } from './model/agents/tables'
+import { joinedTables } from './model/joined/tables'
+import { membersTables } from './model/members/tables'
+import { peopleTables } from './model/people/tables'
+import { teamsTables } from './model/teams/tables'
 
-export default defineSchema({})
+export default defineSchema({
+  ...peopleTables,
+  ...teamsTables,
+  ...membersTables,
+  ...activityTables,
+  ...agentsTables,
+  ...joinedTables,
+})

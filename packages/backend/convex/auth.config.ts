@@ -1,0 +1,1 @@
+export default { providers: [{ domain: process.env.ROOM_AUTH_ISSUER, applicationID: 'convex' }] }

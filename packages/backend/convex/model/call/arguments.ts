@@ -1,0 +1,98 @@
+import { isRecord } from '@varlo/protocol/isRecord'
+import type { GenericValidator, PropertyValidators } from 'convex/values'
+import type { TableNames } from '../../_generated/dataModel'
+import type { DatabaseReader } from '../../_generated/server'
+import { describeValue, nounFor } from './argumentWords'
+import { type RefusalCode, refuse } from './refuse'
+
+type Mismatch = { code: RefusalCode; message: string }
+
+/** Checked here, not by Convex: its failure is no refusal, and calls over HTTP never pass its check. */
+export function checkArguments(db: DatabaseReader, fields: PropertyValidators, args: Record<string, unknown>): void {
+  const mismatch = fieldsMismatch(db, fields, args, '')
+  if (mismatch) refuse(mismatch.code, mismatch.message)
+}
+
+function fieldsMismatch(
+  db: DatabaseReader,
+  fields: PropertyValidators,
+  record: Record<string, unknown>,
+  prefix: string,
+): Mismatch | undefined {
+  const stranger = Object.keys(record).find((name) => !Object.hasOwn(fields, name))
+  if (stranger !== undefined) {
+    const known = Object.keys(fields).join(', ')
+    return invalid(`There's no argument ${prefix}${stranger}. ${known ? `Pass: ${known}.` : 'Pass none.'}`)
+  }
+  return firstMismatch(Object.entries(fields), ([name, field]) => {
+    if (record[name] !== undefined) return valueMismatch(db, field, record[name], prefix + name)
+    return field.isOptional === 'optional' ? undefined : invalid(`Pass ${prefix}${name}: ${describeValue(field)}.`)
+  })
+}
+
+function valueMismatch(
+  db: DatabaseReader,
+  validator: GenericValidator,
+  value: unknown,
+  path: string,
+): Mismatch | undefined {
+  if (!hasType(validator, value)) return invalid(`Pass ${path} as ${describeValue(validator)}.`)
+  if (validator.kind === 'id' && !db.normalizeId(validator.tableName as TableNames, String(value))) {
+    return { code: 'not_found', message: `There's no ${nounFor(validator.tableName)} with that ${path}.` }
+  }
+  if (validator.kind === 'union') {
+    const fitting = validator.members.filter((member) => hasType(member, value))
+    const mismatches = fitting.map((member) => valueMismatch(db, member, value, path))
+    return mismatches.includes(undefined) ? undefined : mismatches[0]
+  }
+  if (validator.kind === 'array' && Array.isArray(value)) {
+    return firstMismatch(value, (item, index) => valueMismatch(db, validator.element, item, `${path}[${index}]`))
+  }
+  if (validator.kind === 'object' && isRecord(value)) return fieldsMismatch(db, validator.fields, value, `${path}.`)
+  if (validator.kind === 'record' && isRecord(value)) {
+    return firstMismatch(
+      Object.entries(value),
+      ([key, item]) =>
+        valueMismatch(db, validator.key, key, path) ?? valueMismatch(db, validator.value, item, `${path}.${key}`),
+    )
+  }
+}
+
+function hasType(validator: GenericValidator, value: unknown): boolean {
+  switch (validator.kind) {
+    case 'any':
+      return true
+    case 'id':
+    case 'string':
+      return typeof value === 'string'
+    case 'float64':
+      return Number.isFinite(value)
+    case 'boolean':
+      return typeof value === 'boolean'
+    case 'null':
+      return value === null
+    case 'literal':
+      return value === validator.value
+    case 'array':
+      return Array.isArray(value)
+    case 'object':
+    case 'record':
+      return isRecord(value)
+    case 'union':
+      return validator.members.some((member) => hasType(member, value))
+    default:
+      // Bytes and 64-bit integers can't be written in JSON, so no room function takes them.
+      return false
+  }
+}
+
+function firstMismatch<Item>(items: Item[], check: (item: Item, index: number) => Mismatch | undefined) {
+  for (const [index, item] of items.entries()) {
+    const mismatch = check(item, index)
+    if (mismatch) return mismatch
+  }
+}
+
+function invalid(message: string): Mismatch {
+  return { code: 'invalid', message }
+}

@@ -1,0 +1,11 @@
+import type { Doc } from '../../_generated/dataModel'
+import type { MutationCtx } from '../../_generated/server'
+import { agentsAddedBy } from './members'
+import { forgetPresence } from './presence'
+
+/** Takes a member out of the team, and with them whatever was theirs in each module. */
+export async function memberLeft(ctx: MutationCtx, member: Doc<'members'>): Promise<void> {
+  for (const agent of await agentsAddedBy(ctx, member._id)) await memberLeft(ctx, agent)
+  await ctx.db.patch(member._id, { removedAt: Date.now(), status: undefined })
+  await forgetPresence(ctx, member)
+}

@@ -1,0 +1,48 @@
+import { defineTable } from 'convex/server'
+import { type Infer, v } from 'convex/values'
+import { onOrOff } from '../teams/tables'
+
+export const role = v.union(v.literal('admin'), v.literal('member'))
+export const reach = v.union(v.literal('a2a'), v.literal('webhook'), v.literal('mcp_events'), v.literal('checks_in'))
+
+export type Role = Infer<typeof role>
+
+export const membersTables = {
+  // Never deleted: old messages keep their author.
+  members: defineTable({
+    teamId: v.id('teams'),
+    kind: v.union(v.literal('person'), v.literal('agent')),
+    personId: v.optional(v.id('people')),
+    agentId: v.optional(v.id('agents')),
+    name: v.string(),
+    avatarUrl: v.optional(v.string()),
+    role,
+    status: v.optional(v.string()),
+    joinedAt: v.number(),
+    removedAt: v.optional(v.number()),
+    addedBy: v.optional(v.id('members')),
+    character: v.optional(v.string()),
+    reach: v.optional(reach),
+    joinedMail: v.optional(onOrOff),
+  })
+    .index('by_team_removedAt', ['teamId', 'removedAt', 'joinedAt'])
+    .index('by_person_removedAt', ['personId', 'removedAt', 'joinedAt'])
+    .index('by_team_person', ['teamId', 'personId'])
+    .index('by_addedBy_removedAt', ['addedBy', 'removedAt']),
+
+  presence: defineTable({
+    teamId: v.id('teams'),
+    memberId: v.id('members'),
+    lastSeenAt: v.number(),
+    active: v.boolean(),
+  })
+    .index('by_team', ['teamId'])
+    .index('by_member', ['memberId']),
+
+  presenceBeats: defineTable({
+    memberId: v.id('members'),
+    sessionId: v.string(),
+    active: v.boolean(),
+    at: v.number(),
+  }).index('by_member', ['memberId']),
+}

@@ -1,0 +1,38 @@
+import type { Doc, Id } from '../../_generated/dataModel'
+import type { MutationCtx, QueryCtx } from '../../_generated/server'
+import { normalizeEmail } from '../../lib/emailAddresses'
+import { membershipsOf } from '../members/members'
+
+/** What the sign-in service says of a person. */
+export interface Account {
+  authId: string
+  name?: string
+  email?: string
+  emailVerified?: boolean
+  avatarUrl?: string
+}
+
+const MAX_NAME_LENGTH = 80
+
+export function findPerson(ctx: QueryCtx, authId: string): Promise<Doc<'people'> | null> {
+  return ctx.db
+    .query('people')
+    .withIndex('by_auth', (q) => q.eq('authId', authId))
+    .first()
+}
+
+export async function recordPerson(ctx: MutationCtx, account: Account): Promise<Id<'people'>> {
+  const known = await findPerson(ctx, account.authId)
+  const email = account.email && normalizeEmail(account.email)
+  const name = account.name?.trim().slice(0, MAX_NAME_LENGTH) || known?.name || email?.split('@')[0] || 'Someone'
+  const { avatarUrl } = account
+  const facts = { name, email, emailVerified: account.emailVerified === true, avatarUrl }
+  if (!known) return ctx.db.insert('people', { authId: account.authId, ...facts })
+
+  // Every query of the person reads this row, so a write that changes nothing would run them all again.
+  const looksTheSame = known.name === name && known.avatarUrl === avatarUrl
+  if (looksTheSame && known.email === email && known.emailVerified === facts.emailVerified) return known._id
+  await ctx.db.patch(known._id, facts)
+  for (const member of await membershipsOf(ctx, known._id)) await ctx.db.patch(member._id, { name, avatarUrl })
+  return known._id
+}

@@ -1,0 +1,46 @@
+import { xchacha20poly1305 } from '@noble/ciphers/chacha.js'
+import { hmac as keyedHash } from '@noble/hashes/hmac.js'
+import { sha256 } from '@noble/hashes/sha2.js'
+import { bytesToHex, concatBytes, utf8ToBytes } from '@noble/hashes/utils.js'
+import { fromBase64Url, toBase64Url } from './base64url'
+
+const SEAL_NONCE_BYTES = 24
+
+/** How much of a secret is kept readable, so that people can tell theirs apart. */
+export const SHOWN_PREFIX_LENGTH = 10
+
+export function newSecret(prefix = ''): string {
+  return prefix + toBase64Url(secretBytes())
+}
+
+/** 32 random bytes, mixed with the deployment's own key: they stay strong whatever its random source is. */
+export function secretBytes(): Uint8Array {
+  return keyedHash(sha256, keyFor('secrets'), crypto.getRandomValues(new Uint8Array(32)))
+}
+
+export function hashSecret(text: string): string {
+  return bytesToHex(sha256(utf8ToBytes(text)))
+}
+
+/** Each `key` names one use, so that what was signed for one is worth nothing for another. */
+export function hmac(key: string, text: string): string {
+  return toBase64Url(keyedHash(sha256, keyFor(`hmac:${key}`), utf8ToBytes(text)))
+}
+
+/** For the few secrets that the room must send on, and so can't keep as a hash. */
+export function seal(text: string): string {
+  const nonce = secretBytes().slice(0, SEAL_NONCE_BYTES)
+  return toBase64Url(concatBytes(nonce, xchacha20poly1305(keyFor('seal'), nonce).encrypt(utf8ToBytes(text))))
+}
+
+export function unseal(sealed: string): string {
+  const bytes = fromBase64Url(sealed)
+  const cipher = xchacha20poly1305(keyFor('seal'), bytes.slice(0, SEAL_NONCE_BYTES))
+  return new TextDecoder().decode(cipher.decrypt(bytes.slice(SEAL_NONCE_BYTES)))
+}
+
+function keyFor(use: string): Uint8Array {
+  const root = process.env.ROOM_SEAL_KEY
+  if (!root) throw new Error("Set the deployment's ROOM_SEAL_KEY to a long random text.")
+  return keyedHash(sha256, utf8ToBytes(root), utf8ToBytes(use))
+}

@@ -1,0 +1,13 @@
+import * as activity from './activity'
+import * as members from './members'
+import { gatherFunctions } from './model/call/catalogue'
+import * as people from './people'
+import * as teams from './teams'
+
+/** Every function that can be called by name, in the order in which the catalogue lists their modules. */
+export const REGISTRY = gatherFunctions({
+  teams,
+  members,
+  people,
+  activity,
+})

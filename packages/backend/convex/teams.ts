@@ -1,0 +1,72 @@
+import { v } from 'convex/values'
+import { accountMutation, accountQuery, refuse, teamMutation, teamQuery } from './model/call'
+import { addMember, requireRoomForTeam } from './model/members/joining'
+import { membersOf, showMember } from './model/members/members'
+import { callQualityLimit, onOrOff } from './model/teams/tables'
+import { changeSettings, getTeam, teamsOf } from './model/teams/teams'
+
+const MAX_TEAM_NAME_LENGTH = 80
+
+export const mine = accountQuery({
+  description: 'Your teams, in the order in which you joined them.',
+  args: {},
+  handler: (ctx) => teamsOf(ctx, ctx.person._id),
+})
+
+export const create = accountMutation({
+  description: 'Make a team, with you as its first admin.',
+  args: { name: v.string() },
+  handler: async (ctx, args) => {
+    const name = args.name.trim()
+    if (!name) refuse('invalid', 'Give the team a name.')
+    if (name.length > MAX_TEAM_NAME_LENGTH) refuse('invalid', `Use at most ${MAX_TEAM_NAME_LENGTH} characters.`)
+    await requireRoomForTeam(ctx, ctx.person)
+    const teamId = await ctx.db.insert('teams', { name })
+    await addMember(ctx, teamId, { person: ctx.person }, 'admin')
+    return teamId
+  },
+})
+
+export const members = teamQuery({
+  scope: 'zozu.read',
+  description: "The team's people and agents, in the order in which they joined.",
+  args: {},
+  handler: async (ctx) => {
+    const rows = await membersOf(ctx, ctx.caller.teamId)
+    return rows.map((member) => showMember(member, rows))
+  },
+})
+
+export const settings = teamQuery({
+  scope: 'zozu.read',
+  description: "The team's settings. One that is absent has its default: previews on, reminders on, no call limit.",
+  args: {},
+  handler: async (ctx) => {
+    const { linkPreviews, inviteReminders, callQualityLimit } = await getTeam(ctx, ctx.caller.teamId)
+    return { linkPreviews, inviteReminders, callQualityLimit }
+  },
+})
+
+export const setLinkPreviews = teamMutation({
+  scope: 'team.admin',
+  only: 'admins',
+  description: 'Turn previews of links in messages on or off.',
+  args: { linkPreviews: onOrOff },
+  handler: (ctx, args) => changeSettings(ctx, ctx.caller, args),
+})
+
+export const setInviteReminders = teamMutation({
+  scope: 'team.admin',
+  only: 'admins',
+  description: 'Turn the reminder mail for invites that wait on or off.',
+  args: { inviteReminders: onOrOff },
+  handler: (ctx, args) => changeSettings(ctx, ctx.caller, args),
+})
+
+export const setCallQualityLimit = teamMutation({
+  scope: 'team.admin',
+  only: 'admins',
+  description: "Limit the quality of the team's calls.",
+  args: { limit: callQualityLimit },
+  handler: (ctx, { limit }) => changeSettings(ctx, ctx.caller, { callQualityLimit: limit }),
+})
