@@ -13,8 +13,12 @@ import type {
   FilterApi,
   FunctionReference,
 } from "convex/server";
+import type * as activity from "../activity.js";
+import type * as crons from "../crons.js";
 import type * as lib_accessWords from "../lib/accessWords.js";
 import type * as lib_attachmentRules from "../lib/attachmentRules.js";
+import type * as lib_durations from "../lib/durations.js";
+import type * as lib_emailAddresses from "../lib/emailAddresses.js";
 import type * as lib_harnesses from "../lib/harnesses.js";
 import type * as lib_machineRules from "../lib/machineRules.js";
 import type * as lib_mentionTokens from "../lib/mentionTokens.js";
@@ -24,7 +28,41 @@ import type * as lib_pairCodes from "../lib/pairCodes.js";
 import type * as lib_permissionModes from "../lib/permissionModes.js";
 import type * as lib_plainWords from "../lib/plainWords.js";
 import type * as lib_repos from "../lib/repos.js";
+import type * as lib_scopes from "../lib/scopes.js";
 import type * as lib_span from "../lib/span.js";
+import type * as members from "../members.js";
+import type * as model_activity_activity from "../model/activity/activity.js";
+import type * as model_activity_tables from "../model/activity/tables.js";
+import type * as model_agents_tables from "../model/agents/tables.js";
+import type * as model_base64url from "../model/base64url.js";
+import type * as model_call_argumentWords from "../model/call/argumentWords.js";
+import type * as model_call_arguments from "../model/call/arguments.js";
+import type * as model_call_catalogue from "../model/call/catalogue.js";
+import type * as model_call_credentials from "../model/call/credentials.js";
+import type * as model_call_index from "../model/call/index.js";
+import type * as model_call_inputSchema from "../model/call/inputSchema.js";
+import type * as model_call_realms from "../model/call/realms.js";
+import type * as model_call_refuse from "../model/call/refuse.js";
+import type * as model_call_roomFunction from "../model/call/roomFunction.js";
+import type * as model_call_wrappers from "../model/call/wrappers.js";
+import type * as model_http_fileLinks from "../model/http/fileLinks.js";
+import type * as model_http_site from "../model/http/site.js";
+import type * as model_joined_tables from "../model/joined/tables.js";
+import type * as model_members_joining from "../model/members/joining.js";
+import type * as model_members_leaving from "../model/members/leaving.js";
+import type * as model_members_members from "../model/members/members.js";
+import type * as model_members_presence from "../model/members/presence.js";
+import type * as model_members_roles from "../model/members/roles.js";
+import type * as model_members_tables from "../model/members/tables.js";
+import type * as model_people_people from "../model/people/people.js";
+import type * as model_people_signIns from "../model/people/signIns.js";
+import type * as model_people_tables from "../model/people/tables.js";
+import type * as model_secrets from "../model/secrets.js";
+import type * as model_teams_tables from "../model/teams/tables.js";
+import type * as model_teams_teams from "../model/teams/teams.js";
+import type * as people from "../people.js";
+import type * as registry from "../registry.js";
+import type * as teams from "../teams.js";
 
 /**
  * A utility for referencing Convex functions in your app's API.
@@ -35,8 +73,12 @@ import type * as lib_span from "../lib/span.js";
  * ```
  */
 declare const fullApi: ApiFromModules<{
+  activity: typeof activity;
+  crons: typeof crons;
   "lib/accessWords": typeof lib_accessWords;
   "lib/attachmentRules": typeof lib_attachmentRules;
+  "lib/durations": typeof lib_durations;
+  "lib/emailAddresses": typeof lib_emailAddresses;
   "lib/harnesses": typeof lib_harnesses;
   "lib/machineRules": typeof lib_machineRules;
   "lib/mentionTokens": typeof lib_mentionTokens;
@@ -46,7 +88,41 @@ declare const fullApi: ApiFromModules<{
   "lib/permissionModes": typeof lib_permissionModes;
   "lib/plainWords": typeof lib_plainWords;
   "lib/repos": typeof lib_repos;
+  "lib/scopes": typeof lib_scopes;
   "lib/span": typeof lib_span;
+  members: typeof members;
+  "model/activity/activity": typeof model_activity_activity;
+  "model/activity/tables": typeof model_activity_tables;
+  "model/agents/tables": typeof model_agents_tables;
+  "model/base64url": typeof model_base64url;
+  "model/call/argumentWords": typeof model_call_argumentWords;
+  "model/call/arguments": typeof model_call_arguments;
+  "model/call/catalogue": typeof model_call_catalogue;
+  "model/call/credentials": typeof model_call_credentials;
+  "model/call/index": typeof model_call_index;
+  "model/call/inputSchema": typeof model_call_inputSchema;
+  "model/call/realms": typeof model_call_realms;
+  "model/call/refuse": typeof model_call_refuse;
+  "model/call/roomFunction": typeof model_call_roomFunction;
+  "model/call/wrappers": typeof model_call_wrappers;
+  "model/http/fileLinks": typeof model_http_fileLinks;
+  "model/http/site": typeof model_http_site;
+  "model/joined/tables": typeof model_joined_tables;
+  "model/members/joining": typeof model_members_joining;
+  "model/members/leaving": typeof model_members_leaving;
+  "model/members/members": typeof model_members_members;
+  "model/members/presence": typeof model_members_presence;
+  "model/members/roles": typeof model_members_roles;
+  "model/members/tables": typeof model_members_tables;
+  "model/people/people": typeof model_people_people;
+  "model/people/signIns": typeof model_people_signIns;
+  "model/people/tables": typeof model_people_tables;
+  "model/secrets": typeof model_secrets;
+  "model/teams/tables": typeof model_teams_tables;
+  "model/teams/teams": typeof model_teams_teams;
+  people: typeof people;
+  registry: typeof registry;
+  teams: typeof teams;
 }>;
 export declare const api: FilterApi<
   typeof fullApi,
