@@ -1,4 +1,5 @@
 import * as activity from './activity'
+import * as invites from './invites'
 import * as members from './members'
 import { gatherFunctions } from './model/call/catalogue'
 import * as people from './people'
@@ -8,6 +9,7 @@ import * as teams from './teams'
 export const REGISTRY = gatherFunctions({
   teams,
   members,
+  invites,
   people,
   activity,
 })

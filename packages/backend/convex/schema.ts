@@ -1,6 +1,8 @@
 import { defineSchema } from 'convex/server'
 import { activityTables } from './model/activity/tables'
 import { agentsTables } from './model/agents/tables'
+import { httpTables } from './model/http/tables'
+import { invitesTables } from './model/invites/tables'
 import { joinedTables } from './model/joined/tables'
 import { membersTables } from './model/members/tables'
 import { peopleTables } from './model/people/tables'
@@ -10,7 +12,9 @@ export default defineSchema({
   ...peopleTables,
   ...teamsTables,
   ...membersTables,
+  ...invitesTables,
   ...activityTables,
+  ...httpTables,
   ...agentsTables,
   ...joinedTables,
 })

@@ -1,16 +1,19 @@
+import { type Infer, v } from 'convex/values'
 import type { Doc, Id } from '../../_generated/dataModel'
 import type { MutationCtx, QueryCtx } from '../../_generated/server'
 import { normalizeEmail } from '../../lib/emailAddresses'
 import { membershipsOf } from '../members/members'
 
 /** What the sign-in service says of a person. */
-export interface Account {
-  authId: string
-  name?: string
-  email?: string
-  emailVerified?: boolean
-  avatarUrl?: string
-}
+export const account = v.object({
+  authId: v.string(),
+  name: v.optional(v.string()),
+  email: v.optional(v.string()),
+  emailVerified: v.optional(v.boolean()),
+  avatarUrl: v.optional(v.string()),
+})
+
+export type Account = Infer<typeof account>
 
 const MAX_NAME_LENGTH = 80
 

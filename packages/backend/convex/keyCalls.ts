@@ -1,0 +1,38 @@
+import { v } from 'convex/values'
+import { internalMutation, internalQuery, type QueryCtx } from './_generated/server'
+import { requireFunction } from './model/call/catalogue'
+import { keyCredential } from './model/call/credentials'
+import { answeringRefusals } from './model/call/refuse'
+import { callFunction } from './model/call/roomFunction'
+import { noteSignInUse, workingSignIn } from './model/people/signIns'
+import { REGISTRY } from './registry'
+
+// Arguments travel as JSON text: Convex refuses some field names that a caller may well send.
+const call = { key: v.string(), fn: v.string(), argsJson: v.string() }
+
+type Call = { key: string; fn: string; argsJson: string }
+
+export const read = internalQuery({ args: call, handler: callByName })
+
+export const write = internalMutation({ args: call, handler: callByName })
+
+export const checkKey = internalQuery({
+  args: { key: v.string() },
+  handler: (ctx, { key }): Promise<unknown> =>
+    answeringRefusals(async () => (await keyCredential(ctx, key, 'unauthenticated')).kind),
+})
+
+export const noteUse = internalMutation({
+  args: { key: v.string() },
+  handler: async (ctx, { key }): Promise<void> => {
+    const signIn = await workingSignIn(ctx, key)
+    if (signIn) await noteSignInUse(ctx, signIn._id)
+  },
+})
+
+function callByName(ctx: QueryCtx, { key, fn, argsJson }: Call): Promise<unknown> {
+  return answeringRefusals(async () => {
+    const credential = await keyCredential(ctx, key, 'unauthenticated')
+    return callFunction(ctx, requireFunction(REGISTRY, fn), credential, JSON.parse(argsJson))
+  })
+}

@@ -1,0 +1,75 @@
+import { type Infer, v } from 'convex/values'
+import { internal } from '../../_generated/api'
+import type { Doc, Id } from '../../_generated/dataModel'
+import type { MutationCtx } from '../../_generated/server'
+import { DAY_MS, MINUTE_MS } from '../../lib/durations'
+import { linkOrigin } from '../http/site'
+import { accountableFor, getMember } from '../members/members'
+import { getTeam } from '../teams/teams'
+import { inviteState } from './rules'
+import { type EmailState, mailKind } from './tables'
+
+const REMINDER_AFTER_MS = 3 * DAY_MS
+const RETRY_AFTER_MS = [MINUTE_MS, 10 * MINUTE_MS]
+
+/** One try at one mail. It names the token, so that it comes to nothing once the invite has a newer link. */
+export const mailing = v.object({ inviteId: v.id('invites'), token: v.string(), kind: mailKind, tries: v.number() })
+
+type Mailing = Infer<typeof mailing>
+
+export function inviteUrl(token: string): string {
+  return `${linkOrigin()}/invite#${token}`
+}
+
+/** False when the deployment can send no mail. */
+export async function startMailing(ctx: MutationCtx, inviteId: Id<'invites'>, token: string): Promise<boolean> {
+  if (!canSendMail()) return false
+  const first = { inviteId, token, tries: 0 }
+  await mailInvite(ctx, { ...first, kind: 'invite' })
+  await ctx.scheduler.runAfter(REMINDER_AFTER_MS, internal.invites.sendMail, { ...first, kind: 'reminder' })
+  return true
+}
+
+export async function mailInvite(ctx: MutationCtx, mail: Mailing): Promise<void> {
+  const invite = await ctx.db.get(mail.inviteId)
+  if (invite?.token !== mail.token) return
+  const team = await getTeam(ctx, invite.teamId)
+  const isReminder = mail.kind === 'reminder'
+  if (inviteState(invite, Date.now()) !== 'valid' || (isReminder && team.inviteReminders === 'off')) {
+    return setEmailState(ctx, mail, 'skipped')
+  }
+  if (mail.tries === 0) await setEmailState(ctx, mail, 'sending')
+  const invitation = `${(await getMember(ctx, invite.invitedBy)).name} invited you to ${team.name} on Varlo Roda`
+  await ctx.scheduler.runAfter(0, internal.mail.send, {
+    to: invite.email,
+    subject: isReminder ? `Reminder: ${invitation}` : invitation,
+    text: `${invitation}.\n\n${inviteUrl(invite.token)}\n\nThe link works once, until ${new Date(invite.expiresAt).toUTCString()}.\n`,
+    mailing: mail,
+  })
+}
+
+export async function settleMailing(ctx: MutationCtx, mail: Mailing, error?: string): Promise<void> {
+  if ((await ctx.db.get(mail.inviteId))?.token !== mail.token) return
+  if (error === undefined) return setEmailState(ctx, mail, 'sent')
+  const retryAfterMs = RETRY_AFTER_MS[mail.tries]
+  if (retryAfterMs === undefined) return setEmailState(ctx, mail, 'failed', error)
+  await setEmailState(ctx, mail, 'sending', error)
+  await ctx.scheduler.runAfter(retryAfterMs, internal.invites.sendMail, { ...mail, tries: mail.tries + 1 })
+}
+
+export async function mailInviter(ctx: MutationCtx, invite: Doc<'invites'>, joined: Doc<'people'>): Promise<void> {
+  const inviter = await accountableFor(ctx, await getMember(ctx, invite.invitedBy))
+  if (!canSendMail() || !inviter.personId || inviter.removedAt !== undefined || inviter.joinedMail === 'off') return
+  const to = (await ctx.db.get(inviter.personId))?.email
+  if (!to) return
+  const subject = `${joined.name} joined ${(await getTeam(ctx, invite.teamId)).name}`
+  await ctx.scheduler.runAfter(0, internal.mail.send, { to, subject, text: `${subject}, with your invite.\n` })
+}
+
+function canSendMail(): boolean {
+  return Boolean(process.env.SMTP_URL)
+}
+
+function setEmailState(ctx: MutationCtx, { inviteId, kind }: Mailing, status: EmailState['status'], error?: string) {
+  return ctx.db.patch(inviteId, { emailState: { kind, status, at: Date.now(), error } })
+}
