@@ -1,12 +1,6 @@
-/** For sh, bash, zsh and fish. */
-export function shQuote(value: string): string {
-  return `'${value.replaceAll("'", "'\\''")}'`
-}
+import { psQuote, shQuote } from '@varlo/protocol/quoting'
 
-/** PowerShell also reads the four curly single quotes as quotes. */
-export function psQuote(value: string): string {
-  return `'${value.replace(/['\u2018\u2019\u201a\u201b]/g, '$&$&')}'`
-}
+export { psQuote, shQuote }
 
 export function launcherCommand(launcher: string, platform: string): string {
   return platform === 'win32' ? `& ${psQuote(launcher)}` : shQuote(launcher)

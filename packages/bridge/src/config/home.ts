@@ -1,0 +1,18 @@
+import { rm } from 'node:fs/promises'
+import { homedir } from 'node:os'
+import { join, win32 } from 'node:path'
+import type { Environment, Platform } from '../platform/environment'
+
+export const PROFILES_FOLDER = 'profiles'
+const PAIRING_FILES = ['threads.json', 't3-threads.json', PROFILES_FOLDER]
+
+export function bridgeHome(env: Environment = process.env, platform: Platform = process.platform): string {
+  if (env.VARLO_BRIDGE_HOME) return env.VARLO_BRIDGE_HOME
+  if (platform !== 'win32') return join(homedir(), '.varlo-zozu')
+  return win32.join(env.LOCALAPPDATA ?? win32.join(homedir(), 'AppData', 'Local'), 'Varlo Roda', 'bridge')
+}
+
+/** Every pairing is a new machine, perhaps of another team, so nothing kept for the old one may reach it. */
+export async function forgetPairingFiles(home: string): Promise<void> {
+  await Promise.all(PAIRING_FILES.map((name) => rm(join(home, name), { recursive: true, force: true })))
+}

@@ -1,0 +1,35 @@
+import { psQuote, shQuote } from '@varlo/protocol/quoting'
+import type { Environment, Platform } from './environment'
+import { windowsShell, windowsShellKind } from './shells'
+
+const PLAIN_WORD = /^[\w@%+=:,./\\-]+$/
+
+/** One word, for the shell that terminals run. */
+export function quoteArgument(
+  word: string,
+  env: Environment = process.env,
+  platform: Platform = process.platform,
+): string {
+  if (platform !== 'win32') return shQuote(word)
+  if (PLAIN_WORD.test(word)) return word
+  return usesCmd(env) ? quoteCmdArgument(word) : psQuote(word)
+}
+
+export function quoteCommand(
+  words: string[],
+  env: Environment = process.env,
+  platform: Platform = process.platform,
+): string {
+  const quoted = words.map((word) => quoteArgument(word, env, platform))
+  // PowerShell would print a quoted program path instead of running it.
+  const needsCallOperator = platform === 'win32' && quoted[0] !== words[0] && !usesCmd(env)
+  return `${needsCallOperator ? '& ' : ''}${quoted.join(' ')}`
+}
+
+export function quoteCmdArgument(word: string): string {
+  return PLAIN_WORD.test(word) ? word : `"${word.replaceAll('"', '""')}"`
+}
+
+function usesCmd(env: Environment): boolean {
+  return windowsShellKind(windowsShell(env)) === 'cmd'
+}

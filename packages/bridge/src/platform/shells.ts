@@ -1,0 +1,58 @@
+import { posix, win32 } from 'node:path'
+import { type Environment, envValue, type Platform } from './environment'
+import { isFile, resolveExecutable } from './executables'
+
+export type ShellChoice = {
+  file: string
+  /** One text is handed to cmd exactly as it is written. */
+  args: string[] | string
+  label: string
+}
+
+/**
+ * The program that a terminal runs. With `userShell` a command goes through the person's login shell, so that it sees
+ * the PATH of their start-up files, which a bridge started by the desktop app lacks.
+ */
+export function terminalShell(
+  command?: string,
+  env: Environment = process.env,
+  platform: Platform = process.platform,
+  { userShell = false } = {},
+): ShellChoice {
+  if (platform === 'win32') return windowsTerminalShell(command, env)
+  if (command && userShell) {
+    const file = env.SHELL && posix.isAbsolute(env.SHELL) ? env.SHELL : '/bin/sh'
+    return { file, args: ['-l', '-i', '-c', command], label: command }
+  }
+  const label = command || env.SHELL || '/bin/sh'
+  return { file: '/bin/sh', args: ['-c', label], label }
+}
+
+export function windowsShell(env: Environment = process.env): string {
+  const chosen = envValue(env, 'VARLO_BRIDGE_SHELL', 'win32')
+  if (chosen) return resolveExecutable(chosen, env, 'win32') ?? chosen
+  const pwsh = resolveExecutable('pwsh', env, 'win32')
+  if (pwsh) return pwsh
+  const system = win32.join(envValue(env, 'SystemRoot', 'win32') ?? 'C:\\Windows', 'System32')
+  const powershell = win32.join(system, 'WindowsPowerShell', 'v1.0', 'powershell.exe')
+  return isFile(powershell) ? powershell : (envValue(env, 'ComSpec', 'win32') ?? win32.join(system, 'cmd.exe'))
+}
+
+export function windowsShellKind(shell: string): 'cmd' | 'pwsh' | 'powershell' {
+  const name = win32.basename(shell.toLowerCase(), '.exe')
+  return name === 'cmd' || name === 'pwsh' ? name : 'powershell'
+}
+
+function windowsTerminalShell(command: string | undefined, env: Environment): ShellChoice {
+  const file = windowsShell(env)
+  const isCmd = windowsShellKind(file) === 'cmd'
+  if (!command) return { file, args: isCmd ? [] : ['-NoLogo'], label: win32.basename(file) }
+  if (isCmd) return { file, args: `/d /s /c "${command}"`, label: command }
+  const encoded = Buffer.from(powershellScript(command), 'utf16le').toString('base64')
+  return { file, args: ['-NoLogo', '-NoProfile', '-NonInteractive', '-EncodedCommand', encoded], label: command }
+}
+
+/** Left to itself, PowerShell ends with 0 or 1 whatever the program's own exit code was. */
+function powershellScript(command: string): string {
+  return `${command}\n$varloOk = $?\nif ($LASTEXITCODE) { exit $LASTEXITCODE }\nif (-not $varloOk) { exit 1 }\n`
+}

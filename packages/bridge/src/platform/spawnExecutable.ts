@@ -1,0 +1,32 @@
+import { type ChildProcess, type SpawnOptions, spawn } from 'node:child_process'
+import { type Environment, envValue, type Platform } from './environment'
+import { resolveExecutable } from './executables'
+import { quoteCmdArgument } from './quoting'
+
+type Invocation = { file: string; args: string[]; windowsVerbatimArguments?: true }
+
+export function spawnExecutable(
+  executable: string,
+  args: string[],
+  options: SpawnOptions = {},
+  platform: Platform = process.platform,
+): ChildProcess {
+  const env = options.env ?? process.env
+  const resolved = resolveExecutable(executable, env, platform)
+  const invocation: Invocation = resolved ? invocationOf(resolved, args, env, platform) : { file: executable, args }
+  const { file, args: words, ...extra } = invocation
+  return spawn(file, words, { ...options, ...extra })
+}
+
+/** Windows can't start a batch file by itself, and many tools are installed as one. */
+export function invocationOf(file: string, args: string[], env: Environment, platform: Platform): Invocation {
+  if (platform !== 'win32' || !/\.(cmd|bat)$/i.test(file)) return { file, args }
+  const line = [file, ...args].map(quoteForBatchFile).join(' ')
+  const cmd = envValue(env, 'ComSpec', platform) ?? 'cmd.exe'
+  return { file: cmd, args: ['/d', '/s', '/c', `"${line}"`], windowsVerbatimArguments: true }
+}
+
+/** cmd expands `%name%` even inside quotes, and a value may hold quotes and `&`. This spelling stays one plain `%`. */
+function quoteForBatchFile(word: string): string {
+  return quoteCmdArgument(word).replaceAll('%', '%%cd:~,%')
+}
