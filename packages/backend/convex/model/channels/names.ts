@@ -1,0 +1,31 @@
+import { refuse } from '../call/refuse'
+
+const MAX_NAME_LENGTH = 80
+
+/** Only such names can be written as "#name" in a message or on a command line. */
+export function requireChannelName(typed: string): string {
+  const name = tidied(typed)
+  if (!hasLetterOrDigit(name)) refuse('invalid', 'Give the channel a name with a letter or digit in it.')
+  if (/[^\p{L}\p{N}_-]/u.test(name)) refuse('invalid', 'Use only letters, digits, "_" and "-" in the name.')
+  if (name.length > MAX_NAME_LENGTH) refuse('invalid', `Use at most ${MAX_NAME_LENGTH} characters.`)
+  return name
+}
+
+/** A channel's name from any text, such as a project's name. */
+export function fittedName(text: string, suffix = ''): string {
+  const dashed = (tidied(text).match(/[\p{L}\p{N}_]+/gu) ?? []).join('-')
+  const cut = dashed.slice(0, MAX_NAME_LENGTH - suffix.length).replace(/\p{Surrogate}$/u, '')
+  return (hasLetterOrDigit(cut) ? cut : 'channel') + suffix
+}
+
+export function nameKeyOf(name: string): string {
+  return tidied(name).toLowerCase()
+}
+
+function tidied(typed: string): string {
+  return typed.normalize().trim().replace(/^#\s*/, '').replace(/\s+/g, '-')
+}
+
+function hasLetterOrDigit(name: string): boolean {
+  return /[\p{L}\p{N}]/u.test(name)
+}

@@ -1,0 +1,35 @@
+import type { Doc, Id } from '../../_generated/dataModel'
+import type { QueryCtx } from '../../_generated/server'
+import { conversationsOf, getChannel, readableChannel } from './access'
+import { findTeamChannel } from './making'
+import { nameKeyOf } from './names'
+
+/** A channel, or with `messageId` the thread under that message. */
+export type Place = { channelId: Id<'channels'>; messageId?: Id<'messages'> }
+
+export async function placeWords(ctx: QueryCtx, { channelId, messageId }: Place): Promise<string> {
+  const channel = await getChannel(ctx, channelId)
+  const words = channel.kind === 'direct' ? 'a direct message' : `#${channel.name}`
+  return messageId ? `a thread in ${words}` : words
+}
+
+/** The place that a run names, as "#name" or by its id, among those that `member` is in. Team channels come first. */
+export async function findPlace(ctx: QueryCtx, text: string, member: Doc<'members'>): Promise<Doc<'channels'> | null> {
+  const channelId = ctx.db.normalizeId('channels', text.trim())
+  if (channelId) return readableChannel(ctx, member, channelId)
+  const teamChannel = await findTeamChannel(ctx, member.teamId, text)
+  if (teamChannel) return teamChannel
+  const conversations = await conversationsOf(ctx, member._id)
+  return conversations.find(({ nameKey }) => nameKey === nameKeyOf(text)) ?? null
+}
+
+/** A direct message is named after the others in it, or else after its runs. */
+export function channelName(
+  channel: Doc<'channels'>,
+  members: { memberId: Id<'members'>; name: string }[],
+  viewer: Doc<'members'>,
+): string {
+  if (channel.name !== undefined) return channel.name
+  const others = members.filter(({ memberId }) => memberId !== viewer._id).map(({ name }) => name)
+  return (others.length > 0 ? others : (channel.runs ?? []).map(({ label }) => label)).join(', ')
+}

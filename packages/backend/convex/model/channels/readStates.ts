@@ -1,0 +1,73 @@
+import type { Doc, Id } from '../../_generated/dataModel'
+import type { MutationCtx, QueryCtx } from '../../_generated/server'
+import { MAX_MEMBERS } from '../members/members'
+import { teamChannels } from './access'
+import { getHead } from './heads'
+import type { NotifyLevel } from './tables'
+
+type ReadStateChange = Partial<Pick<Doc<'readStates'>, 'readSeq' | 'notify' | 'closed' | 'warned'>>
+
+export function findReadState(ctx: QueryCtx, memberId: Id<'members'>, channelId: Id<'channels'>) {
+  return ctx.db
+    .query('readStates')
+    .withIndex('by_member_channel', (q) => q.eq('memberId', memberId).eq('channelId', channelId))
+    .first()
+}
+
+export async function readPointOf(ctx: QueryCtx, memberId: Id<'members'>, channelId: Id<'channels'>): Promise<number> {
+  return (await findReadState(ctx, memberId, channelId))?.readSeq ?? 0
+}
+
+export async function changeReadState(
+  ctx: MutationCtx,
+  memberId: Id<'members'>,
+  channelId: Id<'channels'>,
+  change: ReadStateChange,
+): Promise<void> {
+  const state = await findReadState(ctx, memberId, channelId)
+  if (state) await ctx.db.patch(state._id, change)
+  else await ctx.db.insert('readStates', { memberId, channelId, readSeq: 0, ...change })
+}
+
+/** Marks may arrive out of order, so the read point never falls by one. */
+export async function raiseReadPoint(
+  ctx: MutationCtx,
+  memberId: Id<'members'>,
+  channelId: Id<'channels'>,
+  readSeq: number,
+): Promise<void> {
+  if (readSeq > (await readPointOf(ctx, memberId, channelId))) await changeReadState(ctx, memberId, channelId, { readSeq })
+}
+
+export async function readToEnd(ctx: MutationCtx, memberId: Id<'members'>, channelId: Id<'channels'>): Promise<void> {
+  await raiseReadPoint(ctx, memberId, channelId, (await getHead(ctx, channelId)).lastSeq)
+}
+
+/** A newcomer can read what was said before they came, but it isn't unread. */
+export async function startReading(ctx: MutationCtx, member: Doc<'members'>): Promise<void> {
+  for (const channel of await teamChannels(ctx, member.teamId)) await readToEnd(ctx, member._id, channel._id)
+}
+
+export function defaultLevel(channel: Doc<'channels'>): NotifyLevel {
+  return channel.kind === 'direct' ? 'all' : 'mentions'
+}
+
+export async function whoChoseLevel(
+  ctx: QueryCtx,
+  channelId: Id<'channels'>,
+  level: NotifyLevel,
+): Promise<Id<'members'>[]> {
+  const states = await ctx.db
+    .query('readStates')
+    .withIndex('by_channel_notify', (q) => q.eq('channelId', channelId).eq('notify', level))
+    .take(MAX_MEMBERS)
+  return states.map((state) => state.memberId)
+}
+
+export async function reopenForEveryone(ctx: MutationCtx, channelId: Id<'channels'>): Promise<void> {
+  const closed = await ctx.db
+    .query('readStates')
+    .withIndex('by_channel_closed', (q) => q.eq('channelId', channelId).eq('closed', true))
+    .take(MAX_MEMBERS)
+  for (const state of closed) await ctx.db.patch(state._id, { closed: undefined })
+}

@@ -1,0 +1,33 @@
+import { decodeEntities } from '../messages/html'
+import { shortened } from '../messages/words'
+
+export type PageWords = { title?: string; description?: string; siteName?: string; imageUrl?: string }
+
+/** What a page says of itself in its head. The bounds in the patterns keep a hostile page from holding up the room. */
+export function pageWords(html: string): PageWords {
+  const told = new Map<string, string>()
+  for (const [tag] of html.matchAll(/<meta\s[^<>]{0,4000}>/gi)) {
+    const name = (attribute(tag, 'property') ?? attribute(tag, 'name'))?.toLowerCase()
+    const content = attribute(tag, 'content')
+    if (name && content && !told.has(name)) told.set(name, content)
+  }
+  const title = told.get('og:title') ?? /<title[^<>]{0,200}>([^<]*)/i.exec(html)?.[1]
+  return {
+    title: oneLine(title, 200),
+    description: oneLine(told.get('og:description') ?? told.get('description'), 400),
+    siteName: oneLine(told.get('og:site_name'), 100),
+    imageUrl: oneLine(told.get('og:image'), 2000),
+  }
+}
+
+function attribute(tag: string, name: string): string | undefined {
+  const found = new RegExp(`\\s${name}\\s*=\\s*(?:"([^"]*)"|'([^']*)'|([^\\s"'>]+))`, 'i').exec(tag)
+  return found?.[1] ?? found?.[2] ?? found?.[3]
+}
+
+function oneLine(html: string | undefined, maxLength: number): string | undefined {
+  const line = decodeEntities(html ?? '')
+    .replace(/\s+/g, ' ')
+    .trim()
+  return shortened(line, maxLength) || undefined
+}
