@@ -1,5 +1,6 @@
 import { v } from 'convex/values'
 import { accountMutation, accountQuery, refuse, teamMutation, teamQuery } from './model/call'
+import { makeChannel } from './model/channels/making'
 import { addMember, requireRoomForTeam } from './model/members/joining'
 import { membersOf, showMember } from './model/members/members'
 import { callQualityLimit, onOrOff } from './model/teams/tables'
@@ -22,7 +23,8 @@ export const create = accountMutation({
     if (name.length > MAX_TEAM_NAME_LENGTH) refuse('invalid', `Use at most ${MAX_TEAM_NAME_LENGTH} characters.`)
     await requireRoomForTeam(ctx, ctx.person)
     const teamId = await ctx.db.insert('teams', { name })
-    await addMember(ctx, teamId, { person: ctx.person }, 'admin')
+    const admin = await addMember(ctx, teamId, { person: ctx.person }, 'admin')
+    await makeChannel(ctx, teamId, 'general', admin._id)
     return teamId
   },
 })

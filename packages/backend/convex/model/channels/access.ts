@@ -1,3 +1,4 @@
+import type { GenericId } from 'convex/values'
 import type { Doc, Id } from '../../_generated/dataModel'
 import type { QueryCtx } from '../../_generated/server'
 import { refuse } from '../call/refuse'
@@ -32,7 +33,11 @@ export async function canRead(ctx: QueryCtx, memberId: Id<'members'>, channel: D
   return isIn(ctx, await getMember(ctx, memberId), channel)
 }
 
-export async function wasOpenedWith(ctx: QueryCtx, channelId: Id<'channels'>, runId: Id<'runs'>): Promise<boolean> {
+export async function wasOpenedWith(
+  ctx: QueryCtx,
+  channelId: Id<'channels'>,
+  runId: GenericId<'runs'>,
+): Promise<boolean> {
   const channel = await getChannel(ctx, channelId)
   return channel.runs?.some((run) => run.runId === runId) ?? false
 }

@@ -1,4 +1,5 @@
 import type { WithoutSystemFields } from 'convex/server'
+import type { GenericId } from 'convex/values'
 import type { Doc, Id } from '../../_generated/dataModel'
 import type { MutationCtx, QueryCtx } from '../../_generated/server'
 import { refuse } from '../call/refuse'
@@ -11,7 +12,7 @@ export async function makeChannel(
   teamId: Id<'teams'>,
   wanted: string,
   createdBy: Id<'members'>,
-  projectId?: Id<'projects'>,
+  projectId?: GenericId<'projects'>,
 ): Promise<Id<'channels'>> {
   await requireRoomForChannel(ctx, teamId)
   let name = fittedName(wanted)

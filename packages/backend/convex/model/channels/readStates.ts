@@ -36,7 +36,8 @@ export async function raiseReadPoint(
   channelId: Id<'channels'>,
   readSeq: number,
 ): Promise<void> {
-  if (readSeq > (await readPointOf(ctx, memberId, channelId))) await changeReadState(ctx, memberId, channelId, { readSeq })
+  if (readSeq > (await readPointOf(ctx, memberId, channelId)))
+    await changeReadState(ctx, memberId, channelId, { readSeq })
 }
 
 export async function readToEnd(ctx: MutationCtx, memberId: Id<'members'>, channelId: Id<'channels'>): Promise<void> {

@@ -2,11 +2,12 @@ import type { Doc, Id } from '../../_generated/dataModel'
 import type { MutationCtx, QueryCtx } from '../../_generated/server'
 import { logActivity } from '../activity/activity'
 import { refuse } from '../call/refuse'
+import { startReading } from '../channels/readStates'
 import { findMemberRow, getMember, MAX_MEMBERS, MAX_TEAMS, membershipsOf, membersOf } from './members'
-import type { Role } from './tables'
+import type { Character, Role } from './tables'
 
 /** An agent's `agentId` follows once its own row, which names the member, exists. */
-type Newcomer = { person: Doc<'people'> } | { agent: { name: string; character: string; addedBy: Id<'members'> } }
+type Newcomer = { person: Doc<'people'> } | { agent: { name: string; character: Character; addedBy: Id<'members'> } }
 
 export async function addMember(
   ctx: MutationCtx,
@@ -23,6 +24,7 @@ export async function addMember(
       ? await ctx.db.insert('members', { ...place, kind: 'agent', ...newcomer.agent })
       : await seatPerson(ctx, newcomer.person, place)
   const member = await getMember(ctx, memberId)
+  await startReading(ctx, member)
   if (member.kind === 'person') await logActivity(ctx, member, 'member.joined', memberId)
   return member
 }

@@ -1,11 +1,16 @@
 import { defineTable } from 'convex/server'
 import { type Infer, v } from 'convex/values'
+import { BODY_IDS } from '../../lib/characters'
 import { onOrOff } from '../teams/tables'
 
 export const role = v.union(v.literal('admin'), v.literal('member'))
 export const reach = v.union(v.literal('a2a'), v.literal('webhook'), v.literal('mcp_events'), v.literal('checks_in'))
 
+const body = v.union(...BODY_IDS.map((id) => v.literal(id)))
+export const character = v.object({ body, color: v.string(), accessory: v.optional(body) })
+
 export type Role = Infer<typeof role>
+export type Character = Infer<typeof character>
 
 export const membersTables = {
   // Never deleted: old messages keep their author.
@@ -21,7 +26,7 @@ export const membersTables = {
     joinedAt: v.number(),
     removedAt: v.optional(v.number()),
     addedBy: v.optional(v.id('members')),
-    character: v.optional(v.string()),
+    character: v.optional(character),
     reach: v.optional(reach),
     joinedMail: v.optional(onOrOff),
   })

@@ -48,7 +48,8 @@ async function fromPair(ctx: QueryCtx, { _id, pairId, from, body, attachments = 
     messageId: _id,
     pairId,
     place: await pairWords(ctx, pairId),
-    from: from.kind === 'run' ? { name: personName, kind: 'person', run: from.name } : { name: from.name, kind: from.kind },
+    from:
+      from.kind === 'run' ? { name: personName, kind: 'person', run: from.name } : { name: from.name, kind: from.kind },
     accountable: { name: personName, personId: await authorsPerson(ctx, from) },
     text: body,
     attachments,

@@ -33,7 +33,13 @@ export const vAlertReason = v.union(
 )
 export type AlertReason = Infer<typeof vAlertReason>
 
-const vDeliveryStatus = v.union(v.literal('sending'), v.literal('sent'), v.literal('failed'), v.literal('waiting'), v.literal('seen'))
+const vDeliveryStatus = v.union(
+  v.literal('sending'),
+  v.literal('sent'),
+  v.literal('failed'),
+  v.literal('waiting'),
+  v.literal('seen'),
+)
 
 const vRoomLine = v.union(
   v.object({

@@ -23,7 +23,9 @@ export async function bodyWithNames(ctx: QueryCtx, message: Written): Promise<st
 
 /** A token with the id of another team's member names nobody. */
 export async function membersNamedIn(ctx: QueryCtx, { teamId, body, format }: Written): Promise<Doc<'members'>[]> {
-  const ids = namedIn(body, format).memberIds.flatMap((id): Id<'members'> | [] => ctx.db.normalizeId('members', id) ?? [])
+  const ids = namedIn(body, format).memberIds.flatMap(
+    (id): Id<'members'> | [] => ctx.db.normalizeId('members', id) ?? [],
+  )
   const members = await Promise.all(ids.map((id) => ctx.db.get(id)))
   return members.filter((member): member is Doc<'members'> => member?.teamId === teamId)
 }

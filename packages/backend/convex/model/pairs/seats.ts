@@ -1,3 +1,4 @@
+import type { GenericId } from 'convex/values'
 import type { Doc, Id } from '../../_generated/dataModel'
 import type { QueryCtx } from '../../_generated/server'
 import { refuse } from '../call/refuse'
@@ -9,7 +10,7 @@ export const MAX_PAIRS = 200
 export type Party =
   | { kind: 'person'; person: Doc<'people'> }
   | { kind: 'agent'; member: Doc<'members'> }
-  | { kind: 'run'; person: Doc<'people'>; run: Doc<'runs'> }
+  | { kind: 'run'; person: Doc<'people'>; run: { _id: GenericId<'runs'>; label: string; harness: string } }
 
 export type ReadingParty = Exclude<Party, { kind: 'run' }>
 export type ReadingSeat = Doc<'pairPeople'> | Doc<'pairAgents'>
@@ -58,7 +59,7 @@ export function findAgentSeat(ctx: QueryCtx, pairId: Id<'pairs'>, memberId: Id<'
     .first()
 }
 
-export function findRunSeat(ctx: QueryCtx, pairId: Id<'pairs'>, runId: Id<'runs'>) {
+export function findRunSeat(ctx: QueryCtx, pairId: Id<'pairs'>, runId: GenericId<'runs'>) {
   return ctx.db
     .query('pairRuns')
     .withIndex('by_pair_run', (q) => q.eq('pairId', pairId).eq('runId', runId))
@@ -102,7 +103,7 @@ export function seatsOfAgent(ctx: QueryCtx, memberId: Id<'members'>) {
     .take(MAX_PAIRS)
 }
 
-export function seatsOfRun(ctx: QueryCtx, runId: Id<'runs'>) {
+export function seatsOfRun(ctx: QueryCtx, runId: GenericId<'runs'>) {
   return ctx.db
     .query('pairRuns')
     .withIndex('by_run_left', (q) => q.eq('runId', runId).eq('leftAt', undefined))
