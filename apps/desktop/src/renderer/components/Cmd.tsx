@@ -1,0 +1,22 @@
+import { type ComponentProps, Fragment } from 'react'
+import { classes } from './classes'
+import './Cmd.css'
+
+/** A command as inline code. It wraps only between words, so that an option never breaks at its hyphens. */
+export function Cmd({ children }: { children: string }) {
+  return (
+    <code className="cmd">
+      {children.split(' ').map((word, index) => (
+        <Fragment key={index}>
+          {index > 0 && ' '}
+          <span>{word}</span>
+        </Fragment>
+      ))}
+    </code>
+  )
+}
+
+/** Lines of code. A block that is too wide scrolls sideways. */
+export function CodeBlock({ className, ...rest }: ComponentProps<'pre'>) {
+  return <pre {...rest} className={classes('pre', className)} />
+}

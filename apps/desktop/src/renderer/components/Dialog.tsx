@@ -1,0 +1,68 @@
+import { type FormEvent, type ReactNode, useId } from 'react'
+import { classes } from './classes'
+import { firstControl } from './dialogFocus'
+import { IconButton } from './IconButton'
+import { Modal } from './Modal'
+import type { FocusTarget } from './useReturnFocus'
+import './Dialog.css'
+
+export interface DialogProps {
+  title: string
+  onClose: () => void
+  /** Buttons, the primary last. */
+  footer?: ReactNode
+  wide?: boolean
+  returnFocus?: FocusTarget
+  /** Makes the dialog a form: Enter in a field, or a button of type "submit" in the footer, calls this. */
+  onSubmit?: () => void
+  role?: 'dialog' | 'alertdialog'
+  className?: string
+  children: ReactNode
+}
+
+/** Open for as long as it is drawn. Mark a control with `data-dialog-initial-focus` to start there. */
+export function Dialog({
+  title,
+  onClose,
+  footer,
+  wide,
+  returnFocus,
+  onSubmit,
+  role = 'dialog',
+  className,
+  children,
+}: DialogProps) {
+  const id = useId()
+
+  function submit(event: FormEvent) {
+    // React passes a submission on to the forms around a portal as well.
+    event.stopPropagation()
+    if (event.target !== event.currentTarget) return
+    event.preventDefault()
+    onSubmit?.()
+  }
+
+  return (
+    <Modal
+      className={classes('dialog', className)}
+      data-wide={wide || undefined}
+      role={role}
+      aria-labelledby={`${id}-title`}
+      aria-describedby={role === 'alertdialog' ? `${id}-body` : undefined}
+      render={onSubmit && <form />}
+      onSubmit={submit}
+      onClose={onClose}
+      returnFocus={returnFocus}
+      firstFocus={firstControl}
+    >
+      <header>
+        <h2 id={`${id}-title`}>{title}</h2>
+        <IconButton icon="close" label="Close" data-dialog-close onClick={() => onClose()} />
+      </header>
+      <div className="dialog-body" id={`${id}-body`}>
+        {children}
+      </div>
+      {footer && <footer>{footer}</footer>}
+    </Modal>
+  )
+}

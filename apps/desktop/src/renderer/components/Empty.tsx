@@ -1,0 +1,23 @@
+import type { ReactNode } from 'react'
+import { VellMascot } from '../characters/VellMascot'
+import { classes } from './classes'
+import './Empty.css'
+
+interface EmptyProps {
+  /** The next step: a button or two. */
+  action?: ReactNode
+  size?: number
+  className?: string
+  /** One line that says what belongs here. */
+  children: ReactNode
+}
+
+export function Empty({ action, size = 36, className, children }: EmptyProps) {
+  return (
+    <div className={classes('empty', className)}>
+      <VellMascot size={size} still />
+      <p>{children}</p>
+      {action && <div className="empty-action">{action}</div>}
+    </div>
+  )
+}

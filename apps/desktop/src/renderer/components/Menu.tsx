@@ -1,0 +1,129 @@
+import { ContextMenu as BaseContextMenu } from '@base-ui/react/context-menu'
+import { Menu as Base } from '@base-ui/react/menu'
+import type { MouseEvent, ReactElement, ReactNode } from 'react'
+import { classes } from './classes'
+import { Icon, type IconName } from './Icon'
+import type { OneOfProps } from './option'
+import { type Placement, positionerProps } from './placement'
+import { Tip } from './Tip'
+import './Menu.css'
+
+interface MenuProps extends Placement, Pick<Base.Root.Props, 'open' | 'onOpenChange'> {
+  /** The button that opens it. Without one, give `open`, `anchor` and `label`. */
+  trigger?: ReactElement
+  label?: string
+  className?: string
+  children: ReactNode
+}
+
+interface MenuItemProps {
+  icon?: IconName
+  /** Stands at the row's right end, such as a key or a time. */
+  end?: ReactNode
+  hint?: string
+  /** Goes last, after a separator. */
+  danger?: boolean
+  disabled?: boolean
+  onClick: (event: MouseEvent) => void
+  children: ReactNode
+}
+
+export function Menu({ trigger, open, onOpenChange, label, className, children, ...placement }: MenuProps) {
+  return (
+    <Base.Root open={open} onOpenChange={onOpenChange} modal={false}>
+      {trigger && <Base.Trigger render={trigger} />}
+      <Base.Portal>
+        <Base.Positioner {...positionerProps(placement)}>
+          <MenuPopup label={label} className={className}>
+            {children}
+          </MenuPopup>
+        </Base.Positioner>
+      </Base.Portal>
+    </Base.Root>
+  )
+}
+
+/** Opens on a right-click of `trigger`, and on the menu key or Shift+F10 while it has the focus. */
+export function ContextMenu({
+  trigger,
+  label,
+  children,
+}: {
+  trigger: ReactElement
+  label: string
+  children: ReactNode
+}) {
+  return (
+    <BaseContextMenu.Root>
+      <BaseContextMenu.Trigger render={trigger} />
+      <Base.Portal>
+        <Base.Positioner className="floating" collisionPadding={8}>
+          <MenuPopup label={label}>{children}</MenuPopup>
+        </Base.Positioner>
+      </Base.Portal>
+    </BaseContextMenu.Root>
+  )
+}
+
+export function MenuItem({ icon, end, hint, danger, disabled, onClick, children }: MenuItemProps) {
+  const item = (
+    <Base.Item className="menu-item" data-danger={danger || undefined} disabled={disabled} onClick={onClick}>
+      {icon && <Icon name={icon} size={16} />}
+      <span className="menu-words">{children}</span>
+      {end && <span className="small hush">{end}</span>}
+    </Base.Item>
+  )
+  return hint ? (
+    <Tip label={hint} side="right">
+      {item}
+    </Tip>
+  ) : (
+    item
+  )
+}
+
+/** Rows of which the current one has a tick. */
+export function MenuChoice<Value extends string>({ value, options, onChange, disabled }: OneOfProps<Value>) {
+  return (
+    <Base.RadioGroup value={value ?? null} onValueChange={(next) => onChange(next)} disabled={disabled}>
+      {options.map((option) => (
+        <Base.RadioItem
+          key={option.value}
+          className="menu-item"
+          value={option.value}
+          disabled={option.disabled}
+          closeOnClick
+        >
+          {option.icon && <Icon name={option.icon} size={16} />}
+          <span className="menu-words">{option.label}</span>
+          <Base.RadioItemIndicator>
+            <Icon name="tick" />
+          </Base.RadioItemIndicator>
+        </Base.RadioItem>
+      ))}
+    </Base.RadioGroup>
+  )
+}
+
+export function MenuGroup({ label, children }: { label: string; children: ReactNode }) {
+  return (
+    <Base.Group>
+      <Base.GroupLabel className="menu-label">{label}</Base.GroupLabel>
+      {children}
+    </Base.Group>
+  )
+}
+
+export function MenuSeparator() {
+  return <hr className="menu-line" />
+}
+
+function MenuPopup({ label, className, children }: Pick<MenuProps, 'label' | 'className' | 'children'>) {
+  // The kit names a menu after its trigger, which would win over the label.
+  const naming = label ? { 'aria-label': label, 'aria-labelledby': undefined } : {}
+  return (
+    <Base.Popup {...naming} className={classes('menu', className)} data-slot="menu-content">
+      {children}
+    </Base.Popup>
+  )
+}

@@ -1,0 +1,58 @@
+import { Dialog as Base } from '@base-ui/react/dialog'
+import { type MouseEvent, type ReactNode, useRef } from 'react'
+import { type FocusTarget, useReturnFocus } from './useReturnFocus'
+import './Modal.css'
+
+interface ModalProps extends Omit<Base.Popup.Props, 'initialFocus' | 'finalFocus'> {
+  onClose: () => void
+  returnFocus?: FocusTarget
+  /** Chooses what gets the focus first; by default the box itself. */
+  firstFocus?: (box: HTMLElement) => HTMLElement
+}
+
+/** A box over the dimmed page, with no look of its own. It is open for as long as it is drawn. */
+export function Modal({ onClose, returnFocus, firstFocus, ...popup }: ModalProps) {
+  const box = useRef<HTMLDivElement>(null)
+  useReturnFocus(returnFocus)
+
+  function closeOnPageDown(event: MouseEvent) {
+    if (event.target !== event.currentTarget) return
+    // Else the press would take away the focus that closing gives back.
+    event.preventDefault()
+    onClose()
+  }
+
+  return (
+    <OpenWhileDrawn onClose={onClose}>
+      <Base.Portal>
+        <Base.Viewport className="modal" data-overlay onMouseDown={closeOnPageDown}>
+          <Base.Popup
+            {...popup}
+            ref={box}
+            initialFocus={() => box.current && (firstFocus?.(box.current) ?? box.current)}
+            finalFocus={false}
+          />
+        </Base.Viewport>
+      </Base.Portal>
+    </OpenWhileDrawn>
+  )
+}
+
+/** Hands each close that the kit would make by itself to the owner, who closes by no longer drawing. */
+export function OpenWhileDrawn({ onClose, children }: { onClose: () => void; children: ReactNode }) {
+  const lastCause = useRef<Event>(undefined)
+
+  function requestClose(_open: boolean, details: Base.Root.ChangeEventDetails) {
+    details.cancel()
+    // The kit hears one Escape twice: on the box and on the document.
+    if (details.event === lastCause.current) return
+    lastCause.current = details.event
+    onClose()
+  }
+
+  return (
+    <Base.Root open onOpenChange={requestClose} disablePointerDismissal>
+      {children}
+    </Base.Root>
+  )
+}

@@ -1,0 +1,83 @@
+import { Select } from '@base-ui/react/select'
+import type { ReactNode } from 'react'
+import { classes } from './classes'
+import { useFieldNaming } from './Field'
+import { Icon } from './Icon'
+import type { OneOfProps, Option } from './option'
+import { positionerProps } from './placement'
+import './Input.css'
+import './Menu.css'
+import './Picker.css'
+
+/** The option that stands for nothing chosen: no project, no repo. */
+export const NONE = 'none'
+
+interface PickerOption<Value extends string> extends Option<Value> {
+  /** Stands where an icon would, such as a face. */
+  lead?: ReactNode
+}
+
+interface PickerProps<Value extends string> extends OneOfProps<Value, PickerOption<Value>> {
+  placeholder?: string
+  /** Looks like text instead of a field: for drawers and title rows. */
+  quiet?: boolean
+}
+
+export function Picker<Value extends string>({
+  value,
+  options,
+  onChange,
+  disabled,
+  placeholder,
+  quiet,
+  className,
+  ...naming
+}: PickerProps<Value>) {
+  const chosen = options.find((option) => option.value === value)
+  return (
+    <Select.Root value={value ?? null} onValueChange={(next) => next !== null && onChange(next)} disabled={disabled}>
+      <Select.Trigger
+        {...useFieldNaming(naming)}
+        className={classes('input picker', className)}
+        data-quiet={quiet || undefined}
+      >
+        {chosen && <Lead option={chosen} />}
+        <span className={classes('grow cut', !chosen && 'hush')}>{chosen ? chosen.label : placeholder}</span>
+        <Icon name="chevron-down" className="hush" />
+      </Select.Trigger>
+      <Select.Portal>
+        <Select.Positioner {...positionerProps()} alignItemWithTrigger={false}>
+          <Select.Popup className="menu" data-slot="select-content">
+            {options.map((option) => (
+              <Select.Item
+                key={option.value}
+                value={option.value}
+                label={typeof option.label === 'string' ? option.label : undefined}
+                disabled={option.disabled}
+                className="menu-item"
+              >
+                <Lead option={option} />
+                <Select.ItemText className="grow cut">{option.label}</Select.ItemText>
+                <Select.ItemIndicator>
+                  <Icon name="tick" />
+                </Select.ItemIndicator>
+              </Select.Item>
+            ))}
+          </Select.Popup>
+        </Select.Positioner>
+      </Select.Portal>
+    </Select.Root>
+  )
+}
+
+function Lead({ option: { icon, lead } }: { option: PickerOption<string> }) {
+  if (icon) return <Icon name={icon} />
+  // The label beside it says the same.
+  return (
+    lead && (
+      <span className="picker-lead" aria-hidden>
+        {lead}
+      </span>
+    )
+  )
+}

@@ -1,0 +1,45 @@
+import { Popover as Base } from '@base-ui/react/popover'
+import type { ReactElement } from 'react'
+import { classes } from './classes'
+import { type Placement, positionerProps } from './placement'
+import './Menu.css'
+
+interface PopoverProps
+  extends Placement,
+    Pick<Base.Root.Props, 'open' | 'onOpenChange'>,
+    Omit<Base.Popup.Props, 'className'> {
+  /** The button that opens it. Without one, give `open` and `anchor`. */
+  trigger?: ReactElement
+  label: string
+  className?: string
+}
+
+/** A small panel beside a button. `onOpenChange` is told why it would close, and may refuse. */
+export function Popover({
+  trigger,
+  open,
+  onOpenChange,
+  label,
+  side,
+  align,
+  offset,
+  anchor,
+  className,
+  ...popup
+}: PopoverProps) {
+  return (
+    <Base.Root open={open} onOpenChange={onOpenChange}>
+      {trigger && <Base.Trigger render={trigger} />}
+      <Base.Portal>
+        <Base.Positioner {...positionerProps({ side, align, offset, anchor })}>
+          <Base.Popup
+            {...popup}
+            className={classes('popover', className)}
+            aria-label={label}
+            data-slot="popover-content"
+          />
+        </Base.Positioner>
+      </Base.Portal>
+    </Base.Root>
+  )
+}

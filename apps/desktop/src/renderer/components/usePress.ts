@@ -1,0 +1,42 @@
+import { type MouseEvent, useEffect, useRef, useState } from 'react'
+import { announce } from '../lib/announce'
+
+const ANNOUNCE_AFTER_MS = 1000
+
+export interface PressProps {
+  /** While a promise that this returns is under way, the button is pending. */
+  onClick?: (event: MouseEvent<HTMLButtonElement>) => unknown
+  /** For work that the button didn't start by its own click, such as a form's submission. */
+  pending?: boolean
+  /** Announced when the work takes longer than a second. */
+  pendingText?: string
+}
+
+/** A pending button ignores presses but isn't disabled: that would take the keyboard's focus from it. */
+export function usePress({ onClick, pending = false, pendingText = 'Loading' }: PressProps) {
+  const [isWorking, setWorking] = useState(false)
+  const isStarted = useRef(false)
+  const isPending = pending || isWorking
+
+  useEffect(() => {
+    if (!isPending) return
+    const timer = setTimeout(() => announce(pendingText), ANNOUNCE_AFTER_MS)
+    return () => clearTimeout(timer)
+  }, [isPending, pendingText])
+
+  async function press(event: MouseEvent<HTMLButtonElement>) {
+    if (pending || isStarted.current) return event.preventDefault()
+    const work = onClick?.(event)
+    if (!(work instanceof Promise)) return
+    isStarted.current = true
+    setWorking(true)
+    try {
+      await work
+    } finally {
+      isStarted.current = false
+      setWorking(false)
+    }
+  }
+
+  return { onClick: press, 'aria-busy': isPending || undefined }
+}

@@ -1,0 +1,22 @@
+/** The reasons that a bridge gives when a terminal or thread doesn't start. */
+export const START_FAIL_TEXT: Record<string, string> = {
+  sharing_stopped: 'Sharing is stopped on its machine.',
+  owner_only:
+    "Its machine's own limit is below Ask for control, so it takes runs only from whoever it belongs to and their agents.",
+  t3_not_paired: "T3 Code isn't paired with the bridge on its machine.",
+  t3_unavailable: "T3 Code isn't running on its machine.",
+  t3_auth: "T3 Code refused the bridge's sign-in.",
+  project_not_registered: "The repo isn't a project in T3 Code on its machine.",
+  harness_disabled: 'That harness is turned off in T3 Code.',
+  mode_unsupported: "T3 Code can't run that harness this way.",
+  launch_failed: "T3 Code couldn't start the thread.",
+}
+
+/** Why a run failed. A reason is a code, a code with ": " and a detail, or a sentence that shows as it is. */
+export function failText(reason?: string): string | undefined {
+  if (!reason?.trim()) return undefined
+  const [head = '', ...rest] = reason.split(': ')
+  const code = head.trim()
+  if (!Object.hasOwn(START_FAIL_TEXT, code)) return reason
+  return `${START_FAIL_TEXT[code]} ${rest.join(': ').trim()}`.trimEnd()
+}

@@ -1,0 +1,7 @@
+export * from './answerDelivery'
+export * from './failText'
+export * from './outputLines'
+export * from './runSummary'
+export * from './runWords'
+export * from './t3Pairing'
+export * from './typedInput'

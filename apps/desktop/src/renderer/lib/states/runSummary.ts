@@ -1,0 +1,68 @@
+import {
+  LIVE_LABEL,
+  OFFLINE_STOP_LABEL,
+  type RunState,
+  STATE_META,
+  STOPPING_LABEL,
+  showRun,
+  type WordedRun,
+  ZOZU_CLOSED_LABEL,
+} from './runWords'
+
+const OFFLINE_LABEL = 'Machine offline'
+
+const MOST_URGENT_FIRST: string[] = [
+  STATE_META.waiting.label,
+  STATE_META.failed.label,
+  STOPPING_LABEL,
+  OFFLINE_STOP_LABEL,
+  STATE_META.working.label,
+  LIVE_LABEL,
+  OFFLINE_LABEL,
+  STATE_META.unknown.label,
+  ZOZU_CLOSED_LABEL,
+  STATE_META.done.label,
+  STATE_META.stopped.label,
+]
+
+const IN_A_SENTENCE: Record<string, string> = {
+  [OFFLINE_LABEL]: 'on an offline machine',
+  [STOPPING_LABEL]: 'stopping',
+  [OFFLINE_STOP_LABEL]: 'awaiting stop confirmation offline',
+  [ZOZU_CLOSED_LABEL]: 'closed in Roda',
+}
+
+/** A task's runs counted by state: "2 runs done", "3 runs: 2 failed, 1 working". */
+export function stateSummary(runs: readonly WordedRun[], offlineIds: ReadonlySet<string> = new Set()): string {
+  const labels = runs.map((run) => summaryLabel(run, offlineIds))
+  const kinds = [...new Set(labels)].sort((a, b) => MOST_URGENT_FIRST.indexOf(a) - MOST_URGENT_FIRST.indexOf(b))
+  const words = (label: string) => IN_A_SENTENCE[label] ?? label.toLowerCase()
+  if (kinds.length <= 1) return [`${runs.length} runs`, ...kinds.map(words)].join(' ')
+  const counts = kinds.map((kind) => `${labels.filter((label) => label === kind).length} ${words(kind)}`)
+  return `${runs.length} runs: ${counts.join(', ')}`
+}
+
+/** The run whose state an Inbox row shows in that section; nothing where the row's lead run serves. */
+export function rowRun<Run extends { state: RunState }>(section: string, runs: readonly Run[]): Run | undefined {
+  const first = (...states: RunState[]) => runs.find((run) => states.includes(run.state))
+  if (section === 'working') return first('working') ?? first('unknown')
+  if (section === 'offline') return first('waiting') ?? first('working', 'unknown')
+  return undefined
+}
+
+export function failedNote(runs: readonly { state: RunState }[]): string | undefined {
+  const failed = runs.filter((run) => run.state === 'failed').length
+  return failed > 0 ? `${failed} of ${runs.length} runs failed` : undefined
+}
+
+/** "you, Ana and Hermes". */
+export function waitingNames(names: readonly string[]): string {
+  const ordered = names.toSorted((a, b) => Number(b === 'you') - Number(a === 'you'))
+  const last = ordered.pop() ?? ''
+  return ordered.length > 0 ? `${ordered.join(', ')} and ${last}` : last
+}
+
+function summaryLabel(run: WordedRun, offlineIds: ReadonlySet<string>): string {
+  const { glyph, label } = showRun(run, 0, run.machine && offlineIds.has(run.machine.machineId))
+  return glyph === 'offline' && label !== OFFLINE_STOP_LABEL ? OFFLINE_LABEL : label
+}

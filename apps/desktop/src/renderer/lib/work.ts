@@ -1,0 +1,39 @@
+// What every work surface derives from the room's records. Each rule names only the fields that it reads.
+
+interface MachineStatus<Id> {
+  machineId: Id
+  online: boolean
+  lastSeenAt?: number
+  cloud?: { state: string }
+}
+
+export function isStopPending(run: { stopConfirmation?: string }): boolean {
+  return run.stopConfirmation === 'pending'
+}
+
+/** Closed in the room, without its machine confirming that it ended. */
+export function isClosedInZozu(run: { state: string; stopConfirmation?: string }): boolean {
+  return run.state === 'stopped' && run.stopConfirmation === 'unverified'
+}
+
+/** The terminal that a preview may read. The room refuses a private run's. */
+export function previewTerminal<Id>(run: { terminalId?: Id; private?: boolean } | null | undefined): Id | undefined {
+  return run?.private ? undefined : run?.terminalId
+}
+
+/** A cloud machine that isn't running isn't offline: starting a run there wakes it. */
+export function offlineMachines<Id>(machines: readonly MachineStatus<Id>[] | null | undefined): Set<Id> {
+  const offline = machines?.filter(({ online, cloud }) => !online && (!cloud || cloud.state === 'running'))
+  return new Set(offline?.map(({ machineId }) => machineId))
+}
+
+export function lastSeen<Id>(machines: readonly MachineStatus<Id>[] | null | undefined): Map<Id, number> {
+  return new Map(
+    machines?.flatMap(({ machineId, lastSeenAt }) => (lastSeenAt === undefined ? [] : [[machineId, lastSeenAt]])),
+  )
+}
+
+/** A task with a kept run is done, whatever its other runs are doing. */
+export function boardColumn<Column extends string>(task: { closedAt?: number; column: Column }): Column | 'done' {
+  return task.closedAt === undefined ? task.column : 'done'
+}
