@@ -1,0 +1,172 @@
+import { setImmediate as nextTurn } from 'node:timers/promises'
+import type { Clock } from '../clock'
+import { asFunctionError, type Call } from '../functions/call'
+import type { Store, WrittenKey } from '../store/store'
+import { Transaction } from '../transaction/transaction'
+import { LiveQueries, type QueryRun } from './liveQueries'
+import { promisesAtRest, type Runner } from './runner'
+import type { Watcher } from './watcher'
+
+const WRITE_SLICE_MS = 8
+const READ_SLICE_MS = 10
+
+type Work<T> = (transaction: Transaction) => T | Promise<T>
+
+/** `run` answers what settles the caller's promise: for a write that must wait until the commit. */
+type Task = { run: Work<() => void>; fail(error: unknown): void }
+
+/**
+ * The one loop that runs everything in turn. So each function sees the database as if it were alone, many mutations
+ * share one fsync, and under load a live query runs once for many changes.
+ */
+export class Engine {
+  readonly liveQueries = new LiveQueries((call, journal) => this.runLive(call, journal))
+  /** Nanoseconds, rising with every commit. */
+  timestamp: bigint
+  onCommit: (written: WrittenKey[]) => void = () => {}
+  private readonly writes: Task[] = []
+  private readonly reads: Task[] = []
+  private readonly waitingWatchers = new Set<Watcher>()
+  private readonly staleWatchers = new Set<Watcher>()
+  private loop: Promise<void> | undefined
+  private isClosed = false
+
+  constructor(
+    readonly store: Store,
+    readonly runner: Runner,
+    private readonly clock: Clock,
+  ) {
+    this.timestamp = BigInt(clock.now()) * 1_000_000n
+  }
+
+  query(call: Call): Promise<string> {
+    return this.read((transaction) => this.runner.run(transaction, 'query', call))
+  }
+
+  mutation(call: Call): Promise<string> {
+    return this.write((transaction) => this.runner.run(transaction, 'mutation', call))
+  }
+
+  read<T>(work: Work<T>): Promise<T> {
+    return this.enqueue(this.reads, work)
+  }
+
+  /** Resolves once the writes are on the disk. If `work` throws, none of them is kept. */
+  write<T>(work: Work<T>): Promise<T> {
+    return this.enqueue(this.writes, work)
+  }
+
+  queueRefresh(watcher: Watcher, isWaiting: boolean): void {
+    if (isWaiting) this.waitingWatchers.add(watcher)
+    else this.staleWatchers.add(watcher)
+    this.loop ??= this.runLoop()
+  }
+
+  /** Resolves when nothing is left to do. */
+  async idle(): Promise<void> {
+    while (this.loop) await this.loop
+  }
+
+  async close(): Promise<void> {
+    this.isClosed = true
+    await this.idle()
+  }
+
+  private enqueue<T>(queue: Task[], work: Work<T>): Promise<T> {
+    return new Promise((resolve, fail) => {
+      if (this.isClosed) return fail(new Error('The room is closed.'))
+      const run = async (transaction: Transaction) => resolve.bind(undefined, await work(transaction))
+      queue.push({ run, fail })
+      this.loop ??= this.runLoop()
+    })
+  }
+
+  private async runLoop(): Promise<void> {
+    try {
+      do {
+        await nextTurn()
+        if (this.writes.length > 0) await this.commitWrites()
+        await this.answerReads()
+        await this.refresh(this.waitingWatchers)
+        await this.refresh(this.staleWatchers)
+      } while (this.writes.length + this.reads.length + this.waitingWatchers.size + this.staleWatchers.size > 0)
+    } finally {
+      this.loop = undefined
+    }
+  }
+
+  private async commitWrites(): Promise<void> {
+    const { sqlite } = this.store
+    const batch: { task: Task; transaction: Transaction; settle?: () => void; isKept?: true }[] = []
+    try {
+      for (const task of takeFor(WRITE_SLICE_MS, this.writes)) {
+        const entry: (typeof batch)[number] = { task, transaction: this.newTransaction() }
+        if (batch.push(entry) === 1) sqlite.exec('BEGIN')
+        try {
+          entry.settle = await entry.transaction.atomically(() => task.run(entry.transaction))
+          entry.isKept = true
+        } catch (error) {
+          entry.settle = () => task.fail(error)
+        }
+      }
+      sqlite.exec('COMMIT')
+    } catch (fault) {
+      for (const { task } of batch) task.fail(fault)
+      return sqlite.rollBack()
+    }
+    this.publish(batch.filter((entry) => entry.isKept).map((entry) => entry.transaction))
+    for (const { settle } of batch) settle?.()
+    // A client must hear of its mutation before it sees the outcome.
+    await promisesAtRest()
+  }
+
+  private publish(committed: Transaction[]): void {
+    const now = BigInt(this.clock.now()) * 1_000_000n
+    this.timestamp = now > this.timestamp ? now : this.timestamp + 1n
+    for (const { written, afterCommit } of committed) {
+      this.liveQueries.invalidate(written)
+      this.onCommit(written)
+      for (const work of afterCommit) work()
+    }
+  }
+
+  private async answerReads(): Promise<void> {
+    for (const task of takeFor(READ_SLICE_MS, this.reads)) {
+      try {
+        const settle = await task.run(this.newTransaction())
+        settle()
+      } catch (error) {
+        task.fail(error)
+      }
+      this.store.sqlite.rollBack()
+    }
+  }
+
+  private async refresh(watchers: Set<Watcher>): Promise<void> {
+    const end = performance.now() + READ_SLICE_MS
+    for (const watcher of watchers) {
+      this.waitingWatchers.delete(watcher)
+      this.staleWatchers.delete(watcher)
+      await watcher.refresh()
+      if (performance.now() > end) return
+    }
+  }
+
+  private async runLive(call: Call, journal: string | null): Promise<QueryRun> {
+    const transaction = this.newTransaction()
+    transaction.journal = journal
+    const result = await this.runner.run(transaction, 'query', call).catch(asFunctionError)
+    this.store.sqlite.rollBack()
+    const { reads, hasReadIdentity } = transaction
+    return { result, journal: transaction.journal, reads, hasReadIdentity }
+  }
+
+  private newTransaction(): Transaction {
+    return new Transaction(this.store, this.clock.now())
+  }
+}
+
+function* takeFor(sliceMs: number, queue: Task[]): Generator<Task> {
+  const end = performance.now() + sliceMs
+  for (let task = queue.shift(); task; task = performance.now() < end ? queue.shift() : undefined) yield task
+}

@@ -1,0 +1,51 @@
+import { NOBODY } from '../functions/call'
+import type { Room } from '../room'
+import { type Person, readPerson, tokenIdentifierOf } from '../signIn'
+import { credential, failureResponse, HttpRefusal, readBody, readJson, requireOwner } from './http'
+
+const COMMAND_LINE_SIGN_IN = 'people:issueSignIn'
+
+/** The site port: the functions' own HTTP routes, and the local sign-in. */
+export function answerSite(room: Room, request: Request): Promise<Response> {
+  return route(room, request).catch((error) => failureResponse(room, request, error))
+}
+
+async function route(room: Room, request: Request): Promise<Response> {
+  switch (`${request.method} ${new URL(request.url).pathname}`) {
+    case 'GET /.well-known/jwks.json':
+      return Response.json(room.signIn.publishedKeys())
+    case 'GET /local/status':
+      requireOwner(room, request, 'Bearer')
+      return Response.json({ url: room.options.url })
+    case 'POST /local/sign-in':
+      return Response.json({ token: await room.signIn.issueToken(await ownersPerson(room, request)) })
+    case 'POST /local/command-line-sign-in':
+      return signInCommandLine(room, await ownersPerson(room, request))
+    default:
+      return runRoute(room, request)
+  }
+}
+
+async function ownersPerson(room: Room, request: Request): Promise<Person> {
+  requireOwner(room, request, 'Bearer')
+  const person = readPerson(await readJson(request))
+  if (!person) throw new HttpRefusal(400, 'invalid', 'Give a name and an e-mail address.')
+  return person
+}
+
+async function signInCommandLine(room: Room, person: Person): Promise<Response> {
+  const { name, email } = person
+  const args = { authId: tokenIdentifierOf(person), name, email: email.toLowerCase(), signInName: 'varlo-room token' }
+  const result = await room.call('mutation', { name: COMMAND_LINE_SIGN_IN, args, identity: NOBODY, isFromRoom: true })
+  return Response.json({ token: JSON.parse(result).token })
+}
+
+async function runRoute(room: Room, request: Request): Promise<Response> {
+  // A bearer that is no session token may be a key that the route checks itself.
+  const token = credential(request, 'Bearer')
+  const signedIn = token === undefined ? undefined : await room.signIn.verify(token)
+  const { url, method, headers } = request
+  const whole = request.body ? new Request(url, { method, headers, body: await readBody(request) }) : request
+  const response = await room.actions.route(whole, signedIn?.identity ?? NOBODY)
+  return response ?? new Response('No matching routes found', { status: 404 })
+}

@@ -1,0 +1,3 @@
+export type { Person } from '../signIn'
+export type { TestCaller, TestWatch } from './testCaller'
+export { openTestRoom, type TestRoom, type TestRoomOptions } from './testRoom'

@@ -1,0 +1,122 @@
+import { randomUUID } from 'node:crypto'
+import { rm } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { fileURLToPath } from 'node:url'
+import type { GenericDataModel, GenericMutationCtx, UserIdentity } from 'convex/server'
+import { bundleFunctions } from '../functions/bundle'
+import { NOBODY } from '../functions/call'
+import { toCallable } from '../functions/copy'
+import { type Bundle, Functions } from '../functions/functions'
+import { type EnvironmentChanges, Room } from '../room'
+import { newKey, newSigningKey } from '../secrets'
+import { answerClient } from '../serve/clientRoutes'
+import { answerSite } from '../serve/siteRoutes'
+import { identityOf, type Person } from '../signIn'
+import { IN_MEMORY } from '../store/sqlite'
+import { Store } from '../store/store'
+import { asClientError, settled, type TestCaller, testCaller } from './testCaller'
+import { TestClock } from './testClock'
+
+const BACKEND = join(fileURLToPath(import.meta.url), '../../../../backend/convex')
+
+export interface TestRoomOptions {
+  /** The folder of the functions; the backend's own unless given. */
+  functions?: string
+  env?: EnvironmentChanges
+  /** Where the clock starts; the real time unless given. */
+  now?: number
+}
+
+export interface TestRoom<DataModel extends GenericDataModel = GenericDataModel> {
+  url: string
+  siteUrl: string
+  /** A window session of that person. Further fields, such as `emailVerified`, replace those of the local sign-in. */
+  as(person: Person & Partial<UserIdentity>): TestCaller
+  anonymous: TestCaller
+  /** Calls as the scheduler does: as nobody, and internal functions too. */
+  internal: TestCaller<'public' | 'internal'>
+  /** Takes a path on the site, or a whole address that the room handed out. */
+  fetch(address: string, init?: RequestInit): Promise<Response>
+  /** A session token, for a bearer. */
+  signIn(person: Person): Promise<string>
+  /** Seeds or reads tables in one mutation without limits. Inside, call the room only through `ctx`. */
+  run<T>(work: (ctx: GenericMutationCtx<DataModel>) => T | Promise<T>): Promise<T>
+  /** The room's clock, which moves only by `advance`. */
+  now(): number
+  /** Runs the scheduled functions and crons on the way, and waits for them; with 0, for those that are running. */
+  advance(ms: number): Promise<void>
+  setEnv(changes: EnvironmentChanges): Promise<void>
+  close(): Promise<void>
+}
+
+const bundles = new Map<string, Promise<Bundle>>()
+
+/** The room's functions on the real engine, in this process, with a database in memory. */
+export async function openTestRoom<DataModel extends GenericDataModel = GenericDataModel>(
+  options: TestRoomOptions = {},
+): Promise<TestRoom<DataModel>> {
+  const clock = new TestClock(options.now ?? Date.now())
+  const room = await openRoom(options.functions ?? BACKEND, clock)
+  const { url, siteUrl, filesFolder } = room.options
+  const whenSettled = <T>(work: Promise<T>) => work.finally(() => settled(room))
+  await whenSettled(options.env ? room.changeEnvironment(options.env) : Promise.resolve())
+  let closing: Promise<void> | undefined
+  return {
+    url,
+    siteUrl,
+    as: ({ name, email, ...more }) =>
+      testCaller(room, JSON.stringify({ ...JSON.parse(identityOf({ name, email })), ...more })),
+    anonymous: testCaller(room, NOBODY),
+    internal: testCaller(room, NOBODY, true),
+    fetch: (address, init) => whenSettled(answer(room, new Request(new URL(address, siteUrl), init))),
+    signIn: (person) => room.signIn.issueToken(person),
+    run: (work) => whenSettled(runAsMutation(room, work)),
+    now: () => clock.now(),
+    advance: (ms) => whenSettled(clock.advance(ms, room.scheduler)),
+    setEnv: (changes) => whenSettled(room.changeEnvironment(changes)),
+    close() {
+      closing ??= room.close().then(() => rm(filesFolder, { recursive: true, force: true }))
+      return closing
+    },
+  }
+}
+
+async function openRoom(folder: string, clock: TestClock): Promise<Room> {
+  const bundle = bundles.get(folder) ?? bundleFunctions(folder)
+  bundles.set(folder, bundle)
+  const log = (line: string) => console.error(line)
+  const functions = new Functions(await bundle, clock, log)
+  return new Room({
+    functions,
+    store: new Store(IN_MEMORY, functions.schema()),
+    filesFolder: join(tmpdir(), `varlo-test-files-${randomUUID()}`),
+    secrets: { ownerKey: newKey(), sealKey: newKey(), signingKey: newSigningKey() },
+    url: 'http://room.test:3210',
+    siteUrl: 'http://room.test:3211',
+    clock,
+    log,
+  })
+}
+
+async function answer(room: Room, request: Request): Promise<Response> {
+  const { origin } = new URL(request.url)
+  if (origin === room.options.url) return answerClient(room, request)
+  if (origin === room.options.siteUrl) return answerSite(room, request)
+  throw new Error(`${origin} is not an address of this room.`)
+}
+
+function runAsMutation<DataModel extends GenericDataModel, T>(
+  { engine }: Room,
+  work: (ctx: GenericMutationCtx<DataModel>) => T | Promise<T>,
+): Promise<T> {
+  const result = engine.write((transaction) =>
+    engine.runner.lend(transaction, NOBODY, ({ exports }) => {
+      return new Promise<T>((resolve, reject) => {
+        const mutation = exports.mutationGeneric(async (ctx) => resolve(await work(ctx)))
+        toCallable(mutation)?.invoke('[{}]').catch(reject)
+      })
+    }),
+  )
+  return result.catch((error) => Promise.reject(asClientError(error)))
+}
