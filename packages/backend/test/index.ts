@@ -1,0 +1,2 @@
+export * from './support/rooms'
+export * from './support/teams'
