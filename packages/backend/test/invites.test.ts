@@ -1,0 +1,96 @@
+import { describe, expect, it } from 'vitest'
+import { startMailServer } from '../../../stand-ins/mail/server'
+import { api } from '../convex/_generated/api'
+import { DAY_MS, MINUTE_MS } from '../convex/lib/durations'
+import { makeTeam, openRoom, type Room, refusalOf, signUp } from '.'
+
+async function inviteBen(room: Room) {
+  const { teamId, ana } = await makeTeam(room, ['Ana'])
+  const made = await ana.mutation(api.invites.create, { email: ' Ben@Example.com ', role: 'member', sendEmail: true })
+  await room.advance(0)
+  return { room, teamId, ana, ben: await signUp(room, 'Ben'), ...made }
+}
+
+type Invited = Awaited<ReturnType<typeof inviteBen>>
+
+describe('an invite', () => {
+  it('lets the invited person in, once', async () => {
+    const { room, teamId, ana, ben, token, url, emailed } = await inviteBen(await openRoom())
+    expect({ url, emailed }).toEqual({ url: `${room.siteUrl}/invite#${token}`, emailed: false })
+    expect(await ben.query(api.invites.preview, { token })).toMatchObject({
+      state: 'valid',
+      teamName: 'Tidewater',
+      inviterName: 'Ana',
+      account: 'match',
+      email: 'ben@example.com',
+    })
+    expect(await ben.mutation(api.invites.accept, { token: ` ${token}\n` })).toBe(teamId)
+    expect(await ana.query(api.invites.list, {})).toEqual([])
+
+    const { memberId } = await ben.query(api.members.me, {})
+    await ana.mutation(api.members.remove, { memberId })
+    expect(await refusalOf(ben.mutation(api.invites.accept, { token }))).toBe('conflict')
+  })
+
+  it.each<[string, string, (invited: Invited) => Promise<unknown>]>([
+    ['expired', 'conflict', ({ room }) => room.advance(7 * DAY_MS)],
+    ['revoked', 'conflict', ({ ana, inviteId }) => ana.mutation(api.invites.revoke, { inviteId })],
+    ['invalid', 'not_found', ({ ana, inviteId }) => ana.mutation(api.invites.regenerate, { inviteId })],
+  ])('that is %s is refused with %s', async (state, code, spoil) => {
+    const invited = await inviteBen(await openRoom())
+    const { ben, token } = invited
+    await spoil(invited)
+    expect(await ben.query(api.invites.preview, { token })).toMatchObject({ state })
+    expect(await refusalOf(ben.mutation(api.invites.accept, { token }))).toBe(code)
+  })
+
+  it.each([
+    ['another address', { name: 'Eve', email: 'eve@example.com' }, 'other'],
+    ['the address unverified', { name: 'Ben', email: 'ben@example.com', emailVerified: false }, 'unverified'],
+  ])('is of no use to an account with %s', async (_case, person, account) => {
+    const { room, token } = await inviteBen(await openRoom())
+    const stranger = room.as(person)
+    await stranger.mutation(api.people.ensure, {})
+    const preview = await stranger.query(api.invites.preview, { token })
+    expect(preview).toMatchObject({ account, inviteFor: 'b…@example.com' })
+    expect(JSON.stringify(preview)).not.toContain('ben@')
+    expect(await refusalOf(stranger.mutation(api.invites.accept, { token }))).toBe('forbidden')
+  })
+
+  it.each([
+    ['not an address', 'invalid'],
+    ['ana@example.com', 'conflict'],
+    ['BEN@example.com', 'conflict'],
+  ])('to "%s" is refused with %s', async (email, code) => {
+    const { ana } = await inviteBen(await openRoom())
+    expect(await refusalOf(ana.mutation(api.invites.create, { email, role: 'member', sendEmail: false }))).toBe(code)
+  })
+})
+
+describe('with a mail server', () => {
+  it('the link is mailed, again after three days, and the inviter hears of the joining', async () => {
+    const server = await startMailServer()
+    const { room, ana, ben, token } = await inviteBen(await openRoom({ env: { SMTP_URL: server.url } }))
+    expect(await ana.query(api.invites.list, {})).toMatchObject([{ emailState: { kind: 'invite', status: 'sent' } }])
+    await room.advance(3 * DAY_MS)
+    await ben.mutation(api.invites.accept, { token })
+    await room.advance(0)
+    expect(server.mails).toEqual([
+      { to: ben.email, text: expect.stringContaining(token) },
+      { to: ben.email, text: expect.stringContaining('Subject: Reminder: Ana invited you') },
+      { to: ana.email, text: expect.stringContaining('Subject: Ben joined Tidewater') },
+    ])
+  })
+
+  it('a mail that is refused is tried again and then shown as failed; an unwanted reminder is skipped', async () => {
+    const server = await startMailServer({ refuses: true })
+    const { room, ana } = await inviteBen(await openRoom({ env: { SMTP_URL: server.url } }))
+    const invites = await ana.watch(api.invites.list, {})
+    expect(invites.value[0]?.emailState).toMatchObject({ status: 'sending', error: expect.stringContaining('451') })
+    await room.advance(11 * MINUTE_MS)
+    expect(invites.value[0]?.emailState).toMatchObject({ status: 'failed' })
+    await ana.mutation(api.teams.setInviteReminders, { inviteReminders: 'off' })
+    await room.advance(3 * DAY_MS)
+    expect(invites.value[0]?.emailState).toMatchObject({ kind: 'reminder', status: 'skipped' })
+  })
+})

@@ -1,0 +1,79 @@
+import { describe, expect, it } from 'vitest'
+import { api } from '../convex/_generated/api'
+import { DAY_MS } from '../convex/lib/durations'
+import { makeTeam, openRoom, refusalOf, signUp } from '.'
+
+describe('a team', () => {
+  it('is made with its maker as admin, and follows their change of name', async () => {
+    const room = await openRoom()
+    const ana = await signUp(room, 'Ana')
+    expect(await refusalOf(ana.mutation(api.teams.create, { name: '  ' }))).toBe('invalid')
+    const teamId = await ana.mutation(api.teams.create, { name: ' Harbour ' })
+    expect(await ana.query(api.teams.mine, {})).toMatchObject([{ teamId, name: 'Harbour', role: 'admin' }])
+
+    const members = await ana.watch(api.teams.members, { teamId })
+    await room.as({ name: 'Ana Duarte', email: ana.email }).mutation(api.people.ensure, {})
+    expect(members.value).toMatchObject([{ name: 'Ana Duarte', kind: 'person' }])
+  })
+
+  it('is managed by its admins only, and always keeps one', async () => {
+    const { ana, ben } = await makeTeam(await openRoom(), ['Ana', 'Ben'])
+    expect([
+      await refusalOf(ben.mutation(api.members.setRole, { memberId: ben.memberId, role: 'admin' })),
+      await refusalOf(ben.mutation(api.members.remove, { memberId: ana.memberId })),
+      await refusalOf(ben.mutation(api.teams.setLinkPreviews, { linkPreviews: 'off' })),
+      await refusalOf(ben.mutation(api.invites.create, { email: 'x@example.com', role: 'admin', sendEmail: false })),
+      await refusalOf(ana.mutation(api.members.remove, { memberId: ana.memberId })),
+      await refusalOf(ana.mutation(api.members.setRole, { memberId: ana.memberId, role: 'member' })),
+    ]).toEqual(['forbidden', 'forbidden', 'forbidden', 'forbidden', 'invalid', 'conflict'])
+
+    await ana.mutation(api.members.setRole, { memberId: ben.memberId, role: 'admin' })
+    await ana.mutation(api.members.setRole, { memberId: ana.memberId, role: 'member' })
+    await ben.mutation(api.teams.setLinkPreviews, { linkPreviews: 'off' })
+    expect(await ana.query(api.teams.settings, {})).toEqual({ linkPreviews: 'off' })
+  })
+
+  it("is closed to another team's admin", async () => {
+    const room = await openRoom()
+    const { teamId, ben } = await makeTeam(room, ['Ana', 'Ben'])
+    const { eve } = await makeTeam(room, ['Eve'])
+    expect(await refusalOf(eve.query(api.teams.members, { teamId }))).toBe('forbidden')
+    expect(await refusalOf(eve.mutation(api.members.remove, { memberId: ben.memberId }))).toBe('not_found')
+    expect(await eve.query(api.activity.list, { limit: 10, target: ben.memberId })).toEqual([])
+  })
+
+  it('shuts a removed member out at once, and gives them their row back when invited again', async () => {
+    const { teamId, ana, ben } = await makeTeam(await openRoom(), ['Ana', 'Ben'])
+    const seenByBen = await ben.watch(api.teams.members, { teamId, acceptsRefusals: true })
+    await ana.mutation(api.members.remove, { memberId: ben.memberId })
+    expect(seenByBen.value).toMatchObject({ refused: { code: 'forbidden' }, thrown: true })
+
+    const { token } = await ana.mutation(api.invites.create, { email: ben.email, role: 'admin', sendEmail: false })
+    await ben.mutation(api.invites.accept, { token })
+    expect(seenByBen.value).toMatchObject([{ name: 'Ana' }, { memberId: ben.memberId, role: 'admin' }])
+  })
+})
+
+it('a member is active while any of their windows that still beats says so', async () => {
+  const room = await openRoom()
+  const { ana } = await makeTeam(room, ['Ana'])
+  const presence = await ana.watch(api.members.presence, {})
+  await ana.mutation(api.members.heartbeat, { sessionId: 'desk', active: true })
+  await room.advance(149_000)
+  await ana.mutation(api.members.heartbeat, { sessionId: 'laptop', active: false })
+  expect(presence.value).toEqual([{ memberId: ana.memberId, lastSeenAt: room.now(), active: true }])
+  await room.advance(1_000)
+  await ana.mutation(api.members.heartbeat, { sessionId: 'laptop', active: false })
+  expect(presence.value).toMatchObject([{ active: false }])
+})
+
+it('activity is listed newest first and forgotten after a year', async () => {
+  const room = await openRoom()
+  const { ana } = await makeTeam(room, ['Ana', 'Ben'])
+  expect(await ana.query(api.activity.list, { limit: 2 })).toMatchObject([
+    { action: 'member.joined', actor: { name: 'Ben' } },
+    { action: 'invite.created', actor: { name: 'Ana' } },
+  ])
+  await room.advance(370 * DAY_MS)
+  expect(await ana.query(api.activity.list, { limit: 100 })).toEqual([])
+})
