@@ -1,7 +1,8 @@
 import { v } from 'convex/values'
 import { internalMutation, internalQuery, type QueryCtx } from './_generated/server'
+import { markSeen } from './model/agents/deliveries'
 import { requireFunction } from './model/call/catalogue'
-import { keyCredential } from './model/call/credentials'
+import { agentCredential, keyCredential } from './model/call/credentials'
 import { answeringRefusals } from './model/call/refuse'
 import { callFunction } from './model/call/roomFunction'
 import { noteSignInUse, workingSignIn } from './model/people/signIns'
@@ -27,6 +28,14 @@ export const noteUse = internalMutation({
   handler: async (ctx, { key }): Promise<void> => {
     const signIn = await workingSignIn(ctx, key)
     if (signIn) await noteSignInUse(ctx, signIn._id)
+  },
+})
+
+export const noteRead = internalMutation({
+  args: { key: v.string(), messageIds: v.array(v.string()) },
+  handler: async (ctx, { key, messageIds }): Promise<void> => {
+    const credential = await agentCredential(ctx, key)
+    if (credential) await markSeen(ctx, credential.member, messageIds)
   },
 })
 

@@ -1,6 +1,9 @@
 import * as activity from './activity'
+import * as agents from './agents'
+import * as channels from './channels'
 import * as invites from './invites'
 import * as members from './members'
+import * as messages from './messages'
 import { gatherFunctions } from './model/call/catalogue'
 import * as people from './people'
 import * as teams from './teams'
@@ -9,6 +12,9 @@ import * as teams from './teams'
 export const REGISTRY = gatherFunctions({
   teams,
   members,
+  channels,
+  messages,
+  agents,
   invites,
   people,
   activity,

@@ -1,11 +1,13 @@
 import { defineTable } from 'convex/server'
 import { v } from 'convex/values'
 
+export const connection = v.union(v.literal('a2a'), v.literal('mcp'), v.literal('http'), v.literal('cli'))
+
 export const agentsTables = {
   agents: defineTable({
     teamId: v.id('teams'),
     memberId: v.id('members'),
-    connection: v.union(v.literal('a2a'), v.literal('mcp'), v.literal('http'), v.literal('cli')),
+    connection,
     createdAt: v.number(),
   }).index('by_member', ['memberId']),
 

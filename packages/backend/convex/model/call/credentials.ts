@@ -46,7 +46,7 @@ async function signInCredential(ctx: QueryCtx, token: string): Promise<PersonCre
   return signIn && person && { kind: 'signIn', person, signIn }
 }
 
-async function agentCredential(ctx: QueryCtx, secret: string): Promise<AgentCredential | null> {
+export async function agentCredential(ctx: QueryCtx, secret: string): Promise<AgentCredential | null> {
   const key = await ctx.db
     .query('agentKeys')
     .withIndex('by_hash', (q) => q.eq('hash', hashSecret(secret)))

@@ -82,7 +82,7 @@ export function findSeat(ctx: QueryCtx, channelId: Id<'channels'>, memberId: Id<
     .first()
 }
 
-async function isIn(ctx: QueryCtx, member: Doc<'members'>, channel: Doc<'channels'>): Promise<boolean> {
+export async function isIn(ctx: QueryCtx, member: Doc<'members'>, channel: Doc<'channels'>): Promise<boolean> {
   if (channel.teamId !== member.teamId || member.removedAt !== undefined) return false
   return channel.kind === 'channel' || (await findSeat(ctx, channel._id, member._id)) !== null
 }

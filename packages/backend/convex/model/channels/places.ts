@@ -22,14 +22,3 @@ export async function findPlace(ctx: QueryCtx, text: string, member: Doc<'member
   const conversations = await conversationsOf(ctx, member._id)
   return conversations.find(({ nameKey }) => nameKey === nameKeyOf(text)) ?? null
 }
-
-/** A direct message is named after the others in it, or else after its runs. */
-export function channelName(
-  channel: Doc<'channels'>,
-  members: { memberId: Id<'members'>; name: string }[],
-  viewer: Doc<'members'>,
-): string {
-  if (channel.name !== undefined) return channel.name
-  const others = members.filter(({ memberId }) => memberId !== viewer._id).map(({ name }) => name)
-  return (others.length > 0 ? others : (channel.runs ?? []).map(({ label }) => label)).join(', ')
-}

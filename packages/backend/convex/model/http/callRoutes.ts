@@ -1,6 +1,8 @@
 import { isRecord } from '@varlo/protocol/isRecord'
 import { internal } from '../../_generated/api'
+import { messageIdsIn } from '../agents/deliveries'
 import { catalogue, type Registry } from '../call/catalogue'
+import { AGENT_KEY_PREFIX } from '../call/credentials'
 import { refuse } from '../call/refuse'
 import { SIGN_IN_PREFIX } from '../people/signIns'
 import { accepted, bearerOf, jsonRoute, readJsonBody } from './answers'
@@ -12,11 +14,13 @@ export function callRoute(registry: Registry) {
     if (typeof fn !== 'string' || !isRecord(args)) refuse('invalid', 'Send fn as a text and args as an object.')
     if (key.startsWith(SIGN_IN_PREFIX)) await ctx.runMutation(internal.keyCalls.noteUse, { key })
     const call = { key, fn, argsJson: JSON.stringify(args) }
-    const answer =
-      registry.get(fn)?.kind === 'mutation'
-        ? await ctx.runMutation(internal.keyCalls.write, call)
-        : await ctx.runQuery(internal.keyCalls.read, call)
-    return { ok: true, result: accepted(answer) }
+    if (registry.get(fn)?.kind === 'mutation') {
+      return { ok: true, result: accepted(await ctx.runMutation(internal.keyCalls.write, call)) }
+    }
+    const result = accepted(await ctx.runQuery(internal.keyCalls.read, call))
+    const messageIds = key.startsWith(AGENT_KEY_PREFIX) ? messageIdsIn(result) : []
+    if (messageIds.length > 0) await ctx.runMutation(internal.keyCalls.noteRead, { key, messageIds })
+    return { ok: true, result }
   })
 }
 

@@ -1,5 +1,6 @@
 import type { Doc } from '../../_generated/dataModel'
 import type { MutationCtx } from '../../_generated/server'
+import { leaveChannels } from '../channels/membership'
 import { agentsAddedBy } from './members'
 import { forgetPresence } from './presence'
 
@@ -8,4 +9,5 @@ export async function memberLeft(ctx: MutationCtx, member: Doc<'members'>): Prom
   for (const agent of await agentsAddedBy(ctx, member._id)) await memberLeft(ctx, agent)
   await ctx.db.patch(member._id, { removedAt: Date.now(), status: undefined })
   await forgetPresence(ctx, member)
+  await leaveChannels(ctx, member)
 }

@@ -5,7 +5,7 @@ import { namedIn } from '../../lib/mentionTokens'
 import { plainWords } from '../../lib/plainWords'
 import { htmlWords } from './html'
 
-const MAX_LINE_LENGTH = 300
+export const MAX_LINE_LENGTH = 300
 const LINE_SOURCE_LENGTH = 4_000
 
 type Written = Pick<Doc<'messages'>, 'teamId' | 'body' | 'format' | 'addressedRuns'>

@@ -1,0 +1,46 @@
+import type { Doc, Id } from '../../_generated/dataModel'
+import type { MutationCtx, QueryCtx } from '../../_generated/server'
+import { isCharacterColor } from '../../lib/characters'
+import { logActivity } from '../activity/activity'
+import { refuse } from '../call/refuse'
+import { addMember } from '../members/joining'
+import { accountableFor, getMember } from '../members/members'
+import type { Character } from '../members/tables'
+
+const MAX_NAME_LENGTH = 24
+const FIRST_LOOK: Character = { body: 'watch', color: 'teal', accessory: 'watch' }
+
+type NewAgent = { name: string; connection: Doc<'agents'>['connection']; character?: Character }
+
+export async function addAgent(ctx: MutationCtx, caller: Doc<'members'>, wanted: NewAgent): Promise<Id<'agents'>> {
+  const { connection, character = FIRST_LOOK } = wanted
+  const name = wanted.name.trim()
+  if (!name) refuse('invalid', 'Give the agent a name.')
+  if (name.length > MAX_NAME_LENGTH) refuse('invalid', `Use at most ${MAX_NAME_LENGTH} characters.`)
+  if (!isCharacterColor(character.color)) {
+    refuse('invalid', 'Pass character.color as a colour such as teal, or as two tones such as #86D0C4,#5DB0A3.')
+  }
+  const { teamId } = caller
+  // A person answers for every agent, also for one that their agent adds.
+  const addedBy = caller.addedBy ?? caller._id
+  const member = await addMember(ctx, teamId, { agent: { name, character, addedBy } }, 'member')
+  const agentId = await ctx.db.insert('agents', { teamId, memberId: member._id, connection, createdAt: Date.now() })
+  await ctx.db.patch(member._id, { agentId })
+  await logActivity(ctx, caller, 'agent.added', member._id)
+  return agentId
+}
+
+/** The member row of a present agent of the caller's team. */
+export async function requireAgent(ctx: QueryCtx, caller: Doc<'members'>, agentId: Id<'agents'>) {
+  const agent = await ctx.db.get(agentId)
+  const member = agent?.teamId === caller.teamId ? await getMember(ctx, agent.memberId) : undefined
+  return member && member.removedAt === undefined ? member : refuse('not_found', "There's no such agent in this team.")
+}
+
+/** Not admins either: whoever holds a key acts in the adder's name. */
+export async function requireOwnAgent(ctx: QueryCtx, caller: Doc<'members'>, agentId: Id<'agents'>) {
+  const agent = await requireAgent(ctx, caller, agentId)
+  if (agent.addedBy === caller._id) return agent
+  const adder = await accountableFor(ctx, agent)
+  return refuse('forbidden', `Only ${adder.name} can manage ${agent.name}'s keys.`)
+}

@@ -1,0 +1,79 @@
+import type { Doc, Id } from '../../_generated/dataModel'
+import type { MutationCtx, QueryCtx } from '../../_generated/server'
+import type { Scope } from '../../lib/scopes'
+import { logActivity } from '../activity/activity'
+import { AGENT_KEY_PREFIX } from '../call/credentials'
+import { refuse } from '../call/refuse'
+import { hashSecret, newSecret, SHOWN_PREFIX_LENGTH } from '../secrets'
+import { requireOwnAgent } from './agents'
+
+const MAX_KEYS = 1_000
+const MAX_NAME_LENGTH = 80
+
+export type AgentKey = { keyId: Id<'agentKeys'> } & Pick<
+  Doc<'agentKeys'>,
+  'name' | 'prefix' | 'scopes' | 'createdAt' | 'revokedAt'
+>
+
+type NewKey = { agentId: Id<'agents'>; name: string; scopes: Scope[] }
+
+export async function listKeys(ctx: QueryCtx, agentId: Id<'agents'>): Promise<AgentKey[]> {
+  const keys = await ctx.db
+    .query('agentKeys')
+    .withIndex('by_agent', (q) => q.eq('agentId', agentId))
+    .take(MAX_KEYS)
+  return keys.map(({ _id, name, prefix, scopes, createdAt, revokedAt }) => ({
+    keyId: _id,
+    name,
+    prefix,
+    scopes,
+    createdAt,
+    revokedAt,
+  }))
+}
+
+export async function makeKey(ctx: MutationCtx, caller: Doc<'members'>, { agentId, name: typed, scopes }: NewKey) {
+  const agent = await requireOwnAgent(ctx, caller, agentId)
+  const name = typed.trim()
+  if (!name) refuse('invalid', 'Give the key a name.')
+  if (name.length > MAX_NAME_LENGTH) refuse('invalid', `Use at most ${MAX_NAME_LENGTH} characters.`)
+  if (scopes.length === 0) refuse('invalid', 'Give the key at least one scope.')
+  if ((await listKeys(ctx, agentId)).length >= MAX_KEYS) refuse('conflict', `${agent.name} can't have more keys.`)
+  const secret = newSecret(AGENT_KEY_PREFIX)
+  const keyId = await ctx.db.insert('agentKeys', {
+    agentId,
+    name,
+    prefix: secret.slice(0, SHOWN_PREFIX_LENGTH),
+    hash: hashSecret(secret),
+    scopes: [...new Set(scopes)],
+    createdAt: Date.now(),
+  })
+  await updateReach(ctx, agent, agentId)
+  await logActivity(ctx, caller, 'agent.key_created', agent._id)
+  return { keyId, secret }
+}
+
+export async function changeScopes(ctx: MutationCtx, caller: Doc<'members'>, keyId: Id<'agentKeys'>, scopes: Scope[]) {
+  const { key } = await requireOwnKey(ctx, caller, keyId)
+  if (key.revokedAt !== undefined) refuse('conflict', 'This key was revoked. Make a new one.')
+  await ctx.db.patch(keyId, { scopes: [...new Set(scopes)] })
+}
+
+export async function endKey(ctx: MutationCtx, caller: Doc<'members'>, keyId: Id<'agentKeys'>): Promise<void> {
+  const { key, agent } = await requireOwnKey(ctx, caller, keyId)
+  if (key.revokedAt !== undefined) return
+  await ctx.db.patch(keyId, { revokedAt: Date.now() })
+  await updateReach(ctx, agent, key.agentId)
+  await logActivity(ctx, caller, 'agent.key_revoked', agent._id)
+}
+
+async function requireOwnKey(ctx: QueryCtx, caller: Doc<'members'>, keyId: Id<'agentKeys'>) {
+  const key = (await ctx.db.get(keyId)) ?? refuse('not_found', "There's no such agent in this team.")
+  return { key, agent: await requireOwnAgent(ctx, caller, key.agentId) }
+}
+
+async function updateReach(ctx: MutationCtx, agent: Doc<'members'>, agentId: Id<'agents'>): Promise<void> {
+  const hasWorkingKey = (await listKeys(ctx, agentId)).some(({ revokedAt }) => revokedAt === undefined)
+  const reach = hasWorkingKey ? 'checks_in' : undefined
+  if (reach !== agent.reach) await ctx.db.patch(agent._id, { reach })
+}

@@ -1,0 +1,41 @@
+import type { GenericId } from 'convex/values'
+import type { Doc, Id } from '../../_generated/dataModel'
+import type { MutationCtx } from '../../_generated/server'
+import { refuse } from '../call/refuse'
+import { driverAndAccountable, requireReachableRun } from './directRuns'
+import { insertChannel } from './making'
+import { requireMembers } from './membership'
+
+const MAX_SIZE = 10
+
+/** The one direct message with exactly these members and runs. Each run brings its driver and who answers for it. */
+export async function findOrMakeDirect(
+  ctx: MutationCtx,
+  caller: Doc<'members'>,
+  wanted: { memberIds: Id<'members'>[]; runIds?: GenericId<'runs'>[] },
+): Promise<Id<'channels'>> {
+  const memberIds = new Set([caller._id, ...wanted.memberIds])
+  const runIds = new Set(wanted.runIds)
+  requireSize(memberIds.size + runIds.size)
+  await requireMembers(ctx, caller, wanted.memberIds)
+  const runs = await Promise.all([...runIds].map((runId) => requireReachableRun(ctx, caller, runId)))
+  for (const run of runs) {
+    for (const memberId of Object.values(await driverAndAccountable(ctx, run))) if (memberId) memberIds.add(memberId)
+  }
+  requireSize(memberIds.size + runIds.size)
+
+  const { teamId } = caller
+  const directKey = [...memberIds, ...runIds].sort().join(' ')
+  const found = await ctx.db
+    .query('channels')
+    .withIndex('by_team_directKey', (q) => q.eq('teamId', teamId).eq('directKey', directKey))
+    .first()
+  if (found) return found._id
+  const named = runs.length > 0 ? runs.map(({ _id: runId, label }) => ({ runId, label })) : undefined
+  return insertChannel(ctx, { teamId, kind: 'direct', createdBy: caller._id, directKey, runs: named }, [...memberIds])
+}
+
+function requireSize(size: number): void {
+  if (size < 2) refuse('invalid', 'Name at least one other member or a run.')
+  if (size > MAX_SIZE) refuse('invalid', `A direct message holds up to ${MAX_SIZE} members and runs, including you.`)
+}

@@ -1,0 +1,62 @@
+import type { Doc, Id } from '../../_generated/dataModel'
+import type { MutationCtx, QueryCtx } from '../../_generated/server'
+import { changeReadState, readPointOf } from './readStates'
+
+const MAX_COUNT = 100
+const MAX_MENTIONS_UNSEEN_AGAIN = 1_000
+
+/** Rows that one answer may still read for its counts: past the room's limits the whole query would be refused. */
+export type Allowance = { rows: number }
+
+export function newAllowance(): Allowance {
+  return { rows: 10_000 }
+}
+
+/** Counts are made when they are read, so none can drift and a post writes nothing for each member. */
+export async function countUnread(
+  ctx: QueryCtx,
+  { memberId, channelId, readSeq }: Reader,
+  allowance: Allowance,
+  max = MAX_COUNT,
+): Promise<number> {
+  if (allowance.rows <= 0) return 1
+  const marks = ctx.db
+    .query('messageMarks')
+    .withIndex('by_channel_seq', (q) => q.eq('channelId', channelId).gt('seq', readSeq))
+  let count = 0
+  for await (const mark of marks) {
+    if (isNewsTo(memberId, mark)) count++
+    if (--allowance.rows <= 0) return Math.max(count, 1)
+    if (count === max) break
+  }
+  return count
+}
+
+export async function countMentions(ctx: QueryCtx, reader: Reader, allowance: Allowance): Promise<number> {
+  const mentions = await mentionsPast(ctx, reader, false).take(allowance.rows > 0 ? MAX_COUNT : 1)
+  allowance.rows -= mentions.length
+  return mentions.length
+}
+
+/** A run that a member drives is someone else to them. */
+export function isNewsTo(memberId: Id<'members'>, mark: Doc<'messageMarks'>): boolean {
+  return mark.byRun || mark.authorId !== memberId
+}
+
+export async function markUnreadFrom(ctx: MutationCtx, memberId: Id<'members'>, from: Doc<'messages'>): Promise<void> {
+  const { channelId } = from
+  const readSeq = Math.min(from.seq - 1, await readPointOf(ctx, memberId, channelId))
+  await changeReadState(ctx, memberId, channelId, { readSeq })
+  const seen = mentionsPast(ctx, { memberId, channelId, readSeq: from.seq - 1 }, true)
+  for (const mention of await seen.take(MAX_MENTIONS_UNSEEN_AGAIN)) await ctx.db.patch(mention._id, { seen: false })
+}
+
+type Reader = { memberId: Id<'members'>; channelId: Id<'channels'>; readSeq: number }
+
+function mentionsPast(ctx: QueryCtx, { memberId, channelId, readSeq }: Reader, seen: boolean) {
+  return ctx.db
+    .query('mentions')
+    .withIndex('by_member_channel_seen_seq', (q) =>
+      q.eq('memberId', memberId).eq('channelId', channelId).eq('seen', seen).gt('seq', readSeq),
+    )
+}

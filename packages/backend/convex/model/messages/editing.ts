@@ -1,0 +1,34 @@
+import type { MutationCtx } from '../../_generated/server'
+import { refreshPreviews } from '../previews/previews'
+import type { Located } from './access'
+import { MAX_BODY_BYTES, requireContent, requireFewNames } from './content'
+import { requireAddressedRuns, sendToRuns } from './namedWork'
+import type { Writer } from './posting'
+import { forgetWords, indexWords } from './search'
+import { tellMembersAnew } from './telling'
+import { keepFiles, type UploadedFile } from './uploads'
+
+export async function editMessage(
+  ctx: MutationCtx,
+  writer: Writer,
+  { message: before, channel }: Located,
+  { body = before.body, files }: { body?: string; files: UploadedFile[] },
+): Promise<void> {
+  const { _id: messageId, format } = before
+  requireContent(body, before.attachments.length + files.length, MAX_BODY_BYTES)
+  requireFewNames(body, format)
+  const addressedRuns = await requireAddressedRuns(ctx, writer, channel, { body, format }, before.addressedRuns)
+  const added = await keepFiles(ctx, writer.member._id, files, before.attachments.length)
+
+  const editedAt = Math.max(Date.now(), (before.editedAt ?? before.postedAt) + 1)
+  const changes = { body, addressedRuns, editedAt, attachments: [...before.attachments, ...added] }
+  await ctx.db.patch(messageId, changes)
+  const message = { ...before, ...changes }
+  await forgetWords(ctx, messageId)
+  await indexWords(ctx, message)
+  await tellMembersAnew(ctx, { message, channel }, before)
+  const sentBefore = new Set([...before.addressedRuns, ...(channel.runs ?? [])].map(({ runId }) => runId))
+  const newlyAddressed = addressedRuns.filter(({ runId }) => !sentBefore.has(runId))
+  await sendToRuns(ctx, writer, message, newlyAddressed)
+  await refreshPreviews(ctx, message)
+}

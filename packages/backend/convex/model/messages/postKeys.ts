@@ -1,0 +1,30 @@
+import type { Id } from '../../_generated/dataModel'
+import type { MutationCtx, QueryCtx } from '../../_generated/server'
+import { DAY_MS } from '../../lib/durations'
+import { refuse } from '../call/refuse'
+
+export const POST_KEY_LIFE_MS = DAY_MS
+const MAX_KEY_LENGTH = 512
+
+/** The message that this caller has made with this key already. */
+export async function postedBefore<Table extends 'messages' | 'pairMessages'>(
+  ctx: QueryCtx,
+  table: Table,
+  caller: string,
+  key: string | undefined,
+): Promise<Id<Table> | null> {
+  if (key === undefined) return null
+  if (key === '' || key.length > MAX_KEY_LENGTH) {
+    refuse('invalid', `Pass idempotencyKey as 1 to ${MAX_KEY_LENGTH} characters.`)
+  }
+  const used = await ctx.db
+    .query('postKeys')
+    .withIndex('by_caller_key', (q) => q.eq('caller', caller).eq('key', key))
+    .order('desc')
+    .first()
+  return used && Date.now() - used.at < POST_KEY_LIFE_MS ? ctx.db.normalizeId(table, used.messageId) : null
+}
+
+export async function notePosted(ctx: MutationCtx, caller: string, key: string | undefined, messageId: string) {
+  if (key !== undefined) await ctx.db.insert('postKeys', { caller, key, messageId, at: Date.now() })
+}

@@ -1,0 +1,137 @@
+import type { GenericId } from 'convex/values'
+import type { Doc, Id } from '../../_generated/dataModel'
+import type { QueryCtx } from '../../_generated/server'
+import { type MessageFormat, memberToken, mentionsEveryone } from '../../lib/mentionTokens'
+import { deliveriesOf } from '../agents/deliveries'
+import type { NamedRun } from '../channels/tables'
+import { memberReader, type NamedMember, namedMember, type ReadMember } from '../members/reader'
+import type { Character } from '../members/tables'
+import { type LinkPreview, showPreview } from '../previews/previews'
+import { type MessageAttachment, showAttachments } from './attachments'
+import { type Reaction, showReactions } from './reactions'
+import type { RoomLine } from './tables'
+import { findThread } from './threads'
+import { firstWords } from './words'
+
+const SHOWN_REPLIERS = 5
+
+type Person = { memberId: Id<'members'>; name: string }
+
+export type Author = NamedMember & { avatarUrl?: string; character?: Character; addedBy?: Person }
+
+export type Delivery = { to: Person } & Pick<Doc<'deliveries'>, 'via' | 'status' | 'reason'>
+
+export interface Message {
+  messageId: Id<'messages'>
+  channelId: Id<'channels'>
+  /** Absent on the room's own lines, which never count for reading. */
+  seq?: number
+  postedAt: number
+  editedAt?: number
+  deletedAt?: number
+  /** For a run's post, whoever drove the run then. */
+  author: Author
+  asRun?: NamedRun
+  body: string
+  format: MessageFormat
+  system?: RoomLine
+  attachments: MessageAttachment[]
+  previews: LinkPreview[]
+  reactions: Reaction[]
+  deliveries?: Delivery[]
+  mentionedTasks: GenericId<'tasks'>[]
+  mentionedRuns: GenericId<'runs'>[]
+  addressedRuns: NamedRun[]
+  mentionsMe: boolean
+  pinned?: { by: Person }
+  replyTo?: Id<'messages'>
+  /** On a reply that was also posted in the channel. */
+  threadOf?: { messageId: Id<'messages'>; author: Author; excerpt?: string }
+  replyCount: number
+  repliers: Author[]
+  lastReplyAt?: number
+  lastReplySeq?: number
+}
+
+type Showing = { viewer: Doc<'members'>; channel: Doc<'channels'>; readMember: ReadMember }
+
+export function showMessages(
+  ctx: QueryCtx,
+  viewer: Doc<'members'>,
+  channel: Doc<'channels'>,
+  messages: Doc<'messages'>[],
+): Promise<Message[]> {
+  const show = messageShower(ctx, viewer, channel)
+  return Promise.all(messages.map(show))
+}
+
+export function messageShower(ctx: QueryCtx, viewer: Doc<'members'>, channel: Doc<'channels'>) {
+  const showing = { viewer, channel, readMember: memberReader(ctx) }
+  return (message: Doc<'messages'>) => showMessage(ctx, showing, message)
+}
+
+export async function showAuthor(readMember: ReadMember, memberId: Id<'members'>): Promise<Author> {
+  const member = await readMember(memberId)
+  const { avatarUrl, character, addedBy } = member
+  return { ...namedMember(member), avatarUrl, character, addedBy: addedBy && (await showPerson(readMember, addedBy)) }
+}
+
+async function showMessage(ctx: QueryCtx, showing: Showing, message: Doc<'messages'>): Promise<Message> {
+  const { viewer, channel, readMember } = showing
+  const { _id: messageId, body, format, system, rootId, pinnedBy } = message
+  const thread = rootId || system ? null : await findThread(ctx, messageId)
+  const repliers = thread?.repliers.slice(0, SHOWN_REPLIERS) ?? []
+  return {
+    messageId,
+    channelId: message.channelId,
+    seq: system ? undefined : message.seq,
+    postedAt: message.postedAt,
+    editedAt: message.editedAt,
+    deletedAt: message.deletedAt,
+    author: await showAuthor(readMember, message.authorId),
+    asRun: message.asRun,
+    body,
+    format,
+    system,
+    attachments: showAttachments(message.attachments, { restricted: channel.kind !== 'channel' }),
+    previews: (message.previews ?? []).map(showPreview),
+    reactions: await showReactions(ctx, messageId, viewer._id, readMember),
+    deliveries: message.sentToAgents ? await showDeliveries(ctx, readMember, messageId) : undefined,
+    mentionedTasks: message.mentionedTasks,
+    mentionedRuns: message.mentionedRuns,
+    addressedRuns: message.addressedRuns,
+    mentionsMe: format === 'markdown' && (body.includes(memberToken(viewer._id)) || mentionsEveryone(body)),
+    pinned: pinnedBy && { by: await showPerson(readMember, pinnedBy) },
+    replyTo: rootId,
+    threadOf: rootId && message.inChannel ? await showThreadOf(ctx, readMember, rootId) : undefined,
+    replyCount: thread?.replyCount ?? 0,
+    repliers: await Promise.all(repliers.map((memberId) => showAuthor(readMember, memberId))),
+    lastReplyAt: thread?.lastReplyAt,
+    lastReplySeq: thread?.lastReplySeq,
+  }
+}
+
+async function showDeliveries(ctx: QueryCtx, readMember: ReadMember, messageId: Id<'messages'>): Promise<Delivery[]> {
+  const deliveries = await deliveriesOf(ctx, messageId)
+  return Promise.all(
+    deliveries.map(async ({ to, via, status, reason }) => ({
+      to: await showPerson(readMember, to),
+      via,
+      status,
+      reason,
+    })),
+  )
+}
+
+async function showThreadOf(ctx: QueryCtx, readMember: ReadMember, messageId: Id<'messages'>) {
+  const root = await ctx.db.get(messageId)
+  if (!root) return undefined
+  // The window says "Message deleted" where there is no excerpt, so a message of files alone gets their names.
+  const words = firstWords(root) || root.attachments.map(({ name }) => name).join(', ')
+  const excerpt = root.deletedAt === undefined ? words || '…' : undefined
+  return { messageId, author: await showAuthor(readMember, root.authorId), excerpt }
+}
+
+async function showPerson(readMember: ReadMember, memberId: Id<'members'>): Promise<Person> {
+  return { memberId, name: (await readMember(memberId)).name }
+}

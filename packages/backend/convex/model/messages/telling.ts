@@ -1,0 +1,99 @@
+import { oneOf } from '@varlo/protocol/shapes'
+import { type Infer, v } from 'convex/values'
+import { internal } from '../../_generated/api'
+import type { Doc, Id } from '../../_generated/dataModel'
+import type { MutationCtx, QueryCtx } from '../../_generated/server'
+import { namedIn } from '../../lib/mentionTokens'
+import { sendToAgent } from '../agents/deliveries'
+import { isIn, memberIdsIn } from '../channels/access'
+import { defaultLevel, findReadState, whoChoseLevel } from '../channels/readStates'
+import { getMember, membersOf } from '../members/members'
+import { type Located, rootOf } from './access'
+import { addAlert, alertsAbout, previewOf } from './alerts'
+import { addMention, mentionsBy } from './mentions'
+import { writersIn } from './threads'
+import { membersNamedIn } from './words'
+
+const TOLD_AT_ONCE = 200
+
+export const vReceiver = v.object({ memberId: v.id('members'), why: oneOf('mention', 'reply', 'everyone', 'all') })
+type Receiver = Infer<typeof vReceiver>
+
+/** Mentions, alerts and sends to agents for a new post. */
+export async function tellMembers(ctx: MutationCtx, posted: Located): Promise<void> {
+  await tellInTurns(ctx, posted, [...(await mentionedBy(ctx, posted)), ...(await listeningIn(ctx, posted.channel))])
+}
+
+/** After an edit, new names are told and dropped ones lose their mention. */
+export async function tellMembersAnew(ctx: MutationCtx, edited: Located, before: Doc<'messages'>): Promise<void> {
+  const { message } = edited
+  const mentioned = await mentionedBy(ctx, edited)
+  const mentionedNow = idsOf(mentioned)
+  for (const mention of await mentionsBy(ctx, message._id)) {
+    if (!mentionedNow.has(mention.memberId)) await ctx.db.delete(mention._id)
+  }
+  const preview = await previewOf(ctx, message)
+  for (const alert of await alertsAbout(ctx, message._id)) await ctx.db.patch(alert._id, { preview })
+  const namedBefore = idsOf(await namedBy(ctx, { ...edited, message: before }))
+  const newcomers = mentioned.filter(({ memberId, why }) => why !== 'reply' && !namedBefore.has(memberId))
+  await tellInTurns(ctx, edited, newcomers)
+}
+
+/** Each member for the first reason that `receivers` gives. A large audience is told by later jobs. */
+export async function tellInTurns(ctx: MutationCtx, posted: Located, receivers: Receiver[]): Promise<void> {
+  const { message } = posted
+  const told = new Set(message.asRun ? [] : [message.authorId])
+  const audience = receivers.filter(({ memberId }) => !told.has(memberId) && told.add(memberId))
+  if (audience.length === 0) return
+  const preview = await previewOf(ctx, message)
+  for (const receiver of audience.slice(0, TOLD_AT_ONCE)) await tell(ctx, posted, receiver, preview)
+  if (audience.length <= TOLD_AT_ONCE) return
+  const rest = { messageId: message._id, receivers: audience.slice(TOLD_AT_ONCE) }
+  await ctx.scheduler.runAfter(0, internal.messageJobs.tellMore, rest)
+}
+
+async function tell(ctx: MutationCtx, { message, channel }: Located, { memberId, why }: Receiver, preview: string) {
+  const member = await getMember(ctx, memberId)
+  if (!(await isIn(ctx, member, channel))) return
+  const isDirect = channel.kind === 'direct'
+  const isMentioned = why !== 'all'
+  if (isMentioned) await addMention(ctx, memberId, message)
+  const level = (await findReadState(ctx, memberId, channel._id))?.notify ?? defaultLevel(channel)
+  if (level === 'all' || (level === 'mentions' && isMentioned)) {
+    await addAlert(ctx, memberId, message, { reason: isDirect ? 'direct' : why, preview })
+  }
+  const isAddressed = isDirect || why === 'mention' || why === 'reply'
+  if (member.kind === 'agent' && isAddressed) await sendToAgent(ctx, member, message._id)
+}
+
+async function mentionedBy(ctx: QueryCtx, located: Located): Promise<Receiver[]> {
+  const { message } = located
+  const named = await namedBy(ctx, located)
+  const inThread = message.rootId ? await writersIn(ctx, await rootOf(ctx, message)) : []
+  const byName = named.filter(({ why }) => why === 'mention')
+  return [...byName, ...receiversFor('reply', inThread), ...named.slice(byName.length)]
+}
+
+async function namedBy(ctx: QueryCtx, { message, channel }: Located): Promise<Receiver[]> {
+  const named = (await membersNamedIn(ctx, message)).map(({ _id }) => _id)
+  const everyone = namedIn(message.body, message.format).everyone ? await everyoneIn(ctx, channel) : []
+  return [...receiversFor('mention', named), ...receiversFor('everyone', everyone)]
+}
+
+async function listeningIn(ctx: QueryCtx, channel: Doc<'channels'>): Promise<Receiver[]> {
+  const listeners = channel.kind === 'direct' ? everyoneIn(ctx, channel) : whoChoseLevel(ctx, channel._id, 'all')
+  return receiversFor('all', await listeners)
+}
+
+async function everyoneIn(ctx: QueryCtx, channel: Doc<'channels'>): Promise<Id<'members'>[]> {
+  if (channel.kind !== 'channel') return memberIdsIn(ctx, channel._id)
+  return (await membersOf(ctx, channel.teamId)).map(({ _id }) => _id)
+}
+
+function receiversFor(why: Receiver['why'], memberIds: Id<'members'>[]): Receiver[] {
+  return memberIds.map((memberId) => ({ memberId, why }))
+}
+
+function idsOf(receivers: Receiver[]): Set<Id<'members'>> {
+  return new Set(receivers.map(({ memberId }) => memberId))
+}

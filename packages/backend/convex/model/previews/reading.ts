@@ -1,0 +1,31 @@
+'use node'
+
+import { bareType } from '../../lib/attachmentRules'
+import { type PageWords, pageWords } from './pageWords'
+import { type Fetched, fetchPublic } from './publicFetch'
+
+export type ReadPage = Omit<PageWords, 'imageUrl'> & { image?: Blob }
+
+/** Null for whatever gives no preview: a page that can't or mustn't be reached, or that says nothing of itself. */
+export async function readPage(url: string, fetch: (url: string) => Promise<Fetched> = fetchPublic) {
+  const page = await fetch(url).catch(() => null)
+  if (!page || !/html$|\+xml$/.test(bareType(page.contentType))) return null
+  const { imageUrl, ...words } = pageWords(textOf(page))
+  if (!words.title && !words.description) return null
+  const canHaveImage = imageUrl !== undefined && URL.canParse(imageUrl, page.url)
+  const image = canHaveImage ? await fetch(new URL(imageUrl, page.url).href).then(asImage, () => undefined) : undefined
+  return { ...words, image } satisfies ReadPage
+}
+
+function textOf({ bytes, contentType }: Fetched): string {
+  try {
+    return new TextDecoder(/charset="?([\w-]+)/i.exec(contentType)?.[1]).decode(bytes)
+  } catch {
+    return new TextDecoder().decode(bytes)
+  }
+}
+
+function asImage({ bytes, contentType, isWhole }: Fetched): Blob | undefined {
+  const type = bareType(contentType)
+  return isWhole && /^image\/(png|jpeg|gif|webp)$/.test(type) ? new Blob([bytes], { type }) : undefined
+}
