@@ -3,8 +3,8 @@ import { APP_SCHEME } from './origins'
 export type DeepLink = { kind: 'invite'; token: string } | { kind: 'open'; path: string[] }
 
 const MAX_LINK_LENGTH = 2048
-const TOKEN = /^[\w-]{8,128}$/
-const SEGMENT = /^[\w-]{1,64}$/
+export const TOKEN = /^[\w-]{8,128}$/
+export const SEGMENT = /^[\w-]{1,64}$/
 
 export function parseDeepLink(value: unknown): DeepLink | undefined {
   if (typeof value !== 'string' || value.length > MAX_LINK_LENGTH || !URL.canParse(value)) return undefined

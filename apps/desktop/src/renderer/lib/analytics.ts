@@ -1,0 +1,16 @@
+// The places where the window would record usage. No build carries a key for that, so nothing is kept or sent.
+
+type UsageProperties = Record<string, string | number | boolean | undefined>
+
+export interface AnalyticsIdentity {
+  memberId: string
+  teamId: string
+}
+
+/** Properties are ids, words from a fixed list, counts and booleans: never content. */
+export function track(_event: string, _properties?: UsageProperties, _options?: { beforeReload?: boolean }): void {}
+
+export const analytics = {
+  identify(_identity: AnalyticsIdentity): void {},
+  reset(): void {},
+}

@@ -1,0 +1,13 @@
+import type { api } from '@varlo/backend/api'
+import type { FunctionReturnType } from 'convex/server'
+
+// The room's records as its functions answer them, so that no field is written down twice.
+
+export type Team = FunctionReturnType<typeof api.teams.mine>[number]
+export type Member = FunctionReturnType<typeof api.teams.members>[number]
+export type TeamId = Team['teamId']
+export type MemberId = Member['memberId']
+export type TeamInvite = FunctionReturnType<typeof api.invites.list>[number]
+export type InvitePreview = FunctionReturnType<typeof api.invites.preview>
+
+export type Channel = FunctionReturnType<typeof api.channels.list>[number]

@@ -1,0 +1,81 @@
+import type { OptimisticUpdate } from 'convex/browser'
+import { useConvex } from 'convex/react'
+import {
+  type FunctionArgs,
+  type FunctionReference,
+  type FunctionReturnType,
+  getFunctionName,
+  makeFunctionReference,
+} from 'convex/server'
+import { useCallback } from 'react'
+import { useToast } from '../../components/Toasts'
+import { errorMessage } from '../errorMessage'
+import { useOneAtATime } from '../oneAtATime'
+import type { TeamId } from '../records'
+import type { TeamArgs } from './teamArgs'
+import { useTeamId } from './teamSession'
+
+type AnyMutation = FunctionReference<'mutation'>
+type Answered<Result> = Result extends null | undefined ? true : Result
+
+/** Resolves to the room's answer, to true when it answers nothing, and to nothing when the call failed. */
+export type Act<Mutation extends AnyMutation> = (
+  args: TeamArgs<Mutation>,
+) => Promise<Answered<FunctionReturnType<Mutation>> | undefined>
+
+interface MutationOptions<Mutation extends AnyMutation> {
+  /** Keep it outside the component, or the function that the hook gives is a new one at every drawing. */
+  optimisticUpdate?: OptimisticUpdate<FunctionArgs<Mutation> & { teamId: TeamId }>
+}
+
+interface ActOptions<Mutation extends AnyMutation> extends MutationOptions<Mutation> {
+  /** The text of a toast for when it went well. */
+  success?: string
+}
+
+/** A mutation of the open team that rejects when it fails, for callers that show or judge the failure themselves. */
+export function useZozuMutation<Mutation extends AnyMutation>(
+  mutation: Mutation,
+  { optimisticUpdate }: MutationOptions<Mutation> = {},
+): (args: TeamArgs<Mutation>) => Promise<FunctionReturnType<Mutation>> {
+  const client = useConvex()
+  const teamId = useTeamId()
+  const name = getFunctionName(mutation)
+  return useCallback(
+    (args) => client.mutation(makeFunctionReference<'mutation'>(name), { teamId, ...args }, { optimisticUpdate }),
+    [client, name, teamId, optimisticUpdate],
+  )
+}
+
+/** A mutation of the open team that never rejects: a failure shows the room's sentence in a toast. */
+export function useAct<Mutation extends AnyMutation>(
+  mutation: Mutation,
+  options: ActOptions<Mutation> = {},
+): Act<Mutation> {
+  const send = useZozuMutation<AnyMutation>(mutation, options)
+  const { show } = useToast()
+  const { success } = options
+  return useCallback(
+    async (args) => {
+      try {
+        const answer = await send(args)
+        if (success) show(success, true)
+        return answer ?? true
+      } catch (error) {
+        show(errorMessage(error))
+        return undefined
+      }
+    },
+    [send, show, success],
+  )
+}
+
+/** For controls that must not send twice: while one call runs, others resolve to nothing and the flag is true. */
+export function useActOnce<Mutation extends AnyMutation>(
+  mutation: Mutation,
+  options?: ActOptions<Mutation>,
+): [act: Act<Mutation>, isBusy: boolean] {
+  const act = useAct(mutation, options)
+  const [alone, isBusy] = useOneAtATime()
+  return [useCallback((args) => alone(() => act(args)), [alone, act]), isBusy]
+}

@@ -1,0 +1,66 @@
+import {
+  type PaginatedQueryItem,
+  type PaginatedQueryReference,
+  type RequestForQueries,
+  type UsePaginatedQueryResult,
+  usePaginatedQuery,
+  useQueries,
+  useQuery,
+} from 'convex/react'
+import { type FunctionReference, type FunctionReturnType, getFunctionName } from 'convex/server'
+import { useMemo } from 'react'
+import type { TeamArgs } from './teamArgs'
+import { useTeamId } from './teamSession'
+
+type AnyQuery = FunctionReference<'query'>
+
+/** A live query of the open team: nothing while it loads. A failure is thrown to the nearest boundary. */
+export function useZozuQuery<Query extends AnyQuery>(
+  query: Query,
+  args: TeamArgs<Query> | 'skip',
+): FunctionReturnType<Query> | undefined {
+  const teamId = useTeamId()
+  return useQuery<AnyQuery>(query, args === 'skip' ? args : { teamId, ...args })
+}
+
+/** The same for what a screen can do without, and for all that stands outside a boundary: a failure gives `failed`. */
+export function useSoftZozuQuery<Query extends AnyQuery, Failed = undefined>(
+  query: Query,
+  args: TeamArgs<Query> | 'skip',
+  failed?: Failed,
+): FunctionReturnType<Query> | Failed | undefined {
+  return useSoftZozuQueries(query, args === 'skip' ? [] : [args], failed)[0]
+}
+
+/** One soft query for each set of arguments. */
+export function useSoftZozuQueries<Query extends AnyQuery, Failed = undefined>(
+  query: Query,
+  argsList: TeamArgs<Query>[],
+  failed?: Failed,
+): (FunctionReturnType<Query> | Failed | undefined)[] {
+  const requests = useRequests(query, argsList)
+  const results = useQueries(requests)
+  return useMemo(
+    () => Object.keys(requests).map((index) => (results[index] instanceof Error ? failed : results[index])),
+    [requests, results, failed],
+  )
+}
+
+/** A paginated query of the open team, whose pages all stay live. A failure is thrown to the nearest boundary. */
+export function useZozuPaginatedQuery<Query extends PaginatedQueryReference>(
+  query: Query,
+  args: Omit<TeamArgs<Query>, 'paginationOpts'> | 'skip',
+  options: { initialNumItems: number },
+): UsePaginatedQueryResult<PaginatedQueryItem<Query>> {
+  const teamId = useTeamId()
+  return usePaginatedQuery<PaginatedQueryReference>(query, args === 'skip' ? args : { teamId, ...args }, options)
+}
+
+function useRequests(query: AnyQuery, argsList: object[]): RequestForQueries {
+  const teamId = useTeamId()
+  // The function and its arguments are new objects at every drawing; only their texts tell a change.
+  return useMemo(
+    () => Object.fromEntries(argsList.map((args, index) => [index, { query, args: { teamId, ...args } }])),
+    [getFunctionName(query), JSON.stringify(argsList), teamId],
+  )
+}
