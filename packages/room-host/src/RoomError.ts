@@ -1,3 +1,5 @@
+import { systemErrorCode } from '@varlo/protocol/node/systemErrorCode'
+
 export type RoomErrorCode =
   | 'already_running'
   | 'damaged'
@@ -27,6 +29,22 @@ export function messageOf(error: unknown): string {
   return error instanceof Error ? error.message : String(error)
 }
 
+export function isDiskFull(error: unknown): boolean {
+  return /^(ENOSPC|EDQUOT|EFBIG)$/.test(systemErrorCode(error) ?? '')
+}
+
 export function diskFull(folder: string, cause: unknown): RoomError {
   return new RoomError('disk_full', `The disk that holds ${folder} is full: free some space and try again.`, { cause })
+}
+
+/** For a failure while working in the room's data folder. */
+export function asRoomError(cause: unknown, folder: string): RoomError {
+  if (cause instanceof RoomError) return cause
+  const code = systemErrorCode(cause) ?? ''
+  if (isDiskFull(cause)) return diskFull(folder, cause)
+  if (/^(EACCES|EPERM|EROFS|ENOTDIR|EEXIST)$/.test(code)) {
+    const sentence = `The room can't write to ${folder}: mend its permissions, or name another folder in VARLO_ROOM_DATA.`
+    return new RoomError('no_access', sentence, { cause })
+  }
+  return new RoomError('not_started', `The room met a fault (${messageOf(cause)}): see its log in ${folder}.`, { cause })
 }

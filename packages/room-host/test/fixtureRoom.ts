@@ -1,10 +1,12 @@
 import { fileURLToPath } from 'node:url'
+import { ConvexClient } from 'convex/browser'
 import { onTestFinished } from 'vitest'
-import { openTestRoom, type TestRoom } from '../src/testing'
+import { openTestRoom, startTestHost, type TestHost, type TestRoom } from '../src/testing'
 import type { DataModel } from './fixture/server'
 
 export const FIXTURE = fileURLToPath(new URL('./fixture', import.meta.url))
 export const ADA = { name: 'Ada', email: 'ada@example.com' }
+export const PATIENTLY = { timeout: 20_000, interval: 10 }
 
 export async function openFixtureRoom(): Promise<TestRoom<DataModel>> {
   const room = await openTestRoom<DataModel>({ functions: FIXTURE })
@@ -15,4 +17,16 @@ export async function openFixtureRoom(): Promise<TestRoom<DataModel>> {
 export async function tickLabels(room: TestRoom<DataModel>): Promise<string[]> {
   const ticks = await room.run((ctx) => ctx.db.query('ticks').collect())
   return ticks.map((tick) => tick.label)
+}
+
+export async function startFixtureHost(functions = FIXTURE): Promise<TestHost> {
+  const host = await startTestHost({ functions })
+  onTestFinished(() => host.stop())
+  return host
+}
+
+export function connectClient({ url }: Pick<TestHost, 'url'>): ConvexClient {
+  const client = new ConvexClient(url, { logger: false })
+  onTestFinished(() => client.close())
+  return client
 }

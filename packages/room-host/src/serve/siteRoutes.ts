@@ -14,9 +14,6 @@ async function route(room: Room, request: Request): Promise<Response> {
   switch (`${request.method} ${new URL(request.url).pathname}`) {
     case 'GET /.well-known/jwks.json':
       return Response.json(room.signIn.publishedKeys())
-    case 'GET /local/status':
-      requireOwner(room, request, 'Bearer')
-      return Response.json({ url: room.options.url })
     case 'POST /local/sign-in':
       return Response.json({ token: await room.signIn.issueToken(await ownersPerson(room, request)) })
     case 'POST /local/command-line-sign-in':

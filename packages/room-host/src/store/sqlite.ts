@@ -60,6 +60,12 @@ export class Sqlite {
     if (this.database.inTransaction) this.exec('ROLLBACK')
   }
 
+  /** Reads the whole file. */
+  checkForDamage(): void {
+    const verdict = this.text('SELECT * FROM pragma_quick_check(1)')
+    if (verdict !== 'ok') throw translate({ code: 'SQLITE_CORRUPT', verdict }, this.path)
+  }
+
   close(): void {
     this.statements.clear()
     this.database.close()

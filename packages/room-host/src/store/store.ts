@@ -4,7 +4,7 @@ import { Catalog, type Index, type Table } from './catalog'
 import type { Schema } from './schema'
 import { applySchemaChanges } from './schemaChanges'
 import { updateSearchIndex } from './search'
-import { Sqlite } from './sqlite'
+import type { Sqlite } from './sqlite'
 
 const LAYOUT = `
   CREATE TABLE IF NOT EXISTS documents (number INTEGER PRIMARY KEY, json TEXT NOT NULL);
@@ -30,12 +30,10 @@ export type WrittenKey = { indexNumber: number; parts: string[] }
 
 /** Documents and their index entries. It checks nothing: that is the transaction's work. */
 export class Store {
-  readonly sqlite: Sqlite
   readonly catalog: Catalog
   private lastCreationTime: number
 
-  constructor(path: string, schema: Schema) {
-    this.sqlite = new Sqlite(path)
+  constructor(readonly sqlite: Sqlite, schema: Schema) {
     this.sqlite.exec('BEGIN IMMEDIATE')
     try {
       this.sqlite.exec(LAYOUT)

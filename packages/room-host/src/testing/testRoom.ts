@@ -13,7 +13,7 @@ import { newKey, newSigningKey } from '../secrets'
 import { answerClient } from '../serve/clientRoutes'
 import { answerSite } from '../serve/siteRoutes'
 import { identityOf, type Person } from '../signIn'
-import { IN_MEMORY } from '../store/sqlite'
+import { IN_MEMORY, Sqlite } from '../store/sqlite'
 import { Store } from '../store/store'
 import { asClientError, settled, type TestCaller, testCaller } from './testCaller'
 import { TestClock } from './testClock'
@@ -89,7 +89,7 @@ async function openRoom(folder: string, clock: TestClock): Promise<Room> {
   const functions = new Functions(await bundle, clock, log)
   return new Room({
     functions,
-    store: new Store(IN_MEMORY, functions.schema()),
+    store: new Store(new Sqlite(IN_MEMORY), functions.schema()),
     filesFolder: join(tmpdir(), `varlo-test-files-${randomUUID()}`),
     secrets: { ownerKey: newKey(), sealKey: newKey(), signingKey: newSigningKey() },
     url: 'http://room.test:3210',

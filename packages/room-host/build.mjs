@@ -1,0 +1,17 @@
+import { writeFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import { fileURLToPath, pathToFileURL } from 'node:url'
+import { bundleProgram } from '../../scripts/lib/bundle.mjs'
+
+const here = (path) => fileURLToPath(new URL(path, import.meta.url))
+
+export default async function buildRoom(outdir) {
+  await Promise.all([
+    bundleProgram({ entryPoints: { 'varlo-room': here('src/program/main.ts'), host: here('src/program/host.ts') }, outdir }),
+    // Node can't load TypeScript, so the bundler of the functions is itself built first.
+    bundleProgram({ entryPoints: { bundler: here('src/functions/bundle.ts') }, outdir, external: ['esbuild'] }),
+  ])
+  const { bundleFunctions } = await import(pathToFileURL(join(outdir, 'bundler.js')))
+  // Last of all: a running room takes a new file here as the sign that a whole new build is there.
+  await writeFile(join(outdir, 'functions.json'), JSON.stringify(await bundleFunctions(here('../backend/convex'))))
+}

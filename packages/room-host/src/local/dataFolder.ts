@@ -1,0 +1,48 @@
+import { readFileSync } from 'node:fs'
+import { homedir } from 'node:os'
+import { join, resolve } from 'node:path'
+import { isRecord } from '@varlo/protocol/isRecord'
+
+export const ROOM_FILE = 'room.json'
+export const OWNER_KEY_FILE = 'owner.key'
+export const LOG_FILE = 'room.log'
+
+export interface LocalRoom {
+  url: string
+  siteUrl: string
+  /** The process to signal in order to stop the room. */
+  pid: number
+  ownerKeyFile: string
+}
+
+export function roomDataFolder(): string {
+  return resolve(process.env.VARLO_ROOM_DATA || usualDataFolder())
+}
+
+/** Beside the app's data folder, not in it: a second person on this computer has another of those. */
+export function usualDataFolder(): string {
+  const { LOCALAPPDATA, XDG_DATA_HOME } = process.env
+  if (process.platform === 'win32') return join(LOCALAPPDATA || join(homedir(), 'AppData', 'Local'), 'varlo-room')
+  if (process.platform === 'darwin') return join(homedir(), 'Library', 'Application Support', 'varlo-room')
+  return join(XDG_DATA_HOME || join(homedir(), '.local', 'share'), 'varlo-room')
+}
+
+/** Where the room ran last, and will again. It may not be running now. */
+export function readLocalRoom(dataFolder = roomDataFolder()): LocalRoom | undefined {
+  try {
+    const saved: unknown = JSON.parse(readFileSync(join(dataFolder, ROOM_FILE), 'utf8'))
+    const { url, siteUrl, pid } = isRecord(saved) ? saved : {}
+    if (!isAddress(url) || !isAddress(siteUrl) || typeof pid !== 'number') return undefined
+    return { url, siteUrl, pid, ownerKeyFile: join(dataFolder, OWNER_KEY_FILE) }
+  } catch {
+    return undefined
+  }
+}
+
+export function readOwnerKey({ ownerKeyFile }: Pick<LocalRoom, 'ownerKeyFile'>): string {
+  return readFileSync(ownerKeyFile, 'utf8').trim()
+}
+
+function isAddress(value: unknown): value is string {
+  return typeof value === 'string' && URL.canParse(value)
+}

@@ -1,0 +1,49 @@
+import { join } from 'node:path'
+import { setTimeout as sleep } from 'node:timers/promises'
+import { isRunning } from '@varlo/protocol/node/isRunning'
+import { RoomError } from '../RoomError'
+import { LOG_FILE, type LocalRoom, roomDataFolder } from './dataFolder'
+import { launchRoom } from './launch'
+import { runningLocalRoom } from './status'
+
+// Long enough for a room that hangs to be ended and started again by its watcher.
+const START_WAIT_MS = 30_000
+const STOP_WAIT_MS = 10_000
+const PAUSE_MS = 25
+
+const starts = new Map<string, Promise<LocalRoom>>()
+
+/** The running room; started first, and left running, if it has to be. Fails with one sentence for the person. */
+export function ensureLocalRoom(dataFolder = roomDataFolder()): Promise<LocalRoom> {
+  const start = starts.get(dataFolder) ?? findOrStart(dataFolder).finally(() => starts.delete(dataFolder))
+  starts.set(dataFolder, start)
+  return start
+}
+
+/** Answers whether a room was running. */
+export async function stopLocalRoom(dataFolder = roomDataFolder()): Promise<boolean> {
+  const room = await runningLocalRoom(dataFolder)
+  if (!room) return false
+  process.kill(room.pid)
+  // An ended process counts as running until its parent has taken note, which some parents never do.
+  for (const deadline = Date.now() + STOP_WAIT_MS; isRunning(room.pid) && Date.now() < deadline; ) await sleep(PAUSE_MS)
+  if (!(await runningLocalRoom(dataFolder))) return true
+  throw new RoomError('not_stopped', `The room is still running: end process ${room.pid} by hand.`)
+}
+
+async function findOrStart(dataFolder: string): Promise<LocalRoom> {
+  const deadline = Date.now() + START_WAIT_MS
+  for (;;) {
+    const room = await runningLocalRoom(dataFolder)
+    if (room) return room
+    if (Date.now() > deadline) {
+      const log = join(dataFolder, LOG_FILE)
+      throw new RoomError('not_started', `The room doesn't answer: look at ${log}, end its processes and try again.`)
+    }
+    // Of two that start at once, the database's lock lets one through. The other finds that one's room next time round.
+    await launchRoom(dataFolder).catch((error) => {
+      if (!(error instanceof RoomError && error.code === 'already_running')) throw error
+      return sleep(PAUSE_MS + Math.random() * 4 * PAUSE_MS)
+    })
+  }
+}

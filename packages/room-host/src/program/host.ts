@@ -1,0 +1,35 @@
+import { inspect } from 'node:util'
+import { asRoomError, RoomError } from '../RoomError'
+import { BEAT_MS, type HostMessage, type HostOptions } from './hostMessages'
+import { logTo } from './logFile'
+import { openHost } from './openHost'
+
+// The process that serves the room. Only the supervisor starts it, and it starts another whenever this one ends.
+const options: HostOptions = JSON.parse(process.argv[2] ?? '')
+const log = logTo(options.dataFolder)
+let closing: Promise<void> | undefined
+
+process.umask(0o077)
+process.on('unhandledRejection', (error) => log(`A promise failed that nobody waited for: ${inspect(error)}`))
+for (const event of ['SIGINT', 'SIGTERM', 'SIGHUP', 'disconnect']) process.on(event, close)
+
+const opening = openHost(options, close)
+opening.then(
+  ({ localRoom }) => {
+    tell({ type: 'ready', room: localRoom })
+    setInterval(() => tell({ type: 'beat' }), BEAT_MS)
+  },
+  (error) => {
+    if (!(error instanceof RoomError)) log(inspect(error))
+    const { code, message } = asRoomError(error, options.dataFolder)
+    tell({ type: 'failed', code, message }, () => process.exit(1))
+  },
+)
+
+function tell(message: HostMessage, then: () => void = () => {}): void {
+  process.send?.(message, undefined, undefined, then)
+}
+
+function close(): void {
+  closing ??= opening.then((host) => host.close()).finally(() => process.exit())
+}

@@ -1,0 +1,54 @@
+import { resolve } from 'node:path'
+import { parseArgs } from 'node:util'
+import { EXIT_ALREADY_RUNNING } from '../local/launch'
+import { commandLineToken, ensureLocalRoom, RoomError, roomDataFolder, stopLocalRoom } from '../localRoom'
+import { messageOf } from '../RoomError'
+import { superviseHost } from './supervisor'
+
+const HELP = `Runs the room on this computer.
+
+varlo-room start [--port N]              Run the room until it is stopped. It keeps its port from then on.
+varlo-room stop                          Stop the running room.
+varlo-room token --name NAME --email E   Print a sign-in for \`varlo login --key\`. Starts the room if need be.
+
+--data DIR         The room's data folder: else VARLO_ROOM_DATA, else the usual one.
+--functions FILE   With start: run this bundle of functions, not the room's own.`
+
+const TEXT = { type: 'string' } as const
+const OPTIONS = { data: TEXT, port: TEXT, functions: TEXT, name: TEXT, email: TEXT, help: { type: 'boolean' } } as const
+
+// Whoever started the room stops listening once it is ready.
+for (const stream of [process.stdout, process.stderr]) stream.on('error', () => {})
+
+main().catch((error) => {
+  console.error(messageOf(error))
+  process.exitCode = error instanceof RoomError && error.code === 'already_running' ? EXIT_ALREADY_RUNNING : 1
+})
+
+async function main(): Promise<void> {
+  const { positionals, values } = parseArgs({ options: OPTIONS, allowPositionals: true })
+  const dataFolder = values.data ? resolve(values.data) : roomDataFolder()
+  switch (values.help ? '' : positionals.join(' ')) {
+    case 'start': {
+      const options = { dataFolder, port: readPort(values.port), functionsFile: values.functions }
+      return superviseHost(options, (room) => console.log(JSON.stringify(room)))
+    }
+    case 'stop':
+      return console.log((await stopLocalRoom(dataFolder)) ? 'The room has stopped.' : "The room isn't running.")
+    case 'token': {
+      const { name, email } = values
+      if (!name || !email) throw new RoomError('usage', 'Say whose sign-in it is: pass --name and --email.')
+      return console.log(await commandLineToken(await ensureLocalRoom(dataFolder), { name, email }))
+    }
+    case '':
+      return console.log(HELP)
+    default:
+      throw new RoomError('usage', `There's no command "${positionals.join(' ')}": see \`varlo-room --help\`.`)
+  }
+}
+
+function readPort(text: string | undefined): number | undefined {
+  if (text === undefined) return undefined
+  if (/^\d+$/.test(text) && Number(text) < 65_535) return Number(text)
+  throw new RoomError('usage', 'Pass a number from 1 to 65534 as --port, or 0 for any free one.')
+}

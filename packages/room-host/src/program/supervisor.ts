@@ -1,0 +1,105 @@
+import { type ChildProcess, fork } from 'node:child_process'
+import { randomUUID } from 'node:crypto'
+import { once } from 'node:events'
+import { closeSync, existsSync, mkdirSync, openSync, unlinkSync } from 'node:fs'
+import { dirname, join } from 'node:path'
+import type { LocalRoom } from '../local/dataFolder'
+import { roomProgram } from '../local/launch'
+import { asRoomError, RoomError } from '../RoomError'
+import { readNotedCall } from './callNote'
+import { BEAT_MS, DATABASE_FILE, type HostMessage, type HostOptions } from './hostMessages'
+import { logTo } from './logFile'
+
+// Silence is counted in beats, not in time: a computer that slept has missed none.
+const SILENT_BEATS_IN_A_CALL = 12
+const SILENT_BEATS_OTHERWISE = 60
+const STOP_WAIT_MS = 5000
+const MAX_CRASHES_A_MINUTE = 10
+
+interface HostEnd {
+  wasReady: boolean
+  failure?: RoomError
+  endlessCall?: string
+}
+
+/** Keeps a host running until the room is stopped. One that hangs or dies is replaced. */
+export async function superviseHost(options: HostOptions, onFirstReady: (room: LocalRoom) => void): Promise<void> {
+  const stop = new AbortController()
+  for (const event of ['SIGINT', 'SIGTERM', 'SIGHUP', 'disconnect']) process.on(event, () => stop.abort())
+  process.channel?.unref()
+  const log = logTo(options.dataFolder)
+  const endlessCalls: string[] = []
+  let crashTimes: number[] = []
+  let room: LocalRoom | undefined
+  const onReady = (ready: LocalRoom) => {
+    if (!room) onFirstReady(ready)
+    room = ready
+  }
+  for (;;) {
+    const port = room ? Number(new URL(room.url).port) : options.port
+    const { wasReady, failure, endlessCall } = await runHost({ ...options, port, endlessCalls }, stop, onReady)
+    if (stop.signal.aborted) return
+    if (endlessCall) endlessCalls.push(endlessCall)
+    else crashTimes = [...crashTimes.filter((time) => time > Date.now() - 60_000), Date.now()]
+    if (!wasReady || crashTimes.length > MAX_CRASHES_A_MINUTE) {
+      const error = failure ?? new RoomError('not_started', `The room keeps ending: see its log in ${options.dataFolder}.`)
+      if (error.code !== 'already_running') log(error.message)
+      throw error
+    }
+    log(`Restarting the room${endlessCall ? `, because ${endlessCall.split(' ')[1]} never ended` : ''}.`)
+  }
+}
+
+async function runHost(options: HostOptions, stop: AbortController, onReady: (room: LocalRoom) => void) {
+  const note = openNote(options.dataFolder)
+  const host = fork(join(dirname(roomProgram()), 'host.js'), [JSON.stringify(options)], {
+    stdio: ['ignore', 'ignore', 'pipe', 'ipc', note],
+  })
+  const end: HostEnd = { wasReady: false }
+  let silentBeats = 0
+  host.stderr?.on('data', (chunk) => logTo(options.dataFolder)(String(chunk).trim()))
+  host.on('message', (message: HostMessage) => {
+    silentBeats = 0
+    if (message.type === 'failed') end.failure = new RoomError(message.code, message.message)
+    if (message.type !== 'ready') return
+    end.wasReady = true
+    onReady(message.room)
+  })
+  const watch = setInterval(() => {
+    // Before that, filling a new index may take as long as it takes.
+    if (!end.wasReady) return
+    // A room whose data was deleted would go on writing into nothing, and keep its port.
+    if (!existsSync(join(options.dataFolder, DATABASE_FILE))) return stop.abort()
+    if (++silentBeats < SILENT_BEATS_IN_A_CALL) return
+    end.endlessCall = readNotedCall(note) || undefined
+    if (end.endlessCall || silentBeats >= SILENT_BEATS_OTHERWISE) host.kill('SIGKILL')
+  }, BEAT_MS)
+  const onStop = () => stopHost(host)
+  stop.signal.addEventListener('abort', onStop)
+  try {
+    await once(host, 'close')
+    return end
+  } finally {
+    stop.signal.removeEventListener('abort', onStop)
+    clearInterval(watch)
+    closeSync(note)
+  }
+}
+
+/** A file without a name, which only the two processes hold. */
+function openNote(dataFolder: string): number {
+  try {
+    mkdirSync(dataFolder, { recursive: true, mode: 0o700 })
+    const path = join(dataFolder, `note-${randomUUID()}`)
+    const descriptor = openSync(path, 'wx+', 0o600)
+    unlinkSync(path)
+    return descriptor
+  } catch (error) {
+    throw asRoomError(error, dataFolder)
+  }
+}
+
+function stopHost(host: ChildProcess): void {
+  host.kill()
+  setTimeout(() => host.kill('SIGKILL'), STOP_WAIT_MS).unref()
+}

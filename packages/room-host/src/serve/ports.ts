@@ -1,0 +1,52 @@
+import { randomInt } from 'node:crypto'
+import { once } from 'node:events'
+import { createServer, type Server } from 'node:http'
+import { systemErrorCode } from '@varlo/protocol/node/systemErrorCode'
+import { RoomError } from '../RoomError'
+
+const LOOPBACK = '127.0.0.1'
+const REQUEST_TIMEOUT_MS = 2 * 60_000
+// Longer than clients keep an idle connection, or a request could meet one that is just being closed.
+const KEEP_ALIVE_MS = 10 * 60_000
+// Below the ports that systems hand to outgoing connections, so that a stopped room finds its own free again.
+const FREE_PORTS = { from: 20_000, to: 32_000 }
+const MAX_TRIES = 50
+
+export interface Ports {
+  client: Server
+  site: Server
+  url: string
+  siteUrl: string
+}
+
+/** The client port and the site port, which is the next one. */
+export async function openPorts(port: number): Promise<Ports> {
+  const client = await listen(port)
+  const site = await listen(port + 1).catch((error) => {
+    client.close()
+    throw error
+  })
+  return { client, site, url: `http://${LOOPBACK}:${port}`, siteUrl: `http://${LOOPBACK}:${port + 1}` }
+}
+
+export async function openFreePorts(preferred?: number): Promise<Ports> {
+  for (let tries = 1; ; tries++) {
+    try {
+      return await openPorts(tries === 1 && preferred ? preferred : randomInt(FREE_PORTS.from, FREE_PORTS.to))
+    } catch (error) {
+      if (tries === MAX_TRIES) throw error
+    }
+  }
+}
+
+async function listen(port: number): Promise<Server> {
+  const server = createServer({ requestTimeout: REQUEST_TIMEOUT_MS, keepAliveTimeout: KEEP_ALIVE_MS })
+  try {
+    await once(server.listen(port, LOOPBACK), 'listening')
+    return server
+  } catch (cause) {
+    const problem = systemErrorCode(cause) === 'EADDRINUSE' ? 'another program uses it' : 'the system refuses it'
+    const remedy = 'free that port, or move the room with `varlo-room start --port N` and link its computers again'
+    throw new RoomError('port_in_use', `The room needs port ${port}, but ${problem}: ${remedy}.`, { cause })
+  }
+}

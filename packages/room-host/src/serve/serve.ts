@@ -1,0 +1,57 @@
+import type { IncomingMessage, RequestListener, ServerResponse } from 'node:http'
+import { pipeline } from 'node:stream/promises'
+import { WebSocketServer } from 'ws'
+import type { Room } from '../room'
+import { answerClient } from './clientRoutes'
+import { MAX_BODY_BYTES, streamOf } from './http'
+import type { Ports } from './ports'
+import { Session } from './session'
+import { answerSite } from './siteRoutes'
+
+const SYNC_PATH = /^\/api\/(?:[^/]+\/)?sync$/
+
+type Answer = (request: Request) => Promise<Response>
+
+/** Puts the room on its ports, and answers a function that closes them. `answerFirst` may take site requests. */
+export function serve(room: Room, ports: Ports, answerFirst: (request: Request) => Promise<Response | undefined>): () => void {
+  const sockets = new WebSocketServer({ noServer: true, maxPayload: MAX_BODY_BYTES })
+  ports.client.on('upgrade', (request, connection, head) => {
+    if (!SYNC_PATH.test(request.url ?? '')) connection.destroy()
+    else sockets.handleUpgrade(request, connection, head, (socket) => new Session(room, socket, connection))
+  })
+  const client: Answer = (request) => answerClient(room, request)
+  const site: Answer = async (request) => (await answerFirst(request)) ?? answerSite(room, request)
+  ports.client.on('request', listener(ports.url, client))
+  ports.site.on('request', listener(ports.siteUrl, site))
+  return () => {
+    for (const socket of sockets.clients) socket.terminate()
+    for (const server of [ports.client, ports.site]) server.close().closeAllConnections()
+  }
+}
+
+function listener(origin: string, answer: Answer): RequestListener {
+  return async (incoming, outgoing) => {
+    try {
+      await send(await answer(toRequest(origin, incoming)), incoming, outgoing)
+    } catch {
+      // Either the client has gone, or what it sent is nothing that a `Request` can hold.
+      outgoing.destroy()
+    }
+  }
+}
+
+function toRequest(origin: string, incoming: IncomingMessage): Request {
+  const { method, url = '' } = incoming
+  const headers = Object.entries(incoming.headers).map(([name, value]): [string, string] => [name, String(value)])
+  const body = method === 'GET' || method === 'HEAD' ? undefined : streamOf(incoming)
+  const init = { method, headers, body, duplex: 'half' }
+  return new Request(`${origin}/${url.replace(/^\//, '')}`, init)
+}
+
+async function send(response: Response, incoming: IncomingMessage, outgoing: ServerResponse): Promise<void> {
+  // The unread rest of a refused upload would stand in the way of the next request.
+  if (!incoming.complete) outgoing.shouldKeepAlive = false
+  outgoing.writeHead(response.status, [...response.headers].flat())
+  if (response.body) await pipeline(response.body, outgoing)
+  else outgoing.end()
+}
