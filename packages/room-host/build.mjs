@@ -7,7 +7,10 @@ const here = (path) => fileURLToPath(new URL(path, import.meta.url))
 
 export default async function buildRoom(outdir) {
   await Promise.all([
-    bundleProgram({ entryPoints: { 'varlo-room': here('src/program/main.ts'), host: here('src/program/host.ts') }, outdir }),
+    bundleProgram({
+      entryPoints: { 'varlo-room': here('src/program/main.ts'), host: here('src/program/host.ts') },
+      outdir,
+    }),
     // Node can't load TypeScript, so the bundler of the functions is itself built first.
     bundleProgram({ entryPoints: { bundler: here('src/functions/bundle.ts') }, outdir, external: ['esbuild'] }),
   ])

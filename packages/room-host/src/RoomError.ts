@@ -46,5 +46,7 @@ export function asRoomError(cause: unknown, folder: string): RoomError {
     const sentence = `The room can't write to ${folder}: mend its permissions, or name another folder in VARLO_ROOM_DATA.`
     return new RoomError('no_access', sentence, { cause })
   }
-  return new RoomError('not_started', `The room met a fault (${messageOf(cause)}): see its log in ${folder}.`, { cause })
+  return new RoomError('not_started', `The room met a fault (${messageOf(cause)}): see its log in ${folder}.`, {
+    cause,
+  })
 }

@@ -2,7 +2,7 @@ import { type ChildProcess, spawn } from 'node:child_process'
 import { existsSync } from 'node:fs'
 import { createRequire } from 'node:module'
 import { homedir } from 'node:os'
-import { dirname, join } from 'node:path'
+import { dirname } from 'node:path'
 import { RoomError } from '../RoomError'
 
 /** How `varlo-room start` ends when the data folder is another room's. */
@@ -40,7 +40,9 @@ export function launchRoom(dataFolder: string, { args = [], env, isTied }: Launc
     child.once('error', (cause) => reject(new RoomError('not_started', `The room didn't start: ${cause.message}.`)))
     child.once('close', (exitCode) => {
       const code = exitCode === EXIT_ALREADY_RUNNING ? 'already_running' : 'not_started'
-      reject(new RoomError(code, complaint.trim() || 'The room ended as it started: try `varlo-room start` to see why.'))
+      reject(
+        new RoomError(code, complaint.trim() || 'The room ended as it started: try `varlo-room start` to see why.'),
+      )
     })
   })
 }

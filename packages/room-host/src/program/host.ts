@@ -7,7 +7,7 @@ import { openHost } from './openHost'
 // The process that serves the room. Only the supervisor starts it, and it starts another whenever this one ends.
 const options: HostOptions = JSON.parse(process.argv[2] ?? '')
 const log = logTo(options.dataFolder)
-let closing: Promise<void> | undefined
+let isClosing = false
 
 process.umask(0o077)
 process.on('unhandledRejection', (error) => log(`A promise failed that nobody waited for: ${inspect(error)}`))
@@ -31,5 +31,7 @@ function tell(message: HostMessage, then: () => void = () => {}): void {
 }
 
 function close(): void {
-  closing ??= opening.then((host) => host.close()).finally(() => process.exit())
+  if (isClosing) return
+  isClosing = true
+  void opening.then((host) => host.close()).finally(() => process.exit())
 }

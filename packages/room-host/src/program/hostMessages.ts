@@ -17,6 +17,4 @@ export interface HostOptions {
 }
 
 export type HostMessage =
-  | { type: 'ready'; room: LocalRoom }
-  | { type: 'failed'; code: RoomErrorCode; message: string }
-  | { type: 'beat' }
+  { type: 'ready'; room: LocalRoom } | { type: 'failed'; code: RoomErrorCode; message: string } | { type: 'beat' }

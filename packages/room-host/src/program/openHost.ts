@@ -41,8 +41,10 @@ export async function openHost(options: HostOptions, onOutdated: () => void) {
     const { pathname, searchParams } = new URL(request.url)
     if (pathname !== STATUS_PATH) return undefined
     await saved
-    if ((statSync(functionsFile, { throwIfNoEntry: false })?.mtimeMs ?? builtAt) !== builtAt) onOutdated()
-    return Response.json({ proof: proofOf(secrets.ownerKey, searchParams.get('challenge') ?? '') })
+    const isCurrent = (statSync(functionsFile, { throwIfNoEntry: false })?.mtimeMs ?? builtAt) === builtAt
+    if (isCurrent) return Response.json({ proof: proofOf(secrets.ownerKey, searchParams.get('challenge') ?? '') })
+    onOutdated()
+    return new Response(null, { status: 503 })
   })
   await saved
   const localRoom: LocalRoom = { url, siteUrl, pid: process.ppid, ownerKeyFile: join(dataFolder, OWNER_KEY_FILE) }

@@ -22,5 +22,8 @@ function keep(path: string, make: () => string): string {
   }
   const key = readFileSync(path, 'utf8').trim()
   if (key.length >= SHORTEST_KEY) return key
-  throw new RoomError('damaged', `The key in ${path} is damaged: put a backup in its place, or delete it to get a new one.`)
+  throw new RoomError(
+    'damaged',
+    `The key in ${path} is damaged: put a backup in its place, or delete it to get a new one.`,
+  )
 }

@@ -42,7 +42,8 @@ export async function superviseHost(options: HostOptions, onFirstReady: (room: L
     if (endlessCall) endlessCalls.push(endlessCall)
     else crashTimes = [...crashTimes.filter((time) => time > Date.now() - 60_000), Date.now()]
     if (!wasReady || crashTimes.length > MAX_CRASHES_A_MINUTE) {
-      const error = failure ?? new RoomError('not_started', `The room keeps ending: see its log in ${options.dataFolder}.`)
+      const error =
+        failure ?? new RoomError('not_started', `The room keeps ending: see its log in ${options.dataFolder}.`)
       if (error.code !== 'already_running') log(error.message)
       throw error
     }

@@ -13,7 +13,11 @@ const SYNC_PATH = /^\/api\/(?:[^/]+\/)?sync$/
 type Answer = (request: Request) => Promise<Response>
 
 /** Puts the room on its ports, and answers a function that closes them. `answerFirst` may take site requests. */
-export function serve(room: Room, ports: Ports, answerFirst: (request: Request) => Promise<Response | undefined>): () => void {
+export function serve(
+  room: Room,
+  ports: Ports,
+  answerFirst: (request: Request) => Promise<Response | undefined>,
+): () => void {
   const sockets = new WebSocketServer({ noServer: true, maxPayload: MAX_BODY_BYTES })
   ports.client.on('upgrade', (request, connection, head) => {
     if (!SYNC_PATH.test(request.url ?? '')) connection.destroy()

@@ -33,7 +33,10 @@ export class Store {
   readonly catalog: Catalog
   private lastCreationTime: number
 
-  constructor(readonly sqlite: Sqlite, schema: Schema) {
+  constructor(
+    readonly sqlite: Sqlite,
+    schema: Schema,
+  ) {
     this.sqlite.exec('BEGIN IMMEDIATE')
     try {
       this.sqlite.exec(LAYOUT)

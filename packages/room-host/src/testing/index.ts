@@ -1,4 +1,4 @@
 export type { Person } from '../signIn'
 export type { TestCaller, TestWatch } from './testCaller'
-export { openTestRoom, type TestRoom, type TestRoomOptions } from './testRoom'
 export { type HostCaller, startTestHost, type TestHost, type TestHostOptions } from './testHost'
+export { openTestRoom, type TestRoom, type TestRoomOptions } from './testRoom'
