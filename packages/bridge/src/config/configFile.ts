@@ -1,8 +1,8 @@
-import { chmod, readFile } from 'node:fs/promises'
+import { chmod } from 'node:fs/promises'
 import { join } from 'node:path'
 import { isRecord } from '@varlo/protocol/isRecord'
 import { replacePrivateJson } from '@varlo/protocol/node/replaceFile'
-import { systemErrorCode } from '@varlo/protocol/node/systemErrorCode'
+import { readIfThere } from '../readIfThere'
 import type { MachineLimits } from '@varlo/protocol/records'
 import { withConfigLock } from './configLock'
 import { DEFAULT_LIMITS, validateLimits } from './limits'
@@ -27,10 +27,11 @@ const PAIRING_FIELDS = ['token', 'machineId', 'teamId', 'belongsTo', 'linkedBy',
 
 /** Readers need no lock: a save replaces the file in one step. */
 export async function loadConfig(home: string): Promise<BridgeConfig> {
+  const text = await readIfThere(configPath(home))
+  if (text === undefined) return { limits: { ...DEFAULT_LIMITS } }
   try {
-    return readConfig(JSON.parse(await readFile(configPath(home), 'utf8')))
+    return readConfig(JSON.parse(text))
   } catch (error) {
-    if (systemErrorCode(error) === 'ENOENT') return { limits: { ...DEFAULT_LIMITS } }
     // The parser quotes the text around its stumble, and that may be the token.
     if (error instanceof SyntaxError) throw new Error(`${configPath(home)} isn't valid JSON.`)
     throw error

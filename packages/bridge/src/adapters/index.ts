@@ -1,0 +1,3 @@
+export * from './commandLine'
+export * from './defaultAdapters'
+export * from './types'

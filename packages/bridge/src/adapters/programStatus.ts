@@ -1,0 +1,12 @@
+import { isRecord } from '@varlo/protocol/isRecord'
+import type { RunUpdate } from './types'
+
+/** Reads the status that a multiplexer keeps from its program's status sequence (OSC 7501). */
+export function programStatus(record: unknown, { answerable = true } = {}): RunUpdate {
+  const { state, kind, msg } = isRecord(record) ? record : {}
+  if (state === 'working' || state === 'done') return { state }
+  if (state !== 'blocked') return { state: state === 'error' ? 'failed' : 'unknown' }
+  const text = typeof msg === 'string' && msg ? msg : 'This run needs its driver.'
+  if (!answerable) return { state: 'waiting', prompt: { kind: 'question', text: `${text} Answer it in the terminal.` } }
+  return { state: 'waiting', prompt: { kind: kind === 'permission' ? 'approval' : 'question', text } }
+}

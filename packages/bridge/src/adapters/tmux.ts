@@ -1,0 +1,37 @@
+import { isCommand, targetFlag } from './commandLine'
+import { cannotFollow, lines } from './process'
+import type { Adapter, RunUpdate } from './types'
+
+// Whoever runs an agent in tmux sets these three user options; the bridge only reads them.
+const SUBSCRIBE = "refresh-client -B 'varlo::#{@varlo_state}|#{@varlo_prompt}|#{@varlo_prompt_kind}'\n"
+const CHANGED = /^%subscription-changed varlo .*? : (.*)$/s
+
+type TmuxOptions = { executable?: string; target?: string; socketPath?: string }
+
+/** Follows a session through a second, hidden client in control mode. With a `target` it matches every command. */
+export function tmuxAdapter({ executable = 'tmux', target: fixed, socketPath }: TmuxOptions = {}): Adapter {
+  return {
+    name: 'tmux',
+    executable,
+    matches: (command) => fixed !== undefined || isCommand(command, 'tmux'),
+    start(context) {
+      const target = fixed ?? targetFlag(context.command, '-t')
+      if (!target) return cannotFollow(context)
+      const socket = socketPath ?? targetFlag(context.command, '-S')
+      return lines(executable, [...(socket ? ['-S', socket] : []), '-C', 'attach', '-t', target], context, {
+        input: SUBSCRIBE,
+        onLine(line) {
+          const value = CHANGED.exec(line)?.[1]
+          if (value !== undefined) context.report(updateOf(value))
+        },
+        onLost: () => context.report({ state: 'unknown' }),
+      })
+    },
+  }
+}
+
+function updateOf(value: string): RunUpdate {
+  const [state, text, kind] = value.split('|')
+  if (state === 'waiting' && text) return { state, prompt: { kind: kind === 'approval' ? kind : 'question', text } }
+  return { state: state === 'working' || state === 'done' || state === 'failed' ? state : 'unknown' }
+}

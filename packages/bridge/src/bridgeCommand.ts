@@ -1,0 +1,11 @@
+import { join } from 'node:path'
+import { type Environment, resolveExecutable } from './platform'
+import { isInsideDesktopApp, SCRIPT_MODE } from './scriptMode'
+
+/** The words that run this very bridge's command line, even when another `varlo-bridge` comes first on PATH. */
+export function bridgeCommand(env: Environment = process.env): string[] {
+  const launcher = env.VARLO_BRIDGE_BIN_DIR && resolveExecutable(join(env.VARLO_BRIDGE_BIN_DIR, 'varlo-bridge'), env)
+  if (launcher) return [launcher]
+  const words = [process.execPath, ...process.argv.slice(1, 2)]
+  return isInsideDesktopApp() ? ['/usr/bin/env', `${SCRIPT_MODE}=1`, ...words] : words
+}

@@ -1,0 +1,39 @@
+import { failureReason } from './failureReason'
+import { isBug, reportError } from './telemetry/reports'
+
+type Command = (words: string[]) => Promise<void>
+
+/** Each command loads only when it is asked for. */
+const COMMANDS: Record<string, () => Promise<Command>> = {
+  pair: async () => (await import('./commands/pair')).pair,
+  run: async () => (await import('./commands/run')).run,
+  service: async () => (await import('./commands/service')).service,
+  share: async () => (await import('./commands/share')).share,
+  limits: async () => (await import('./commands/limits')).limits,
+  'stop-sharing': async () => (await import('./commands/stopSharing')).stopSharing,
+  unlink: async () => (await import('./commands/unlink')).unlink,
+}
+
+const USAGE = [
+  'pair <code> --url <url>',
+  'service install [--no-linger]',
+  'service uninstall',
+  'service status',
+  'run',
+  'share [-- cmd]',
+  'limits [--most-open-access watch|suggest|drive|open --slots N --longest-profile-ms N]',
+  'stop-sharing',
+  'unlink',
+]
+
+export async function runCommandLine([name = '', ...words]: string[]): Promise<void> {
+  try {
+    const command = Object.hasOwn(COMMANDS, name) ? await COMMANDS[name]?.() : undefined
+    if (command) await command(words)
+    else console.log(`Usage: varlo-bridge ${USAGE.join(' | ')}`)
+  } catch (error) {
+    console.error(`Bridge command failed: ${failureReason(error)}`)
+    process.exitCode = 1
+    if (isBug(error)) await reportError(error)
+  }
+}

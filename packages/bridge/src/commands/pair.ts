@@ -1,0 +1,22 @@
+import { bridgeHome, loadConfig } from '../config'
+import { bridgeRunning } from '../localClient'
+import { pairMachine } from '../pairing'
+import { defaultRoomUrl } from '../roomAddress'
+import { bridgeSocketPath } from './runningBridge'
+import { flag } from './words'
+
+export async function pair(words: string[]): Promise<void> {
+  const home = bridgeHome()
+  // A file that can't be read stops the command before the code is used up.
+  await loadConfig(home)
+  const [code] = words
+  const url = words.includes('--url') ? flag(words, '--url') : await defaultRoomUrl()
+  if (!code || code.startsWith('--') || !url) throw new Error('Usage: varlo-bridge pair <code> --url <convex url>')
+  if (await bridgeRunning(bridgeSocketPath())) {
+    throw new Error(
+      'A bridge is running with this config. Stop it first (end varlo-bridge run, quit the Varlo Roda app, or systemctl --user stop varlo-bridge), then pair again.',
+    )
+  }
+  await pairMachine(home, url, code)
+  console.log('Machine paired. Run varlo-bridge run to share terminals.')
+}

@@ -1,0 +1,27 @@
+import { bridgeHome } from '../config/home'
+import { isNobodyListening, type LocalRequest, localRequest } from '../localClient'
+import { socketPathFor } from '../platform/paths'
+
+export function bridgeSocketPath(): string {
+  return process.env.VARLO_BRIDGE_SOCKET || socketPathFor(bridgeHome())
+}
+
+export async function askBridge(request: LocalRequest): Promise<unknown> {
+  try {
+    return await localRequest(bridgeSocketPath(), request)
+  } catch (error) {
+    if (!isNobodyListening(error)) throw error
+    throw new Error('No bridge is running here. Start it with varlo-bridge run, or open the Varlo Roda app.')
+  }
+}
+
+/** False when no bridge runs, so that the command can do the work itself. */
+export async function askBridgeIfRunning(request: LocalRequest): Promise<boolean> {
+  try {
+    await localRequest(bridgeSocketPath(), request)
+    return true
+  } catch (error) {
+    if (isNobodyListening(error)) return false
+    throw error
+  }
+}

@@ -1,0 +1,6 @@
+import { askBridge } from './runningBridge'
+
+export async function stopSharing(): Promise<void> {
+  await askBridge({ type: 'stop-sharing' })
+  console.log('Sharing stopped.')
+}

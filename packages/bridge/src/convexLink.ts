@@ -1,0 +1,175 @@
+import { acceptingRefusals, type BridgeMessage, isRecord, type RunMessageHow, refusalReason } from '@varlo/protocol'
+import { ConvexClient } from 'convex/browser'
+import { makeFunctionReference } from 'convex/server'
+import { Queue } from './queue'
+import { waitAtMost } from './waitAtMost'
+
+// The room shows a machine offline after 90 seconds without a word.
+export const HEARTBEAT_MS = 30_000
+const PAIR_WAIT_MS = 60_000
+const CLOSE_WAIT_MS = 2000
+
+export type RunRef = { terminalRef: string } | { threadRef: string }
+export type ClaimRequest = RunRef & { how: RunMessageHow; reserve: number; maxFiles?: number }
+export type RunPost = RunRef & {
+  text: string
+  in?: string
+  replyTo?: string
+  attachments?: { uploadId: string; storageId: string; name: string }[]
+}
+
+/** What the bridge needs of its link. Answers are unread: whoever asks checks them. */
+export interface RoomLink {
+  send(message: BridgeMessage): Promise<unknown>
+  onMessage(handler: (message: unknown) => Promise<void>): void
+  claimRunMessages(request: ClaimRequest): Promise<unknown>
+  holdRunMessages(claim: { claimId: string; deliveryIds: string[] }): Promise<unknown>
+  say(post: RunPost): Promise<unknown>
+  attachUrl(run: RunRef): Promise<unknown>
+}
+
+type LinkOptions = {
+  afterSeq?: number
+  onCursor?(afterSeq: number): Promise<unknown>
+  /** Told once, of the error that stopped the link for good. */
+  onError?(error: unknown): void
+}
+
+const INBOX = makeFunctionReference<'query'>('bridge:inbox')
+
+/** The bridge's one connection to the room. It carries messages in order and knows nothing of their meaning. */
+export class ConvexLink implements RoomLink {
+  private readonly client: ConvexClient
+  private readonly zozu: ReturnType<typeof acceptingRefusals>
+  private readonly updates = new Queue()
+  private afterSeq: number
+  private handler: (message: unknown) => Promise<void> = async () => {}
+  private unsubscribe: (() => void) | undefined
+  private heartbeat: NodeJS.Timeout | undefined
+  private isClosed = false
+  private isHalted = false
+
+  static async pair(url: string, request: { code: string; hostname: string; os: string }, waitMs = PAIR_WAIT_MS) {
+    const client = connectTo(url)
+    try {
+      // The client waits for an unreachable room without end.
+      const answer: Promise<unknown> = acceptingRefusals(client).mutation(mutation('pair'), request)
+      if (await waitAtMost(answer, waitMs)) return await answer
+      throw new Error(`The room at ${url} didn't answer within ${waitMs / 1000} seconds.`)
+    } finally {
+      await waitAtMost(client.close(), CLOSE_WAIT_MS)
+    }
+  }
+
+  constructor(
+    url: string,
+    private readonly token: string,
+    private readonly options: LinkOptions = {},
+  ) {
+    this.client = connectTo(url)
+    this.zozu = acceptingRefusals(this.client)
+    this.afterSeq = options.afterSeq ?? 0
+  }
+
+  send(message: BridgeMessage): Promise<unknown> {
+    return this.call('send', { messages: [message] })
+  }
+
+  claimRunMessages(request: ClaimRequest): Promise<unknown> {
+    return this.call('claimRunMessages', request)
+  }
+
+  holdRunMessages(claim: { claimId: string; deliveryIds: string[] }): Promise<unknown> {
+    return this.call('holdRunMessages', claim)
+  }
+
+  say(post: RunPost): Promise<unknown> {
+    return this.call('runSay', post)
+  }
+
+  attachUrl(run: RunRef): Promise<unknown> {
+    return this.call('runAttachUrl', run)
+  }
+
+  onMessage(handler: (message: unknown) => Promise<void>): void {
+    this.handler = handler
+    this.subscribe()
+    if (this.isOpen) this.heartbeat ??= setInterval(() => this.beat(), HEARTBEAT_MS)
+  }
+
+  async close(): Promise<void> {
+    this.isClosed = true
+    this.stopListening()
+    await waitAtMost(Promise.all([this.client.close(), this.updates.settled()]), CLOSE_WAIT_MS)
+  }
+
+  private get isOpen(): boolean {
+    return !this.isClosed && !this.isHalted
+  }
+
+  private async call(name: string, fields: object = {}): Promise<unknown> {
+    if (this.isClosed) throw new Error('Roda link is closed')
+    return this.zozu.mutation(mutation(name), { token: this.token, ...fields })
+  }
+
+  private subscribe(): void {
+    this.unsubscribe?.()
+    this.unsubscribe = undefined
+    if (!this.isOpen) return
+    const halt = (error: unknown) => this.halt(error)
+    const onResult = (result: unknown) => void this.updates.run(() => this.handleInbox(result).catch(halt))
+    this.unsubscribe = this.zozu.onUpdate(INBOX, { token: this.token, afterSeq: this.afterSeq }, onResult, halt)
+  }
+
+  /** Each cursor is saved before the next message begins, so a restart repeats at most the message in hand. */
+  private async handleInbox(result: unknown): Promise<void> {
+    const before = this.afterSeq
+    for (const { seq, message } of readInbox(result)) {
+      if (!this.isOpen || seq <= this.afterSeq) continue
+      await this.handler(message)
+      this.afterSeq = seq
+      await this.options.onCursor?.(seq)
+    }
+    // After a close, the next start's registration acknowledges in its place.
+    if (this.afterSeq === before || this.isClosed) return
+    await this.call('ack', { upToSeq: this.afterSeq })
+    this.subscribe()
+  }
+
+  private beat(): void {
+    this.call('heartbeat').catch((error) => {
+      const code = refusalReason(error)?.code
+      if (code === 'unauthenticated' || code === 'forbidden') this.halt(error)
+    })
+  }
+
+  private halt(error: unknown): void {
+    if (!this.isOpen) return
+    this.isHalted = true
+    this.stopListening()
+    this.options.onError?.(error)
+  }
+
+  private stopListening(): void {
+    clearInterval(this.heartbeat)
+    this.unsubscribe?.()
+    this.unsubscribe = undefined
+  }
+}
+
+function connectTo(url: string): ConvexClient {
+  return new ConvexClient(url, { logger: false, unsavedChangesWarning: false })
+}
+
+function mutation(name: string) {
+  return makeFunctionReference<'mutation'>(`bridge:${name}`)
+}
+
+function readInbox(result: unknown): { seq: number; message: unknown }[] {
+  if (!isRecord(result) || !Array.isArray(result.messages)) throw new Error("The room's inbox is unreadable.")
+  const rows = result.messages.map((row: unknown) => {
+    if (isRecord(row) && typeof row.seq === 'number') return { seq: row.seq, message: row.message }
+    throw new Error("A message in the room's inbox has no number.")
+  })
+  return rows.sort((a, b) => a.seq - b.seq)
+}

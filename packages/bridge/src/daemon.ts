@@ -1,0 +1,70 @@
+import { mkdir } from 'node:fs/promises'
+import { join } from 'node:path'
+import { defaultAdapters } from './adapters'
+import { Bridge } from './bridge'
+import { type BridgeConfig, forgetPairing, PROFILES_FOLDER, updateConfig } from './config'
+import { ConvexLink } from './convexLink'
+import { localRequests } from './localRequests'
+import { LocalSocket } from './localSocket'
+import { Queue } from './queue'
+import { wakeLocalRoom } from './roomAddress'
+import { ptyHost } from './terminals/ptyHost'
+import { endOrphanedHelpers } from './terminals/spawnHelper'
+
+type PairedConfig = BridgeConfig & { url: string; token: string }
+type Failures = { onLinkLost(error: unknown): void; onProfileError(error: unknown): void }
+
+/** Puts link, bridge and local socket together for one home. */
+export function makeDaemon(home: string, config: PairedConfig, socketPath: string, failures: Failures) {
+  const { url, token, afterSeq, machineId, teamId, limits, belongsTo, linkedBy } = config
+  const saves = new Queue()
+  const save = (change: (saved: BridgeConfig) => unknown, guard?: { token: string }) =>
+    saves.run(() => updateConfig(home, change, guard))
+
+  const link = new ConvexLink(url, token, {
+    afterSeq,
+    onCursor: (afterSeq) => save((saved) => Object.assign(saved, { afterSeq }), { token }),
+    onError: failures.onLinkLost,
+  })
+  const bridge = new Bridge({
+    link,
+    limits,
+    belongsTo,
+    linkedBy,
+    afterSeq,
+    pairing: machineId ? { machineId, teamId } : undefined,
+    profilesDir: join(home, PROFILES_FOLDER),
+    socketPath,
+    terminalHost: ptyHost,
+    adapters: defaultAdapters(),
+    onError: failures.onLinkLost,
+    onProfileError: failures.onProfileError,
+    dropToken: () => save(forgetPairing, { token }),
+  })
+  const requests = localRequests(bridge, (limits) => save((saved) => Object.assign(saved, { limits })))
+  const socket = new LocalSocket(socketPath, requests)
+
+  let closing: Promise<void> | undefined
+  const close = () => {
+    closing ??= socket
+      .close()
+      .then(() => bridge.close())
+      .then(() => link.close())
+    return closing
+  }
+
+  async function start(): Promise<void> {
+    try {
+      await mkdir(home, { recursive: true, mode: 0o700 })
+      await socket.start()
+      void endOrphanedHelpers()
+      await wakeLocalRoom(url)
+      await bridge.start()
+    } catch (error) {
+      await close()
+      throw error
+    }
+  }
+
+  return { start, close }
+}

@@ -1,0 +1,34 @@
+import type { MachineLimits } from '@varlo/protocol'
+import type { Bridge } from './bridge'
+import type { LocalHandler } from './localSocket'
+import { setLimits, stopSharing, unlink } from './sharing'
+import { shareTerminal } from './terminals/start'
+
+/**
+ * Everything that may be asked over the local socket, by its `type`. Reaching the socket is right enough for the
+ * person's own requests; one that acts for a terminal's run must pass `bridge.terminals.proven`.
+ */
+export function localRequests(
+  bridge: Bridge,
+  saveLimits: (limits: MachineLimits) => Promise<unknown>,
+): Record<string, LocalHandler> {
+  return {
+    async share({ command, cwd, access }) {
+      const asked = { command: optionalText(command), cwd: optionalText(cwd), access: optionalText(access) }
+      return { localRef: await shareTerminal(bridge, asked) }
+    },
+    async limits(request) {
+      const limits = await setLimits(bridge, request.limits)
+      await saveLimits(limits)
+      return limits
+    },
+    'stop-sharing': () => stopSharing(bridge),
+    unlink: () => unlink(bridge),
+    busy: () => ({ terminals: bridge.terminals.busy }),
+  }
+}
+
+function optionalText(value: unknown): string | undefined {
+  if (value === undefined || typeof value === 'string') return value
+  throw new Error('A text was expected.')
+}

@@ -1,0 +1,102 @@
+import { once } from 'node:events'
+import { lstatSync } from 'node:fs'
+import { chmod, rm } from 'node:fs/promises'
+import { createServer, type Socket } from 'node:net'
+import { isRecord } from '@varlo/protocol/isRecord'
+import { systemErrorCode } from '@varlo/protocol/node/systemErrorCode'
+import { bridgeRunning, isForeignSocket, LOCAL_TIMEOUT_MS } from './localClient'
+import { LocalRequestError } from './localErrors'
+import { isNamedPipe } from './platform'
+
+export const REQUEST_BYTES_MAX = 1024 * 1024
+const ALREADY_RUNNING = 'A bridge is already running'
+const COMMAND_FAILED = 'Local bridge command failed'
+
+export type Caller = {
+  /** Aborts when the connection closes, so that nothing waits on for a command that has gone. */
+  signal: AbortSignal
+  /** For a request that may rightly take longer than a silent connection is kept. */
+  waitWithoutLimit(): void
+}
+export type LocalHandler = (request: Record<string, unknown>, caller: Caller) => unknown
+
+/** Where programs on this computer reach the running bridge: one JSON line in, one out, for each connection. */
+export class LocalSocket {
+  private readonly server = createServer((socket) => this.serve(socket))
+  private readonly connections = new Set<Socket>()
+
+  constructor(
+    private readonly path: string,
+    private readonly handlers: Record<string, LocalHandler>,
+  ) {}
+
+  /** Holding the socket is also what keeps a second bridge out of the same home. */
+  async start(): Promise<void> {
+    const isFile = !isNamedPipe(this.path)
+    if (isFile) await removeStaleSocket(this.path)
+    try {
+      await once(this.server.listen(this.path), 'listening')
+    } catch (error) {
+      throw systemErrorCode(error) === 'EADDRINUSE' ? new Error(ALREADY_RUNNING, { cause: error }) : error
+    }
+    if (isFile) await chmod(this.path, 0o600)
+  }
+
+  async close(): Promise<void> {
+    for (const socket of this.connections) socket.destroy()
+    if (this.server.listening) await once(this.server.close(), 'close')
+  }
+
+  private serve(socket: Socket): void {
+    const life = new AbortController()
+    this.connections.add(socket)
+    socket.on('error', () => {})
+    socket.on('close', () => {
+      this.connections.delete(socket)
+      life.abort()
+    })
+    socket.setTimeout(LOCAL_TIMEOUT_MS, () => socket.destroy())
+    onFirstLine(socket, async (request) => {
+      const answer = await this.answer(request, { signal: life.signal, waitWithoutLimit: () => socket.setTimeout(0) })
+      socket.end(`${JSON.stringify(answer)}\n`)
+    })
+  }
+
+  private async answer(request: unknown, caller: Caller): Promise<{ result: unknown } | { error: string }> {
+    if (!isRecord(request) || typeof request.type !== 'string') return { error: COMMAND_FAILED }
+    if (request.type === 'probe') return { result: {} }
+    if (!Object.hasOwn(this.handlers, request.type)) return { error: COMMAND_FAILED }
+    try {
+      return { result: (await this.handlers[request.type]?.(request, caller)) ?? {} }
+    } catch (error) {
+      return { error: error instanceof LocalRequestError ? error.message : COMMAND_FAILED }
+    }
+  }
+}
+
+async function removeStaleSocket(path: string): Promise<void> {
+  const facts = lstatSync(path, { throwIfNoEntry: false })
+  if (!facts) return
+  if (!facts.isSocket() || isForeignSocket(path)) throw new Error('Bridge socket path is occupied')
+  if (await bridgeRunning(path)) throw new Error(ALREADY_RUNNING)
+  await rm(path, { force: true })
+}
+
+/** A line that is too long, or no JSON, gets no answer. What follows the line is read and dropped. */
+function onFirstLine(socket: Socket, onRequest: (request: unknown) => void): void {
+  const chunks: Buffer[] = []
+  let bytes = 0
+  socket.on('data', function collect(chunk: Buffer) {
+    bytes += chunk.length
+    if (bytes > REQUEST_BYTES_MAX) return void socket.destroy()
+    const lineEnd = chunk.indexOf('\n')
+    chunks.push(lineEnd < 0 ? chunk : chunk.subarray(0, lineEnd))
+    if (lineEnd < 0) return
+    socket.off('data', collect).resume()
+    try {
+      onRequest(JSON.parse(Buffer.concat(chunks).toString()))
+    } catch {
+      socket.destroy()
+    }
+  })
+}

@@ -1,0 +1,25 @@
+import { hostname } from 'node:os'
+import { isRecord } from '@varlo/protocol'
+import { forgetPairing, forgetPairingFiles, updateConfig } from './config'
+import { ConvexLink } from './convexLink'
+import { wakeLocalRoom } from './roomAddress'
+
+/** The old pairing is forgotten only once the room has made a new one. */
+export async function pairMachine(home: string, url: string, code: string): Promise<void> {
+  await wakeLocalRoom(url)
+  const pairing = readPairing(await ConvexLink.pair(url, { code, hostname: hostname(), os: process.platform }))
+  await forgetPairingFiles(home)
+  await updateConfig(home, (config) => {
+    forgetPairing(config)
+    Object.assign(config, pairing, { url, afterSeq: 0 })
+  })
+}
+
+/** Limits and the T3 Code session are the computer's own: no room sets them. */
+export function readPairing(answer: unknown): Record<string, unknown> {
+  if (!isRecord(answer) || typeof answer.token !== 'string' || !answer.token) {
+    throw new Error("The room's answer holds no pairing token.")
+  }
+  const { limits: _limits, t3: _t3, ...pairing } = answer
+  return pairing
+}

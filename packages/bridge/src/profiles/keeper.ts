@@ -1,0 +1,148 @@
+import type { Outbox } from '../outbox'
+import { Queue } from '../queue'
+import type { Terminals } from '../terminals/terminals'
+import { waitAtMost } from '../waitAtMost'
+import type { Profiles } from './store'
+
+export const PROFILE_KILL_WAIT_MS = 3000
+export const PROFILE_EXIT_WAIT_MS = 5000
+export const PROFILE_RETRY_MS = 30_000
+const TIMER_MS_MAX = 2 ** 31 - 1
+
+type Reason = 'deleted' | 'expired'
+
+/** Makes, lends and removes login profiles, one change at a time. No change waits for the room. */
+export class ProfileKeeper {
+  private readonly changes = new Queue()
+  /** No terminal starts on a profile in here. It keeps its first reason. */
+  private readonly deleting = new Map<string, Reason>()
+  private readonly retrying = new Set<string>()
+  private readonly deleteFailed = new Set<string>()
+  /** The room must hear the registration first; until then expiries are noted here. */
+  private unreported: string[] | undefined = []
+  private expiryTimer: NodeJS.Timeout | undefined
+  private isClosed = false
+
+  constructor(
+    private readonly store: Profiles,
+    private readonly terminals: Terminals,
+    private readonly outbox: Outbox,
+    private readonly onError: (error: unknown) => void,
+  ) {}
+
+  load(): Promise<void> {
+    return this.change(() => this.store.load())
+  }
+
+  beginReports(): void {
+    const expired = this.unreported ?? []
+    this.unreported = undefined
+    for (const id of expired) this.reportExpired(id)
+  }
+
+  create(id: string, expiresAt: number): Promise<number> {
+    return this.change(() => this.store.create(id, expiresAt))
+  }
+
+  /** No removal runs meanwhile: one that comes later finds the terminal that `use` has started. */
+  whileUsable<T>(id: string, use: (env: Record<string, string>) => T): Promise<T | 'profile_expired'> {
+    return this.changes.run(async () => {
+      if (!this.isUsable(id)) return 'profile_expired'
+      const env = await this.store.environment(id)
+      return this.isUsable(id) ? use(env) : 'profile_expired'
+    })
+  }
+
+  delete(id: string): Promise<void> {
+    return this.change(() => this.remove(id, 'deleted'))
+  }
+
+  async deleteAll(): Promise<void> {
+    for (const id of [...this.store.entries.keys()]) await this.delete(id)
+  }
+
+  expire(): Promise<void> {
+    return this.change(async () => {
+      for (const id of [...this.deleteFailed]) await this.remove(id, 'deleted')
+      for (const [id, expiresAt] of [...this.store.entries]) {
+        if (expiresAt <= Date.now() && !this.deleting.has(id)) await this.remove(id, 'expired')
+      }
+    })
+  }
+
+  close(): void {
+    this.isClosed = true
+    clearTimeout(this.expiryTimer)
+  }
+
+  private change<T>(task: () => Promise<T>): Promise<T> {
+    return this.changes.run(() => task().finally(() => this.scheduleExpiry()))
+  }
+
+  private isUsable(id: string): boolean {
+    return (this.store.entries.get(id) ?? 0) > Date.now() && !this.deleting.has(id)
+  }
+
+  private scheduleExpiry(): void {
+    clearTimeout(this.expiryTimer)
+    const expiries = [...this.store.entries].flatMap(([id, expiresAt]) => (this.deleting.has(id) ? [] : [expiresAt]))
+    if (this.isClosed || expiries.length === 0) return
+    this.expiryTimer = this.expireIn(Math.min(Math.max(Math.min(...expiries) - Date.now(), 1), TIMER_MS_MAX))
+  }
+
+  private expireIn(ms: number): NodeJS.Timeout {
+    return setTimeout(() => this.isClosed || this.expire().catch((error) => this.fail(error)), ms).unref()
+  }
+
+  /** The folders go only when no program is left that could write a sign-in into them afterwards. */
+  private async remove(id: string, askedReason: Reason): Promise<void> {
+    const reason = this.deleting.get(id) ?? askedReason
+    this.deleting.set(id, reason)
+    if (!(await this.endTerminals(id))) return this.removeAfterExit(id)
+    try {
+      await this.store.delete(id)
+    } catch (error) {
+      this.deleteFailed.add(id)
+      this.expireIn(PROFILE_RETRY_MS)
+      return this.fail(error)
+    }
+    this.deleteFailed.delete(id)
+    this.deleting.delete(id)
+    if (reason === 'expired') this.reportExpired(id)
+  }
+
+  private async endTerminals(id: string): Promise<boolean> {
+    for (const terminal of this.terminals.runningOn(id)) this.terminals.end(terminal)
+    if (await waitAtMost(this.allExited(id), PROFILE_KILL_WAIT_MS)) return true
+    this.forceKill(id)
+    return waitAtMost(this.allExited(id), PROFILE_EXIT_WAIT_MS)
+  }
+
+  private removeAfterExit(id: string): void {
+    if (this.retrying.has(id)) return
+    this.retrying.add(id)
+    const timer = setInterval(() => this.forceKill(id), PROFILE_RETRY_MS).unref()
+    void this.allExited(id).then(() => {
+      clearInterval(timer)
+      this.retrying.delete(id)
+      return this.delete(id).catch((error) => this.fail(error))
+    })
+  }
+
+  private allExited(id: string): Promise<unknown> {
+    return Promise.all(this.terminals.runningOn(id).map(({ exited }) => exited))
+  }
+
+  private forceKill(id: string): void {
+    for (const terminal of this.terminals.runningOn(id)) terminal.forceKill()
+  }
+
+  private reportExpired(profileId: string): void {
+    if (this.unreported) this.unreported.push(profileId)
+    else void this.outbox.emit({ type: 'profile_expired', profileId })
+  }
+
+  private fail(error: unknown): void {
+    if (!this.isClosed) this.onError(error)
+  }
+}

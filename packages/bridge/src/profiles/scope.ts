@@ -1,0 +1,18 @@
+import { mkdir, rm } from 'node:fs/promises'
+import { join } from 'node:path'
+import { isRecord } from '@varlo/protocol/isRecord'
+import { replaceFile } from '@varlo/protocol/node/replaceFile'
+import { readIfThere } from '../readIfThere'
+
+export type Pairing = { machineId: string; teamId?: string }
+
+/** Sign-ins kept for one pairing never serve another: their folder is marked, and emptied when the mark differs. */
+export async function scopeProfiles(root: string, { machineId, teamId }: Pairing): Promise<void> {
+  const marker = join(root, '.pairing.json')
+  const text = await readIfThere(marker)
+  const marked: unknown = text === undefined ? { machineId, teamId } : JSON.parse(text)
+  const isOwn = isRecord(marked) && marked.machineId === machineId && marked.teamId === teamId
+  if (!isOwn) await rm(root, { recursive: true, force: true })
+  await mkdir(root, { recursive: true, mode: 0o700 })
+  await replaceFile(marker, JSON.stringify({ machineId, teamId }), 0o600)
+}

@@ -1,0 +1,90 @@
+import { mkdir, readdir, rm, stat } from 'node:fs/promises'
+import { join, resolve } from 'node:path'
+import { isRecord } from '@varlo/protocol/isRecord'
+import { replaceFile } from '@varlo/protocol/node/replaceFile'
+import { readIfThere } from '../readIfThere'
+
+/** Only these keep all their sign-ins in the folders that a profile moves. */
+export const PROFILE_HARNESSES = ['claude-code', 'opencode']
+
+export const PROFILE_FOLDERS = {
+  CLAUDE_CONFIG_DIR: 'claude',
+  CODEX_HOME: 'codex',
+  GROK_HOME: 'grok',
+  XDG_CONFIG_HOME: 'config',
+  XDG_DATA_HOME: 'data',
+  XDG_CACHE_HOME: 'cache',
+  XDG_STATE_HOME: 'state',
+  T3CODE_HOME: 't3code',
+}
+
+/** OpenCode would otherwise load the skills and prompts of the computer's owner. */
+export const PROFILE_SWITCHES = { OPENCODE_DISABLE_EXTERNAL_SKILLS: 'true', OPENCODE_DISABLE_CLAUDE_CODE: 'true' }
+
+const METADATA_FILE = '.varlo-profile.json'
+const PRIVATE_FOLDER = { recursive: true, mode: 0o700 }
+const WITH_CONTENTS = { recursive: true, force: true }
+
+/** The login profiles' folders. Its caller runs one operation at a time. */
+export class Profiles {
+  /** When each profile expires, by its id. */
+  readonly entries = new Map<string, number>()
+
+  constructor(readonly root: string) {}
+
+  path(id: string): string {
+    if (!/^[\w-]{1,128}$/.test(id)) throw new Error('Invalid profile ID')
+    return resolve(this.root, id)
+  }
+
+  async load(): Promise<void> {
+    await mkdir(this.root, PRIVATE_FOLDER)
+    for (const entry of await readdir(this.root, { withFileTypes: true })) {
+      if (!entry.isDirectory()) continue
+      const metadata = await readIfThere(join(this.path(entry.name), METADATA_FILE))
+      // The metadata is written last, so without it the profile was never finished.
+      if (metadata === undefined) await this.delete(entry.name)
+      else this.entries.set(entry.name, readExpiry(JSON.parse(metadata)))
+    }
+  }
+
+  /** Gives the expiry that it keeps: the first one, when the room asks again. */
+  async create(id: string, asked: number): Promise<number> {
+    const expiresAt = this.entries.get(id) ?? asked
+    if (await this.exists(id)) return expiresAt
+    await this.makeFolders(id)
+    await replaceFile(join(this.path(id), METADATA_FILE), JSON.stringify({ expiresAt }), 0o600)
+    this.entries.set(id, expiresAt)
+    return expiresAt
+  }
+
+  async environment(id: string): Promise<Record<string, string>> {
+    if (!(await this.exists(id))) throw new Error('Profile does not exist')
+    return { ...(await this.makeFolders(id)), ...PROFILE_SWITCHES }
+  }
+
+  async delete(id: string): Promise<void> {
+    await rm(this.path(id), WITH_CONTENTS)
+    this.entries.delete(id)
+  }
+
+  private async exists(id: string): Promise<boolean> {
+    const facts = await stat(this.path(id)).catch(() => undefined)
+    return this.entries.has(id) && facts?.isDirectory() === true
+  }
+
+  private async makeFolders(id: string): Promise<Record<string, string>> {
+    const folders: Record<string, string> = {}
+    for (const [variable, name] of Object.entries(PROFILE_FOLDERS)) {
+      folders[variable] = join(this.path(id), name)
+      await mkdir(folders[variable], PRIVATE_FOLDER)
+    }
+    return folders
+  }
+}
+
+function readExpiry(metadata: unknown): number {
+  const expiresAt = isRecord(metadata) ? metadata.expiresAt : undefined
+  if (typeof expiresAt !== 'number' || !Number.isFinite(expiresAt)) throw new Error('Invalid saved profile expiry')
+  return expiresAt
+}

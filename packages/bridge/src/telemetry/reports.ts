@@ -1,0 +1,40 @@
+// Every command loads this file, so all that builds and sends a report loads only when there is one.
+import { TelemetryTestError, telemetryDisabled, telemetryTest } from './environment'
+
+declare const VARLO_BUILD_SENTRY_DSN: string | undefined
+const BUILT_IN_ADDRESS = typeof VARLO_BUILD_SENTRY_DSN === 'string' ? VARLO_BUILD_SENTRY_DSN : ''
+
+export type Reporter = { address: string; memberId?: string; machineId?: string }
+
+let reporter: Reporter | undefined
+
+/** Without an address, or when the person turned reports off, nothing is ever sent. */
+export function startTelemetry(address = BUILT_IN_ADDRESS): void {
+  reporter = address && !telemetryDisabled(process.env) ? { address } : undefined
+  if (reporter) process.once('uncaughtException', reportCrash)
+}
+
+export async function sendTestError(): Promise<void> {
+  if (telemetryTest(process.env)) await reportError(new TelemetryTestError('A test of error reports.'))
+}
+
+export function setTelemetryMachine(memberId?: string, machineId?: string): void {
+  if (reporter) reporter = { ...reporter, memberId, machineId }
+}
+
+/** Refusals and the system's failures are plain errors; only the engine's own kinds point at our code. */
+export function isBug(error: unknown): boolean {
+  return !(error instanceof Error) || [TypeError, RangeError, ReferenceError].some((kind) => error instanceof kind)
+}
+
+/** Resolves when the report has gone, or has failed to. */
+export async function reportError(error: unknown): Promise<void> {
+  const from = reporter
+  if (from) await import('./sendReport').then(({ sendReport }) => sendReport(from, error)).catch(() => {})
+}
+
+async function reportCrash(error: unknown): Promise<void> {
+  console.error(error)
+  await reportError(error)
+  process.exit(1)
+}

@@ -1,0 +1,104 @@
+import type { Access, ActorRef, BridgeMessageOf } from '@varlo/protocol'
+import type { RunUpdate } from '../adapters'
+import type { Outbox } from '../outbox'
+import { TerminalOutput } from './output'
+import type { TerminalProcess } from './types'
+
+export type TerminalFacts = {
+  /** The room's id; for a terminal shared from this computer, the ref that the bridge made up for it. */
+  id: string
+  /** Programs inside prove with it that they run in this terminal. */
+  secret: string
+  process: TerminalProcess
+  cwd: string
+  access: Access
+  startedBy: ActorRef
+  /** Shared from this computer, not started by the room. */
+  isPersonal: boolean
+  usesSlot: boolean
+  profileId?: string
+}
+
+export type Ending = Pick<BridgeMessageOf<'terminal_ended'>, 'reason' | 'exitCode'>
+export type PendingApproval = { promptId: string; resolve(answer: 'allow' | 'deny'): void }
+
+/** One program in a pseudo-terminal, from its start to its exit. It is shared for all or the first part of that. */
+export class BridgeTerminal {
+  readonly id: string
+  readonly secret: string
+  readonly process: TerminalProcess
+  readonly cwd: string
+  readonly startedBy: ActorRef
+  readonly isPersonal: boolean
+  readonly usesSlot: boolean
+  readonly profileId: string | undefined
+  readonly exited: Promise<void>
+  access: Access
+  driver: ActorRef | undefined
+  /** The id that the room gave a personal terminal. */
+  roomId: string | undefined
+  /** What a hook inside waits for the driver to answer. */
+  approval: PendingApproval | undefined
+
+  private readonly sharedLife = new AbortController()
+  private readonly output: TerminalOutput
+  private isKilled = false
+
+  constructor(
+    facts: TerminalFacts,
+    private readonly outbox: Outbox,
+  ) {
+    this.id = facts.id
+    this.secret = facts.secret
+    this.process = facts.process
+    this.cwd = facts.cwd
+    this.startedBy = facts.startedBy
+    this.isPersonal = facts.isPersonal
+    this.usesSlot = facts.usesSlot
+    this.profileId = facts.profileId
+    this.access = facts.access
+    this.driver = facts.startedBy
+    this.output = new TerminalOutput(this.process, (batch) =>
+      outbox.emit({ type: 'terminal_output', terminalId: this.id, ...batch }),
+    )
+    this.process.onData((data) => this.output.add(data))
+    this.exited = new Promise((resolve) =>
+      this.process.onExit(({ exitCode, signal }) => {
+        this.unshare({ reason: 'exited', exitCode: signal ? 128 + signal : exitCode })
+        resolve()
+      }),
+    )
+  }
+
+  get isShared(): boolean {
+    return !this.sharedLife.signal.aborted
+  }
+
+  /** Aborts when the sharing ends for any reason, before the room hears of it. What follows the run ends with this. */
+  get whileShared(): AbortSignal {
+    return this.sharedLife.signal
+  }
+
+  report({ state, prompt }: RunUpdate): void {
+    if (!this.isShared) return
+    void this.outbox.emit({ type: 'run_state_changed', source: { kind: 'terminal', terminalId: this.id }, state, prompt })
+  }
+
+  /** The room hears one ending, the first. */
+  unshare(ending: Ending): void {
+    if (!this.isShared) return
+    this.sharedLife.abort()
+    this.output.close()
+    void this.outbox.emit({ type: 'terminal_ended', terminalId: this.id, ...ending })
+  }
+
+  kill(): void {
+    if (this.isKilled) return
+    this.isKilled = true
+    this.process.kill()
+  }
+
+  forceKill(): void {
+    this.process.kill('SIGKILL')
+  }
+}

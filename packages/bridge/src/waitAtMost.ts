@@ -1,0 +1,10 @@
+/** True when `work` settled in time, however it ended. */
+export async function waitAtMost(work: Promise<unknown>, ms: number): Promise<boolean> {
+  let timer: NodeJS.Timeout | undefined
+  const timeIsUp = new Promise<false>((resolve) => {
+    timer = setTimeout(resolve, ms, false)
+  })
+  const isSettled = await Promise.race([Promise.allSettled([work]).then(() => true), timeIsUp])
+  clearTimeout(timer)
+  return isSettled
+}
