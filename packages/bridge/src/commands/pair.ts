@@ -10,7 +10,7 @@ export async function pair(words: string[]): Promise<void> {
   // A file that can't be read stops the command before the code is used up.
   await loadConfig(home)
   const [code] = words
-  const url = words.includes('--url') ? flag(words, '--url') : await defaultRoomUrl()
+  const url = words.includes('--url') ? flag(words, '--url') : defaultRoomUrl()
   if (!code || code.startsWith('--') || !url) throw new Error('Usage: varlo-bridge pair <code> --url <convex url>')
   if (await bridgeRunning(bridgeSocketPath())) {
     throw new Error(

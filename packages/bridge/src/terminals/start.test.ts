@@ -1,0 +1,80 @@
+import { homedir } from 'node:os'
+import { describe, expect, it } from 'vitest'
+import type { BridgeOptions } from '../bridge'
+import { DEFAULT_LIMITS } from '../config'
+import { bridgeInProcess, OWNER, TEAMMATE } from '../testing/bridgeInProcess'
+import { shareTerminal } from './start'
+
+const open = { ...DEFAULT_LIMITS, mostOpenAccess: 'drive' } as const
+
+describe('a start', () => {
+  it.each<[string, Partial<BridgeOptions>, object, string | undefined]>([
+    ['by a teammate below drive', {}, { startedBy: TEAMMATE }, 'owner_only'],
+    ["by the owner's agent", {}, { startedBy: TEAMMATE, accountable: OWNER }, undefined],
+    ['by a teammate from drive up', { limits: open }, { startedBy: TEAMMATE }, undefined],
+    ['by anyone on a team machine', { belongsTo: null }, { startedBy: TEAMMATE }, undefined],
+    ['that claims to need no slot', { limits: { ...open, slots: 0 } }, { startedBy: TEAMMATE }, 'no_free_slot'],
+    ['by the owner without slots', { limits: { ...open, slots: 0 } }, {}, undefined],
+    ['on a profile without a harness', {}, { profileId: 'p' }, 'profile_not_supported'],
+    ['on an unknown profile', {}, { profileId: 'p', harness: 'opencode' }, 'profile_expired'],
+    ['at a level off the scale', {}, { access: 'everything' }, 'start_failed'],
+    ['in Vud', {}, { inVud: true }, 'vud_unavailable'],
+  ])('%s', async (_case, options, fields, refusal) => {
+    const { start, sentOf } = await bridgeInProcess(options)
+    await start('t', 'cat', fields)
+    expect(sentOf('terminal_start_failed').map(({ reason }) => reason)).toEqual(refusal ? [refusal] : [])
+    expect(sentOf('terminal_started')).toHaveLength(refusal ? 0 : 1)
+  })
+
+  it('gets the slot that an ended terminal has freed', async () => {
+    const { start, tell, sentOf } = await bridgeInProcess({ belongsTo: null, limits: { ...open, slots: 1 } })
+    await start('first', 'cat')
+    await start('second', 'cat')
+    await tell('stop_terminal', { terminalId: 'first' })
+    await start('third', 'cat')
+    expect(sentOf('terminal_started').map(({ terminalId }) => terminalId)).toEqual(['first', 'third'])
+  })
+
+  it('is told to the room once and in order, with the access clamped', async () => {
+    const { start, link } = await bridgeInProcess()
+    for (const _time of [1, 2]) await start('t', 'tmux -V >/dev/null 2>&1; cat', { access: 'open', cwd: '~' })
+    expect(link.sent.slice(2)).toMatchObject([
+      { type: 'terminal_started', terminalId: 't', localRef: 't', tool: 'tmux', cwd: '~', access: 'suggest' },
+      { type: 'run_state_changed', state: 'unknown' },
+      { type: 'run_state_changed', state: 'unknown' },
+      { type: 'terminal_access', access: 'suggest' },
+    ])
+  })
+
+  it('gives the program its screen, folder and an identity that only it can prove', async () => {
+    const env = { VARLO_TERMINAL_REF: 'inherited', VARLO_BRIDGE_BIN_DIR: '/launchers', FORCE_COLOR: '1' }
+    const { bridge, start, output, printed, tell } = await bridgeInProcess({ env })
+    const facts = '$VARLO_TERMINAL_SECRET $VARLO_TERMINAL_REF $VARLO_BRIDGE_SOCKET $TERM $(stty size) $(pwd)'
+    await start('t', `echo ${facts} $NO_COLOR$FORCE_COLOR $PATH end; cat`, { cwd: '~', noColor: true })
+    await printed('t', ' end')
+    expect(output('t')).toContain(` t ${bridge.options.socketPath} xterm-256color 30 120 ${homedir()} 1 /launchers:`)
+
+    const secret = output('t').slice(0, 43)
+    expect(bridge.terminals.proven('t', secret)?.id).toBe('t')
+    for (const wrong of ['x'.repeat(43), '', undefined]) expect(bridge.terminals.proven('t', wrong)).toBeUndefined()
+    await tell('stop_terminal', { terminalId: 't' })
+    expect(bridge.terminals.proven('t', secret)).toBeUndefined()
+  })
+
+  it("runs a plain shell's one command in the person's login shell", async () => {
+    const { start, printed } = await bridgeInProcess({ env: { SHELL: '/bin/echo' } })
+    await start('t', 'make test', { harness: 'shell' })
+    await printed('t', '-l -i -c make test')
+  })
+
+  it('from the computer itself takes input under the id that the room gives it', async () => {
+    const { bridge, tell, printed, sentOf } = await bridgeInProcess({ limits: { ...open, slots: 0 }, belongsTo: null })
+    const localRef = await shareTerminal(bridge, { command: 'cat' })
+    expect(sentOf('terminal_started')).toEqual([
+      { v: 1, type: 'terminal_started', localRef, title: 'cat', tool: 'shell', access: 'drive' },
+    ])
+    await tell('terminal_linked', { localRef, terminalId: 'room-id' })
+    await tell('input', { terminalId: 'room-id', from: OWNER, data: 'hello' })
+    await printed(localRef, 'hello')
+  })
+})
