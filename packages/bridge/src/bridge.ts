@@ -46,7 +46,6 @@ export class Bridge {
   readonly outbox: Outbox
   readonly profiles: ProfileKeeper
 
-
   constructor(readonly options: BridgeOptions) {
     const { link, belongsTo, linkedBy } = options
     this.machine = { limits: validateLimits(options.limits), belongsTo, linkedBy }

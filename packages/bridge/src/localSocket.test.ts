@@ -56,7 +56,9 @@ it('passes on only the failures that are worded for the person', async () => {
 it('tells a waiting handler that its caller has gone', async () => {
   const signals: AbortSignal[] = []
   const path = await listen({ wait: (_request, { signal }) => signals.push(signal) && once(signal, 'abort') })
-  await expect(localRequest(path, { type: 'wait' }, { timeoutMs: 100 })).rejects.toThrow('Local bridge request timed out')
+  await expect(localRequest(path, { type: 'wait' }, { timeoutMs: 100 })).rejects.toThrow(
+    'Local bridge request timed out',
+  )
   await expect.poll(() => signals[0]?.aborted).toBe(true)
 })
 

@@ -20,7 +20,9 @@ export function usesSlot(machine: Machine, startedBy: ActorRef): boolean {
 }
 
 export function mayDrive(machine: Machine, surface: { access: Access; startedBy: ActorRef }, member: ActorRef) {
-  return letsTeammatesDrive(surface.access) || member.memberId === surface.startedBy.memberId || isOwner(machine, member)
+  return (
+    letsTeammatesDrive(surface.access) || member.memberId === surface.startedBy.memberId || isOwner(machine, member)
+  )
 }
 
 function letsTeammatesDrive(access: Access): boolean {

@@ -66,7 +66,10 @@ describe('herdr', () => {
   }
 
   it('is followed past lines that are unreadable, too long or about other terminals, until it exits', async () => {
-    const change = (terminal: string, type: string, data: object) => ({ method: 'event', params: { terminal, type, data } })
+    const change = (terminal: string, type: string, data: object) => ({
+      method: 'event',
+      params: { terminal, type, data },
+    })
     const printed = [
       JSON.stringify({ terminals: [{ address: 'other' }, { address: 'work', status: { state: 'working' } }] }),
       'not JSON',
@@ -80,14 +83,16 @@ describe('herdr', () => {
     const script = `#!/bin/sh\n[ "$*" = "events --json --terminal work" ] && cat <<'END'\n${printed.join('\n')}\nEND\n`
     writeFileSync(hc, script, { mode: 0o755 })
     const updates = follow('hc', hc)
-    await expect.poll(() => updates, PATIENTLY).toEqual([
-      { state: 'working' },
-      { state: 'unknown' },
-      { state: 'waiting', prompt: { kind: 'approval', text: 'Push?' } },
-      { state: 'failed' },
-      { state: 'done' },
-      { state: 'unknown' },
-    ])
+    await expect
+      .poll(() => updates, PATIENTLY)
+      .toEqual([
+        { state: 'working' },
+        { state: 'unknown' },
+        { state: 'waiting', prompt: { kind: 'approval', text: 'Push?' } },
+        { state: 'failed' },
+        { state: 'done' },
+        { state: 'unknown' },
+      ])
   })
 
   it.each(['hc attach', 'hc attach work'])('reports unknown for %j when it is not installed', async (command) => {

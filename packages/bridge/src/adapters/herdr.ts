@@ -5,7 +5,13 @@ import { programStatus } from './programStatus'
 import type { Adapter, RunUpdate } from './types'
 
 /** With a `target` it matches every command and follows that terminal. */
-export function herdrAdapter({ executable = 'hc', target: fixed }: { executable?: string; target?: string } = {}): Adapter {
+export function herdrAdapter({
+  executable = 'hc',
+  target: fixed,
+}: {
+  executable?: string
+  target?: string
+} = {}): Adapter {
   return {
     name: 'herdr',
     executable,

@@ -78,7 +78,8 @@ export async function jsonCommand(executable: string, args: string[], { cwd, env
 function lineSplitter(onLine: (line: string) => void): (text: string) => void {
   let unfinished: string | undefined = ''
   const extend = (piece: string) => {
-    unfinished = unfinished !== undefined && unfinished.length + piece.length < LINE_LENGTH_MAX ? unfinished + piece : undefined
+    unfinished =
+      unfinished !== undefined && unfinished.length + piece.length < LINE_LENGTH_MAX ? unfinished + piece : undefined
   }
   return (text) => {
     const pieces = text.split('\n')

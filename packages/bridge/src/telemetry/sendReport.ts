@@ -22,12 +22,15 @@ export async function sendReport({ address, memberId, machineId }: Reporter, fai
   }
   const envelope = [{ event_id: event.event_id }, { type: 'event' }, scrubEvent(event, scrubOptions(process.env))]
   const { origin, pathname, username } = new URL(address)
-  await fetch(`${origin}${pathname.replace(/\/([^/]+)$/, '/api/$1/envelope/')}?sentry_version=7&sentry_key=${username}`, {
-    method: 'POST',
-    headers: { 'content-type': 'application/x-sentry-envelope' },
-    body: envelope.map((part) => JSON.stringify(part)).join('\n'),
-    signal: AbortSignal.timeout(SEND_WAIT_MS),
-  })
+  await fetch(
+    `${origin}${pathname.replace(/\/([^/]+)$/, '/api/$1/envelope/')}?sentry_version=7&sentry_key=${username}`,
+    {
+      method: 'POST',
+      headers: { 'content-type': 'application/x-sentry-envelope' },
+      body: envelope.map((part) => JSON.stringify(part)).join('\n'),
+      signal: AbortSignal.timeout(SEND_WAIT_MS),
+    },
+  )
 }
 
 /** The oldest call first. The message is taken out before: its lines could pass for frames, which are not redacted. */

@@ -56,7 +56,11 @@ it('takes an answer only from the driver, for the open approval, once', async ()
   await answer(OWNER, 'open')
   await answer(OWNER, 'open')
   expect(resolve.mock.calls).toEqual([['deny']])
-  expect(sentOf('input_rejected').map(({ reason }) => reason)).toEqual(['not_driver', 'stale_prompt', 'no_pending_approval'])
+  expect(sentOf('input_rejected').map(({ reason }) => reason)).toEqual([
+    'not_driver',
+    'stale_prompt',
+    'no_pending_approval',
+  ])
 })
 
 it('reports a signal as a shell would, and a stop without the exit that follows it', async () => {

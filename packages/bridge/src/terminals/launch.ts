@@ -22,7 +22,11 @@ export function launch(bridge: Bridge, request: TerminalRequest, program: ShellC
   const cwd = expandHome(request.cwd) || process.cwd()
   const secret = randomBytes(32).toString('base64url')
   const env = profileEnv ? { ...withoutMachineAuth(bridge.environment), ...profileEnv } : bridge.environment
-  const identity = { VARLO_TERMINAL_REF: id, VARLO_TERMINAL_SECRET: secret, VARLO_BRIDGE_SOCKET: bridge.options.socketPath }
+  const identity = {
+    VARLO_TERMINAL_REF: id,
+    VARLO_TERMINAL_SECRET: secret,
+    VARLO_BRIDGE_SOCKET: bridge.options.socketPath,
+  }
   const options = { ...SCREEN, cwd, env: programEnvironment({ ...env, ...identity }, request) }
   const child = bridge.options.terminalHost.spawn(program.file, program.args, options)
   const facts = { id, secret, process: child, cwd, access, startedBy, isPersonal, usesSlot, profileId }

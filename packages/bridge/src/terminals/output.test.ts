@@ -7,7 +7,10 @@ function openOutput() {
   const program = { isPaused: false }
   const batches: { seq: number; data: string; arrive(): void }[] = []
   const output = new TerminalOutput(
-    { pause: () => Object.assign(program, { isPaused: true }), resume: () => Object.assign(program, { isPaused: false }) },
+    {
+      pause: () => Object.assign(program, { isPaused: true }),
+      resume: () => Object.assign(program, { isPaused: false }),
+    },
     (batch) => new Promise((arrive) => batches.push({ ...batch, arrive })),
   )
   return { output, program, batches }

@@ -7,7 +7,8 @@ import { promisify } from 'node:util'
 import { systemErrorCode } from '@varlo/protocol/node/systemErrorCode'
 
 const SECOND_LOOK_MS = 250
-const ORPHAN_LINE = /^\s*(\d+)\s+1\s+(\d+)\s+([A-Za-z]{3}\s+[A-Za-z]{3}\s+\d{1,2}\s+\d\d:\d\d:\d\d\s+\d{4})\s+spawn-helper\s+(\/.*)$/
+const ORPHAN_LINE =
+  /^\s*(\d+)\s+1\s+(\d+)\s+([A-Za-z]{3}\s+[A-Za-z]{3}\s+\d{1,2}\s+\d\d:\d\d:\d\d\s+\d{4})\s+spawn-helper\s+(\/.*)$/
 
 let isHelperChecked = false
 
@@ -44,7 +45,8 @@ export function candidates(listing: string, uid: number, helperPaths: Set<string
   const found = new Map<number, string>()
   for (const line of listing.split('\n')) {
     const [, pid, owner, startedAt, path = ''] = ORPHAN_LINE.exec(line) ?? []
-    if (Number(pid) > 1 && Number(owner) === uid && helperPaths.has(path)) found.set(Number(pid), `${startedAt}:${path}`)
+    if (Number(pid) > 1 && Number(owner) === uid && helperPaths.has(path))
+      found.set(Number(pid), `${startedAt}:${path}`)
   }
   return found
 }

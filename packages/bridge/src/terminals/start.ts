@@ -46,7 +46,9 @@ function start(bridge: Bridge, request: TerminalRequest): Promise<Refusal | unde
       launch(bridge, request, program, profileEnv)
       return undefined
     }
-    return request.profileId === undefined ? launchIfSharing() : profiles.whileUsable(request.profileId, launchIfSharing)
+    return request.profileId === undefined
+      ? launchIfSharing()
+      : profiles.whileUsable(request.profileId, launchIfSharing)
   })
 }
 

@@ -81,7 +81,12 @@ export class BridgeTerminal {
 
   report({ state, prompt }: RunUpdate): void {
     if (!this.isShared) return
-    void this.outbox.emit({ type: 'run_state_changed', source: { kind: 'terminal', terminalId: this.id }, state, prompt })
+    void this.outbox.emit({
+      type: 'run_state_changed',
+      source: { kind: 'terminal', terminalId: this.id },
+      state,
+      prompt,
+    })
   }
 
   /** The room hears one ending, the first. */
