@@ -1,12 +1,20 @@
 import * as activity from './activity'
 import * as agents from './agents'
 import * as channels from './channels'
+import * as github from './github'
+import * as inbox from './inbox'
 import * as invites from './invites'
+import * as machines from './machines'
 import * as members from './members'
 import * as messages from './messages'
 import { gatherFunctions } from './model/call/catalogue'
 import * as people from './people'
+import * as profiles from './profiles'
+import * as projects from './projects'
+import * as runs from './runs'
+import * as tasks from './tasks'
 import * as teams from './teams'
+import * as terminals from './terminals'
 
 /** Every function that can be called by name, in the order in which the catalogue lists their modules. */
 export const REGISTRY = gatherFunctions({
@@ -14,6 +22,14 @@ export const REGISTRY = gatherFunctions({
   members,
   channels,
   messages,
+  inbox,
+  projects,
+  tasks,
+  runs,
+  terminals,
+  machines,
+  profiles,
+  github,
   agents,
   invites,
   people,

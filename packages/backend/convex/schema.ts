@@ -1,15 +1,23 @@
 import { defineSchema } from 'convex/server'
 import { activityTables } from './model/activity/tables'
 import { agentsTables } from './model/agents/tables'
+import { bridgeTables } from './model/bridge/tables'
 import { channelsTables } from './model/channels/tables'
 import { httpTables } from './model/http/tables'
+import { inboxTables } from './model/inbox/tables'
 import { invitesTables } from './model/invites/tables'
 import { joinedTables } from './model/joined/tables'
+import { machinesTables } from './model/machines/tables'
 import { membersTables } from './model/members/tables'
 import { messagesTables } from './model/messages/tables'
 import { pairsTables } from './model/pairs/tables'
 import { peopleTables } from './model/people/tables'
+import { profilesTables } from './model/profiles/tables'
+import { projectsTables } from './model/projects/tables'
+import { runsTables } from './model/runs/tables'
+import { tasksTables } from './model/tasks/tables'
 import { teamsTables } from './model/teams/tables'
+import { terminalsTables } from './model/terminals/tables'
 
 export default defineSchema({
   ...peopleTables,
@@ -20,6 +28,14 @@ export default defineSchema({
   ...channelsTables,
   ...messagesTables,
   ...pairsTables,
+  ...machinesTables,
+  ...bridgeTables,
+  ...terminalsTables,
+  ...profilesTables,
+  ...runsTables,
+  ...projectsTables,
+  ...tasksTables,
+  ...inboxTables,
   ...httpTables,
   ...agentsTables,
   ...joinedTables,

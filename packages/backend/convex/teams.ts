@@ -3,6 +3,8 @@ import { accountMutation, accountQuery, refuse, teamMutation, teamQuery } from '
 import { makeChannel } from './model/channels/making'
 import { addMember, requireRoomForTeam } from './model/members/joining'
 import { membersOf, showMember } from './model/members/members'
+import { openViewer } from './model/runs/viewer'
+import { showRoster } from './model/teams/roster'
 import { callQualityLimit, onOrOff } from './model/teams/tables'
 import { changeSettings, getTeam, teamsOf } from './model/teams/teams'
 
@@ -37,6 +39,13 @@ export const members = teamQuery({
     const rows = await membersOf(ctx, ctx.caller.teamId)
     return rows.map((member) => showMember(member, rows))
   },
+})
+
+export const roster = teamQuery({
+  scope: 'zozu.read',
+  description: "The team's agents, then the agent tools that are at work, each with the state of its most urgent run.",
+  args: {},
+  handler: (ctx) => showRoster(ctx, openViewer(ctx, ctx.caller)),
 })
 
 export const settings = teamQuery({

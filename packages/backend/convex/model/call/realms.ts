@@ -73,7 +73,7 @@ async function onlyTeamOf(ctx: QueryCtx, person: Doc<'people'>) {
   return teams[0]?.teamId ?? refuse('forbidden', "You're in no team yet. Make one, or accept an invite.")
 }
 
-async function requireScope(ctx: QueryCtx, { key, member }: AgentCredential, scope: Scope): Promise<void> {
+export async function requireScope(ctx: QueryCtx, { key, member }: AgentCredential, scope: Scope): Promise<void> {
   if (key.scopes.includes(scope)) return
   const adder = await accountableFor(ctx, member)
   refuse('forbidden', `This key lacks ${scope}. ${adder.name}, who added you, can add it.`)

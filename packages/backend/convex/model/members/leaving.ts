@@ -1,6 +1,10 @@
 import type { Doc } from '../../_generated/dataModel'
 import type { MutationCtx } from '../../_generated/server'
 import { leaveChannels } from '../channels/membership'
+import { unlinkMachinesOf } from '../machines/sharing'
+import { removeProfilesOf } from '../profiles/profiles'
+import { unqueueTasksOf } from '../tasks/queue'
+import { leaveTerminals } from '../terminals/leaving'
 import { agentsAddedBy } from './members'
 import { forgetPresence } from './presence'
 
@@ -10,4 +14,8 @@ export async function memberLeft(ctx: MutationCtx, member: Doc<'members'>): Prom
   await ctx.db.patch(member._id, { removedAt: Date.now(), status: undefined })
   await forgetPresence(ctx, member)
   await leaveChannels(ctx, member)
+  await unqueueTasksOf(ctx, member)
+  await removeProfilesOf(ctx, member)
+  await unlinkMachinesOf(ctx, member)
+  await leaveTerminals(ctx, member)
 }

@@ -1,0 +1,90 @@
+import { vAccess, vRuntimeMode } from '@varlo/protocol'
+import { v } from 'convex/values'
+import { internalMutation } from './_generated/server'
+import { usableRelease } from './lib/bridgeRelease'
+import { logActivity } from './model/activity/activity'
+import { teamMutation, teamQuery } from './model/call'
+import { requireChangeableMachine } from './model/machines/machines'
+import { forgetExpiredCodes, makePairingCode } from './model/machines/pairingCodes'
+import { changeSetting } from './model/machines/settings'
+import { resumeSharingOn, stopSharingOn, unlinkMachine } from './model/machines/sharing'
+import { listMachines } from './model/machines/showMachine'
+import { machineChanged } from './model/tasks/queue'
+
+const machineId = v.id('machines')
+
+export const list = teamQuery({
+  scope: 'zozu.read',
+  description: "The team's linked computers with their limits and free slots: yours first, then the team's own.",
+  args: {},
+  handler: (ctx) => listMachines(ctx, ctx.caller),
+})
+
+export const createPairingCode = teamMutation({
+  scope: 'machines.manage',
+  description: 'Make a code that links one computer to the team. Give it to `varlo-bridge pair` within 30 minutes.',
+  args: { name: v.string(), belongsToTeam: v.optional(v.boolean()) },
+  help: { name: 'What the machine will be called.', belongsToTeam: 'Link it as a team machine. For admins.' },
+  handler: (ctx, args) => makePairingCode(ctx, ctx.caller, args),
+})
+
+export const bridgeRelease = teamQuery({
+  scope: 'zozu.read',
+  description: 'Where to download the bridge for a computer without the app, or null when none is published.',
+  args: {},
+  handler: () =>
+    usableRelease({
+      url: process.env.BRIDGE_RELEASE_URL ?? '',
+      sha256: process.env.BRIDGE_RELEASE_SHA256 ?? '',
+      version: process.env.BRIDGE_RELEASE_VERSION || null,
+    }),
+})
+
+export const updateSettings = teamMutation({
+  scope: 'machines.manage',
+  description: 'Change one setting of a machine. It never goes above the limits that are set on the computer itself.',
+  args: {
+    machineId,
+    mostOpenAccess: v.optional(vAccess),
+    mostPermissiveMode: v.optional(vRuntimeMode),
+    slots: v.optional(v.number()),
+    longestProfileMs: v.optional(v.number()),
+  },
+  help: {
+    mostOpenAccess:
+      'The most open access of its terminals. Below drive, teammates start no runs on a personal machine.',
+    mostPermissiveMode: 'The freest permission mode that a run may start in.',
+    slots: 'How many terminals teammates and agents may run there at once.',
+    longestProfileMs: 'How long it keeps a login profile: 0, 86400000, 604800000 or 2592000000.',
+  },
+  handler: async (ctx, { machineId, ...change }) => {
+    await changeSetting(ctx, await requireChangeableMachine(ctx, ctx.caller, machineId), change)
+    await machineChanged(ctx, machineId)
+  },
+})
+
+export const stopSharing = teamMutation({
+  scope: 'machines.manage',
+  description: 'End everything that a machine shares, and let it take no runs until you resume.',
+  args: { machineId },
+  handler: async (ctx, args) => stopSharingOn(ctx, await requireChangeableMachine(ctx, ctx.caller, args.machineId)),
+})
+
+export const resumeSharing = teamMutation({
+  scope: 'machines.manage',
+  description: "Let a machine take runs again. A stop made on the computer itself can't be lifted from here.",
+  args: { machineId },
+  handler: async (ctx, args) => resumeSharingOn(ctx, await requireChangeableMachine(ctx, ctx.caller, args.machineId)),
+})
+
+export const unlink = teamMutation({
+  scope: 'machines.manage',
+  description: 'Take a machine out of the team. Its runs end, and its bridge deletes the login profiles there.',
+  args: { machineId },
+  handler: async (ctx, { machineId }) => {
+    await unlinkMachine(ctx, await requireChangeableMachine(ctx, ctx.caller, machineId))
+    await logActivity(ctx, ctx.caller, 'machine.unlinked', machineId)
+  },
+})
+
+export const sweepCodes = internalMutation({ args: {}, handler: forgetExpiredCodes })

@@ -1,0 +1,59 @@
+import type { Doc, Id } from '../../_generated/dataModel'
+import type { MutationCtx, QueryCtx } from '../../_generated/server'
+import { refuse } from '../call/refuse'
+import { addMachine } from '../machines/machines'
+import { usePairingCode } from '../machines/pairingCodes'
+import { hashSecret, newSecret } from '../secrets'
+import { clearInbox, queueToBridge } from './inbox'
+
+const TOKEN_PREFIX = 'vrb_'
+
+/** The bridge saves every field of this as its pairing. */
+export interface NewPairing {
+  token: string
+  machineId: Id<'machines'>
+  teamId: Id<'teams'>
+  belongsTo: Id<'members'> | null
+  linkedBy: Id<'members'>
+}
+
+export async function pairBridge(
+  ctx: MutationCtx,
+  { code, hostname, os }: { code: string; hostname: string; os: string },
+): Promise<NewPairing> {
+  const { name, ownerId, maker } = await usePairingCode(ctx, code)
+  const { _id: machineId, teamId, linkedBy } = await addMachine(ctx, maker, { name, ownerId, hostname, os })
+  const token = newSecret(TOKEN_PREFIX)
+  await ctx.db.insert('pairings', { machineId, teamId, tokenHash: hashSecret(token), state: 'live' })
+  return { token, machineId, teamId, belongsTo: ownerId ?? null, linkedBy }
+}
+
+export async function requirePairing(ctx: QueryCtx, token: string): Promise<Doc<'pairings'>> {
+  const pairing = await ctx.db
+    .query('pairings')
+    .withIndex('by_tokenHash', (q) => q.eq('tokenHash', hashSecret(token)))
+    .first()
+  return pairing ?? refuse('unauthenticated', "This machine isn't linked to the room any more. Pair it again.")
+}
+
+export async function requireLivePairing(ctx: QueryCtx, token: string): Promise<Doc<'pairings'>> {
+  const pairing = await requirePairing(ctx, token)
+  return pairing.state === 'live' ? pairing : refuse('forbidden', 'This machine was unlinked from the room.')
+}
+
+/** The token works on until the bridge has read this: refused earlier, it would stop before deleting its profiles. */
+export async function beginUnlinking(ctx: MutationCtx, machine: Doc<'machines'>): Promise<void> {
+  const pairing = await ctx.db
+    .query('pairings')
+    .withIndex('by_machine', (q) => q.eq('machineId', machine._id))
+    .first()
+  if (!pairing) return
+  await clearInbox(ctx, machine._id)
+  await queueToBridge(ctx, machine, { type: 'unlink' })
+  await ctx.db.patch(pairing._id, { state: 'unlinking' })
+}
+
+export async function acknowledge(ctx: MutationCtx, pairing: Doc<'pairings'>, upToSeq: number): Promise<void> {
+  const handled = await clearInbox(ctx, pairing.machineId, upToSeq)
+  if (handled.some((message) => message.type === 'unlink')) await ctx.db.delete(pairing._id)
+}

@@ -1,0 +1,86 @@
+import type { BridgeMessage, RunSource } from '@varlo/protocol'
+import type { Doc, Id } from '../../_generated/dataModel'
+import type { MutationCtx, QueryCtx } from '../../_generated/server'
+import { takeLimits } from '../machines/settings'
+import { profileCreated, profileExpired } from '../profiles/profiles'
+import { getRow } from '../rows'
+import { findClaimOf, settleClaim } from '../runs/claims'
+import { changeRun, takeReportedState } from '../runs/lifecycle'
+import { machineChanged } from '../tasks/queue'
+import { takeClampedAccess } from '../terminals/access'
+import { driverRejected } from '../terminals/control'
+import { endTerminal, failTerminal } from '../terminals/ending'
+import { appendOutput } from '../terminals/output'
+import { findTerminalOn, isOver } from '../terminals/terminals'
+import { registerMachine, takeFeatures } from './registration'
+import { endingOf, terminalStarted } from './terminalReports'
+
+type TerminalReport = Extract<BridgeMessage, { terminalId: string }>
+
+/**
+ * Any refusal ends a bridge for good, so nothing here refuses: a report about something that is gone, has ended or is
+ * another machine's is passed over, and so are those about agent threads, Vud tabs and Spaces.
+ */
+export async function takeReport(ctx: MutationCtx, machineId: Id<'machines'>, report: BridgeMessage): Promise<void> {
+  switch (report.type) {
+    case 'register_machine':
+      return registerMachine(ctx, await getRow(ctx, machineId), report)
+    case 'limits_changed':
+      await takeLimits(ctx, await getRow(ctx, machineId), report.limits)
+      return machineChanged(ctx, machineId)
+    case 'bridge_features':
+      return takeFeatures(ctx, await getRow(ctx, machineId), report.features)
+    case 'profile_created':
+      return profileCreated(ctx, machineId, report)
+    case 'profile_expired':
+      return profileExpired(ctx, machineId, report)
+    case 'terminal_started':
+      return terminalStarted(ctx, await getRow(ctx, machineId), report)
+    case 'terminal_start_failed':
+    case 'terminal_output':
+    case 'terminal_access':
+    case 'input_rejected':
+    case 'terminal_ended': {
+      const terminal = await findTerminalOn(ctx, machineId, report.terminalId)
+      if (terminal && !isOver(terminal)) await takeTerminalReport(ctx, terminal, report)
+      return
+    }
+    case 'run_state_changed': {
+      const run = await findGoingRun(ctx, machineId, report.source)
+      if (run) await takeReportedState(ctx, run, report)
+      return
+    }
+    case 'run_hearing': {
+      const run = await findGoingRun(ctx, machineId, report.source)
+      if (run) await changeRun(ctx, run, { hearing: report.hearing })
+      return
+    }
+    case 'run_message_result': {
+      const claim = await findClaimOf(ctx, machineId, report.claimId)
+      if (claim) await settleClaim(ctx, claim, report.status, report.how)
+      return
+    }
+  }
+}
+
+async function takeTerminalReport(ctx: MutationCtx, terminal: Doc<'terminals'>, report: TerminalReport): Promise<void> {
+  switch (report.type) {
+    case 'terminal_output':
+      return appendOutput(ctx, terminal._id, report)
+    case 'terminal_access':
+      return takeClampedAccess(ctx, terminal, report.access)
+    case 'terminal_ended':
+      return endTerminal(ctx, terminal, endingOf(report))
+    case 'terminal_start_failed':
+      if (terminal.status === 'starting') await failTerminal(ctx, terminal, report.reason)
+      return
+    case 'input_rejected':
+      if (report.reason === 'driver_change_rejected') await driverRejected(ctx, terminal, report.memberId)
+      return
+  }
+}
+
+async function findGoingRun(ctx: QueryCtx, machineId: Id<'machines'>, source: RunSource) {
+  const terminal = source.kind === 'terminal' ? await findTerminalOn(ctx, machineId, source.terminalId) : null
+  return terminal && !isOver(terminal) ? getRow(ctx, terminal.runId) : null
+}

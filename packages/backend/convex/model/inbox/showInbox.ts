@@ -1,0 +1,115 @@
+import type { Doc, Id } from '../../_generated/dataModel'
+import type { QueryCtx } from '../../_generated/server'
+import { harnessLabel } from '../../lib/harnesses'
+import { accountableId, type MemberName, type MemberRef } from '../members/memberRefs'
+import { getRow } from '../rows'
+import { runsOfTask } from '../runs/runs'
+import { type Run, showRun, showRuns } from '../runs/showRun'
+import type { Viewer } from '../runs/viewer'
+import { waitingOn } from '../tasks/showTask'
+import { seesTask } from '../tasks/tasks'
+import type { TaskState } from '../tasks/workState'
+import { snoozedBy } from './snoozes'
+
+type Item = Doc<'inboxItems'>
+
+// A row costs three reads, and a function may make about four thousand.
+const MOST_ROWS: Record<Item['phase'], number> = { waiting: 500, going: 500, ended: 200 }
+
+export type InboxView = 'team' | 'person' | undefined
+
+export interface InboxRow {
+  taskId?: Id<'tasks'>
+  /** Of a run without a task. */
+  runId?: Id<'runs'>
+  title: string
+  projectId?: Id<'projects'>
+  unfiled: boolean
+  /** It comes from a conversation that the viewer isn't in. */
+  private: boolean
+  changedAt: number
+  state: TaskState
+  owner: MemberRef
+  waitingOn: MemberName[]
+  runs: Run[]
+}
+
+export interface Inbox {
+  needsYou: InboxRow[]
+  working: InboxRow[]
+  done: InboxRow[]
+}
+
+export async function showInbox(ctx: QueryCtx, viewer: Viewer, view: InboxView): Promise<Inbox> {
+  const memberId = view === 'person' ? accountableId(viewer.member) : viewer.member._id
+  const itemsIn = (phase: Item['phase']) =>
+    view === 'team' ? teamItems(ctx, viewer.member.teamId, phase) : itemsOf(ctx, memberId, phase)
+  const snoozed = await snoozedBy(ctx, memberId)
+  const isAwake = (item: Item) => !snoozed.has(item.taskId ?? item.runId)
+  const needsViewer = (item: Item) => view === 'team' || item.waits
+
+  const waiting = await itemsIn('waiting')
+  const going = [...waiting.filter((item) => !needsViewer(item)), ...(await itemsIn('going'))]
+  const working = await showItems(ctx, viewer, going.filter(isAwake))
+  return {
+    // Longest wait first: a new row never moves the one under the pointer.
+    needsYou: await showItems(ctx, viewer, waiting.filter(needsViewer)),
+    working: working.sort((a, b) => latestStart(b) - latestStart(a)),
+    done: await showItems(ctx, viewer, (await itemsIn('ended')).filter(isAwake)),
+  }
+}
+
+export function itemsOf(ctx: QueryCtx, memberId: Id<'members'>, phase: Item['phase'], most = MOST_ROWS[phase]) {
+  return ctx.db
+    .query('inboxItems')
+    .withIndex('by_member_phase', (q) => q.eq('memberId', memberId).eq('phase', phase))
+    .order(phase === 'waiting' ? 'asc' : 'desc')
+    .take(most)
+}
+
+export function loneRunTitle({ title, harness }: Pick<Run, 'title' | 'harness'>): string {
+  return title ?? `${harnessLabel(harness)} run`
+}
+
+function teamItems(ctx: QueryCtx, teamId: Id<'teams'>, phase: Item['phase']): Promise<Item[]> {
+  return ctx.db
+    .query('inboxItems')
+    .withIndex('by_team_lead_phase', (q) => q.eq('teamId', teamId).eq('lead', true).eq('phase', phase))
+    .order(phase === 'waiting' ? 'asc' : 'desc')
+    .take(MOST_ROWS[phase])
+}
+
+async function showItems(ctx: QueryCtx, viewer: Viewer, items: Item[]): Promise<InboxRow[]> {
+  const rows = await Promise.all(
+    items.map(async ({ taskId, runId }) => {
+      if (taskId) return rowOfTask(ctx, viewer, await getRow(ctx, taskId))
+      return runId && rowOfRun(viewer, await getRow(ctx, runId))
+    }),
+  )
+  return rows.filter((row) => row !== undefined)
+}
+
+async function rowOfTask(ctx: QueryCtx, viewer: Viewer, task: Doc<'tasks'>): Promise<InboxRow | undefined> {
+  if (!(await seesTask(viewer, task))) return undefined
+  const { _id: taskId, title, projectId, state, workChangedAt: changedAt } = task
+  const runs = await showRuns(viewer, await runsOfTask(ctx, taskId))
+  const owner = await viewer.memberRef(task.ownerId)
+  const facts = { taskId, title, projectId, state, changedAt, unfiled: false, private: false }
+  return { ...facts, owner, waitingOn: waitingOn(runs, owner), runs }
+}
+
+async function rowOfRun(viewer: Viewer, row: Doc<'runs'>): Promise<InboxRow | undefined> {
+  const run = await showRun(viewer, row)
+  const driverId = row.driver ?? row.startedBy
+  if (!run || !driverId) return undefined
+  const driver = await viewer.memberRef(driverId)
+  const owner = driver.addedBy ? await viewer.memberRef(driver.addedBy.memberId) : driver
+  const { runId, state, stateChangedAt: changedAt } = run
+  const facts = { runId, title: loneRunTitle(run), state, changedAt, unfiled: true, private: run.private === true }
+  return { ...facts, owner, waitingOn: waitingOn([run], owner), runs: [run] }
+}
+
+/** A queued task has no start yet: it counts from when it was queued. */
+function latestStart({ runs, changedAt }: InboxRow): number {
+  return runs.at(-1)?.startedAt ?? changedAt
+}

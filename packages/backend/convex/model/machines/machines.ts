@@ -1,0 +1,60 @@
+import type { Doc, Id } from '../../_generated/dataModel'
+import type { MutationCtx, QueryCtx } from '../../_generated/server'
+import { DAY_MS } from '../../lib/durations'
+import { logActivity } from '../activity/activity'
+import { refuse } from '../call/refuse'
+import { refuseNotFound } from '../channels/access'
+import { accountableId } from '../members/memberRefs'
+import { isAdmin } from '../members/members'
+import { getRow } from '../rows'
+
+export const MAX_MACHINES = 500
+
+type NewMachine = Pick<Doc<'machines'>, 'name' | 'ownerId' | 'hostname' | 'os'>
+
+/** Its settings hold until its first registration brings its own limits. */
+export async function addMachine(ctx: MutationCtx, by: Doc<'members'>, fields: NewMachine): Promise<Doc<'machines'>> {
+  const machineId = await ctx.db.insert('machines', {
+    ...fields,
+    teamId: by.teamId,
+    linkedBy: accountableId(by),
+    tools: [],
+    features: [],
+    online: false,
+    mostOpenAccess: 'suggest',
+    mostPermissiveMode: 'approval-required',
+    slots: 2,
+    longestProfileMs: 7 * DAY_MS,
+    sharingStopped: false,
+  })
+  await logActivity(ctx, by, 'machine.linked', machineId)
+  return getRow(ctx, machineId)
+}
+
+export async function requireMachine(
+  ctx: QueryCtx,
+  caller: Doc<'members'>,
+  machineId: Id<'machines'>,
+): Promise<Doc<'machines'>> {
+  const machine = await ctx.db.get(machineId)
+  return machine?.teamId === caller.teamId && machine.unlinkedAt === undefined ? machine : refuseNotFound()
+}
+
+export async function requireChangeableMachine(
+  ctx: QueryCtx,
+  caller: Doc<'members'>,
+  machineId: Id<'machines'>,
+): Promise<Doc<'machines'>> {
+  const machine = await requireMachine(ctx, caller, machineId)
+  if (await mayChangeMachine(ctx, caller, machine)) return machine
+  const who = machine.ownerId ? (await getRow(ctx, machine.ownerId)).name : 'admins'
+  return refuse('forbidden', `Only ${who} can change ${machine.name}.`)
+}
+
+export async function mayChangeMachine(ctx: QueryCtx, member: Doc<'members'>, machine: Doc<'machines'>) {
+  return machine.ownerId ? machine.ownerId === accountableId(member) : isAdmin(ctx, member)
+}
+
+export function requireOnline(machine: Doc<'machines'>): void {
+  if (!machine.online) refuse('conflict', `${machine.name} is offline.`)
+}

@@ -1,0 +1,62 @@
+import type { Doc } from '../../_generated/dataModel'
+import type { MutationCtx } from '../../_generated/server'
+import { MINUTE_MS } from '../../lib/durations'
+import { refuse } from '../call/refuse'
+import { accountableId } from '../members/memberRefs'
+import { getMember, isAdmin } from '../members/members'
+import { hashSecret, secretBytes } from '../secrets'
+
+// The scrubber of logs and error reports knows a code by exactly this alphabet and form.
+const ALPHABET = 'ABCDEFGHJKLMNPQRSTUVWXYZ23456789'
+// Installing a bridge on another computer comes before pairing it.
+const CODE_LIFE_MS = 30 * MINUTE_MS
+const MAX_NAME_LENGTH = 80
+const SWEEP_BATCH = 1_000
+const ADMINS_ONLY = 'Only admins can link team machines.'
+
+export async function makePairingCode(
+  ctx: MutationCtx,
+  maker: Doc<'members'>,
+  args: { name: string; belongsToTeam?: boolean },
+): Promise<{ code: string; expiresAt: number }> {
+  const name = args.name.trim()
+  if (!name) refuse('invalid', 'Enter a name for this machine.')
+  if (name.length > MAX_NAME_LENGTH) refuse('invalid', `Use at most ${MAX_NAME_LENGTH} characters.`)
+  if (args.belongsToTeam && !(await isAdmin(ctx, maker))) refuse('forbidden', ADMINS_ONLY)
+
+  const signs = Array.from(secretBytes().slice(0, 8), (byte) => ALPHABET[byte % ALPHABET.length]).join('')
+  const code = `${signs.slice(0, 4)}-${signs.slice(4)}`
+  const expiresAt = Date.now() + CODE_LIFE_MS
+  const ownerId = args.belongsToTeam ? undefined : accountableId(maker)
+  const codeHash = hashCode(code)
+  await ctx.db.insert('pairingCodes', { codeHash, teamId: maker.teamId, name, ownerId, madeBy: maker._id, expiresAt })
+  return { code, expiresAt }
+}
+
+export async function usePairingCode(ctx: MutationCtx, code: string) {
+  const row = await ctx.db
+    .query('pairingCodes')
+    .withIndex('by_hash', (q) => q.eq('codeHash', hashCode(code)))
+    .first()
+  if (!row || row.expiresAt <= Date.now()) {
+    refuse('not_found', "That pairing code doesn't work. Codes work once and expire; make a new one.")
+  }
+  const maker = await getMember(ctx, row.madeBy)
+  if (maker.removedAt !== undefined) refuse('forbidden', 'Whoever made this code has left the team. Make a new one.')
+  if (!row.ownerId && !(await isAdmin(ctx, maker))) refuse('forbidden', ADMINS_ONLY)
+  await ctx.db.delete(row._id)
+  return { name: row.name, ownerId: row.ownerId, maker }
+}
+
+export async function forgetExpiredCodes(ctx: MutationCtx): Promise<void> {
+  const expired = await ctx.db
+    .query('pairingCodes')
+    .withIndex('by_expiresAt', (q) => q.lte('expiresAt', Date.now()))
+    .take(SWEEP_BATCH)
+  for (const row of expired) await ctx.db.delete(row._id)
+}
+
+/** People type these, in any case and with or without the hyphen. */
+function hashCode(code: string): string {
+  return hashSecret(code.toUpperCase().replace(/[\s-]/g, ''))
+}

@@ -1,0 +1,66 @@
+import type { Access, MachineLimits, RuntimeMode } from '@varlo/protocol'
+import type { Doc, Id } from '../../_generated/dataModel'
+import type { QueryCtx } from '../../_generated/server'
+import type { OwnedMachine } from '../../lib/machineRules'
+import { accountableId, type MemberName, named } from '../members/memberRefs'
+import { getMember } from '../members/members'
+import { goingTerminalsOn } from '../terminals/terminals'
+import { MAX_MACHINES } from './machines'
+
+export interface Machine extends OwnedMachine<MemberName> {
+  machineId: Id<'machines'>
+  name: string
+  hostname?: string
+  os?: string
+  tools: string[]
+  online: boolean
+  lastSeenAt?: number
+  mostOpenAccess: Access
+  mostPermissiveMode: RuntimeMode
+  slots: number
+  slotsInUse: number
+  liveTerminals: number
+  longestProfileMs: number
+  limits?: MachineLimits
+  sharingStopped: boolean
+}
+
+export async function listMachines(ctx: QueryCtx, viewer: Doc<'members'>): Promise<Machine[]> {
+  const machines = await ctx.db
+    .query('machines')
+    .withIndex('by_team', (q) => q.eq('teamId', viewer.teamId).eq('unlinkedAt', undefined))
+    .take(MAX_MACHINES)
+  const distance = ({ ownerId }: Doc<'machines'>) => (ownerId === accountableId(viewer) ? 0 : ownerId ? 2 : 1)
+  machines.sort((a, b) => distance(a) - distance(b) || a.name.localeCompare(b.name))
+  return Promise.all(machines.map((machine) => showMachine(ctx, machine)))
+}
+
+export async function showMachine(ctx: QueryCtx, machine: Doc<'machines'>): Promise<Machine> {
+  const terminals = await goingTerminalsOn(ctx, machine._id)
+  return {
+    machineId: machine._id,
+    name: machine.name,
+    ...(await ownedMachine(ctx, machine)),
+    hostname: machine.hostname,
+    os: machine.os,
+    tools: machine.tools,
+    online: machine.online,
+    lastSeenAt: machine.lastSeenAt,
+    mostPermissiveMode: machine.mostPermissiveMode,
+    slots: machine.slots,
+    slotsInUse: terminals.filter((terminal) => terminal.usesSlot).length,
+    liveTerminals: terminals.length,
+    longestProfileMs: machine.longestProfileMs,
+    limits: machine.limits,
+    sharingStopped: machine.sharingStopped,
+  }
+}
+
+/** As much of a machine as the rules of control read. */
+export async function ownedMachine(ctx: QueryCtx, machine: Doc<'machines'>): Promise<OwnedMachine<MemberName>> {
+  const owner = machine.ownerId && (await getMember(ctx, machine.ownerId))
+  return {
+    belongsTo: owner ? { kind: 'person', member: named(owner) } : { kind: 'team' },
+    mostOpenAccess: machine.mostOpenAccess,
+  }
+}

@@ -1,0 +1,42 @@
+import { vAccess, vMachineLimits, vRuntimeMode } from '@varlo/protocol'
+import { defineTable } from 'convex/server'
+import { v } from 'convex/values'
+
+export const machinesTables = {
+  // Every window lists these all the time: a row changes only when something that a person sees does.
+  machines: defineTable({
+    teamId: v.id('teams'),
+    name: v.string(),
+    /** Absent for a team machine. */
+    ownerId: v.optional(v.id('members')),
+    linkedBy: v.id('members'),
+    hostname: v.optional(v.string()),
+    os: v.optional(v.string()),
+    bridgeVersion: v.optional(v.string()),
+    tools: v.array(v.string()),
+    features: v.array(v.string()),
+    limits: v.optional(vMachineLimits),
+    online: v.boolean(),
+    /** Written when it goes offline. */
+    lastSeenAt: v.optional(v.number()),
+    mostOpenAccess: vAccess,
+    mostPermissiveMode: vRuntimeMode,
+    slots: v.number(),
+    longestProfileMs: v.number(),
+    sharingStopped: v.boolean(),
+    unlinkedAt: v.optional(v.number()),
+  })
+    .index('by_team', ['teamId', 'unlinkedAt'])
+    .index('by_owner', ['ownerId', 'unlinkedAt']),
+
+  pairingCodes: defineTable({
+    codeHash: v.string(),
+    teamId: v.id('teams'),
+    name: v.string(),
+    ownerId: v.optional(v.id('members')),
+    madeBy: v.id('members'),
+    expiresAt: v.number(),
+  })
+    .index('by_hash', ['codeHash'])
+    .index('by_expiresAt', ['expiresAt']),
+}

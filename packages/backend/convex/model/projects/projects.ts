@@ -1,0 +1,65 @@
+import type { Doc, Id } from '../../_generated/dataModel'
+import type { MutationCtx, QueryCtx } from '../../_generated/server'
+import { looksLikeRepo, normalizeRepo, repoKey } from '../../lib/repos'
+import { refuse } from '../call/refuse'
+import { MAX_TEAM_CHANNELS, refuseNotFound } from '../channels/access'
+import { makeChannel } from '../channels/making'
+
+const MAX_NAME_LENGTH = 80
+const MAX_REPOS = 500
+const MAX_REPO_LENGTH = 300
+
+export interface Project {
+  projectId: Id<'projects'>
+  name: string
+  channelId: Id<'channels'>
+  /** The first is what a new run is offered. */
+  repos: string[]
+}
+
+export async function addProject(ctx: MutationCtx, maker: Doc<'members'>, args: { name: string; repos: string[] }) {
+  const name = args.name.trim()
+  if (!name) refuse('invalid', 'Give the project a name.')
+  if (name.length > MAX_NAME_LENGTH) refuse('invalid', `Use at most ${MAX_NAME_LENGTH} characters.`)
+  const repos = requireRepos(args.repos)
+  const { teamId, _id: createdBy } = maker
+  const channelId = await makeChannel(ctx, teamId, name, createdBy)
+  const projectId = await ctx.db.insert('projects', {
+    teamId,
+    name,
+    channelId,
+    repos,
+    createdBy,
+    createdAt: Date.now(),
+  })
+  await ctx.db.patch(channelId, { projectId })
+  return projectId
+}
+
+export async function requireProject(ctx: QueryCtx, caller: Doc<'members'>, projectId: Id<'projects'>) {
+  const project = await ctx.db.get(projectId)
+  return project?.teamId === caller.teamId ? project : refuseNotFound()
+}
+
+export async function projectsOf(ctx: QueryCtx, teamId: Id<'teams'>): Promise<Project[]> {
+  const projects = await ctx.db
+    .query('projects')
+    .withIndex('by_team_name', (q) => q.eq('teamId', teamId))
+    .take(MAX_TEAM_CHANNELS)
+  return projects
+    .map(({ _id: projectId, name, channelId, repos }) => ({ projectId, name, channelId, repos }))
+    .sort((a, b) => a.name.toLowerCase().localeCompare(b.name.toLowerCase()))
+}
+
+/** In their normal form and order, each once. */
+export function requireRepos(typed: string[]): string[] {
+  if (typed.length > MAX_REPOS) refuse('invalid', `A project can have at most ${MAX_REPOS} repositories.`)
+  const repos = new Map<string, string>()
+  for (const text of typed) {
+    if (text.length > MAX_REPO_LENGTH || !looksLikeRepo(text)) {
+      refuse('invalid', `"${text.slice(0, MAX_REPO_LENGTH)}" isn't a repository. Write it as owner/name.`)
+    }
+    if (!repos.has(repoKey(text))) repos.set(repoKey(text), normalizeRepo(text))
+  }
+  return [...repos.values()]
+}

@@ -1,0 +1,82 @@
+import { DELIVERY_TEXT_MAX, formatRunMessages, type RunDelivery, wellFormed, type ZozuFile } from '@varlo/protocol'
+import type { Doc } from '../../_generated/dataModel'
+import type { QueryCtx } from '../../_generated/server'
+import { MINUTE_MS } from '../../lib/durations'
+import { canRead, wasOpenedWith } from '../channels/access'
+import { fileUrl } from '../http/fileLinks'
+import { accountableFor, getMember } from '../members/members'
+import { type MessageForRun, readForRun } from '../messages/handing'
+import type { Attachment } from '../messages/tables'
+import { isWatchedOutside } from './rights'
+import { unheard } from './waitingMessages'
+
+const FILES_PER_MESSAGE = 10
+// Longer than a claim can be held while its files are saved.
+const FILE_LINK_MS = 20 * MINUTE_MS
+
+type RunMessage = Doc<'runMessages'>
+
+export type Content = Omit<MessageForRun, 'messageId'> & { messageId: string }
+
+/** What a message says now; null once it was deleted. */
+export async function contentOf(ctx: QueryCtx, message: RunMessage): Promise<Content | null> {
+  if (message.text === undefined || !message.from) return readForRun(ctx, message)
+  const sender = await getMember(ctx, message.from)
+  const { _id: memberId, name } = await accountableFor(ctx, sender)
+  return {
+    messageId: message._id,
+    place: 'a reminder',
+    from: { name: sender.name, kind: sender.kind },
+    accountable: { name, memberId },
+    text: message.text,
+    attachments: [],
+  }
+}
+
+/** Judged when it is claimed, not when it was posted: the driver may have changed meanwhile. */
+export async function obstacleTo(
+  ctx: QueryCtx,
+  run: Doc<'runs'>,
+  message: RunMessage,
+  { channel }: Content,
+): Promise<RunMessage['error']> {
+  const isPrivatePlace = channel !== undefined && channel.kind !== 'channel'
+  if (isPrivatePlace && !(run.driver && (await canRead(ctx, run.driver, channel)))) return 'driver_changed'
+  if (await unheard(ctx, run, message)) return 'not_heard'
+  const wouldLeak = channel && isWatchedOutside(run, channel) && !(await wasOpenedWith(ctx, channel._id, run._id))
+  return wouldLeak ? 'visible_outside' : undefined
+}
+
+export async function isFromDriver(ctx: QueryCtx, run: Doc<'runs'>, { accountable }: Content): Promise<boolean> {
+  if (accountable.memberId) return accountable.memberId === run.driver
+  // A Pair knows people, not members; and a run in no team has a person but no driver.
+  const joined = await ctx.db
+    .query('joinedRuns')
+    .withIndex('by_run', (q) => q.eq('runId', run._id))
+    .first()
+  return joined !== null && joined.personId === accountable.personId
+}
+
+export function linkedFiles(attachments: Attachment[], most: number): ZozuFile[] {
+  const expiresAt = Date.now() + FILE_LINK_MS
+  return attachments.slice(0, Math.max(0, Math.min(most, FILES_PER_MESSAGE))).map((file) => {
+    const { name, kind, contentType: mimeType, size } = file
+    return { name, kind, mimeType, size, url: fileUrl(file, { download: true, expiresAt }) }
+  })
+}
+
+export function fitsOneText(deliveries: RunDelivery[], reserve: number): boolean {
+  return formatRunMessages(deliveries, '', Infinity).length + reserve <= DELIVERY_TEXT_MAX
+}
+
+/** Quoting and escaping lengthen a text unevenly, so the longest start that fits is found by halving. */
+export function cutToFit(delivery: RunDelivery, reserve: number): RunDelivery {
+  const cutAt = (length: number) => ({ ...delivery, text: wellFormed(delivery.text.slice(0, length)), cut: true })
+  let [fitting, tooLong] = [0, DELIVERY_TEXT_MAX]
+  while (tooLong - fitting > 1) {
+    const middle = Math.floor((fitting + tooLong) / 2)
+    if (fitsOneText([cutAt(middle)], reserve)) fitting = middle
+    else tooLong = middle
+  }
+  return cutAt(fitting)
+}

@@ -1,0 +1,24 @@
+import type { Doc, Id } from '../../_generated/dataModel'
+import type { MutationCtx } from '../../_generated/server'
+import { refuse } from '../call/refuse'
+import { createTask } from '../tasks/creating'
+import { requireTask } from '../tasks/tasks'
+import { workChanged } from '../tasks/workChanged'
+import { changeRun } from './lifecycle'
+
+interface Filing {
+  taskId?: Id<'tasks'>
+  newTask?: { title: string; projectId?: Id<'projects'> }
+}
+
+export async function fileRun(ctx: MutationCtx, member: Doc<'members'>, run: Doc<'runs'>, { taskId, newTask }: Filing) {
+  if (run.taskId) refuse('conflict', 'This run already has a task.')
+  const chosenId = taskId && newTask ? undefined : (taskId ?? (newTask && (await createTask(ctx, member, newTask))))
+  const task = await requireTask(ctx, member, chosenId ?? refuse('invalid', 'Pass either taskId or newTask.'))
+  if (task.closedAt !== undefined) refuse('conflict', 'This task is closed.')
+
+  await changeRun(ctx, run, { taskId: task._id, taskChannelId: task.channelId, settledAt: undefined })
+  if (run.terminalId) await ctx.db.patch(run.terminalId, { title: task.title, taskChannelId: task.channelId })
+  await workChanged(ctx, { taskId: task._id }, { moved: true })
+  return task._id
+}

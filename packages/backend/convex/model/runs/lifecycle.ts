@@ -1,0 +1,79 @@
+import { type BridgeMessageOf, type Prompt, wellFormed } from '@varlo/protocol'
+import type { WithoutSystemFields } from 'convex/server'
+import type { Doc, Id } from '../../_generated/dataModel'
+import type { MutationCtx, QueryCtx } from '../../_generated/server'
+import { harnessLabel } from '../../lib/harnesses'
+import { firstName } from '../../lib/machineRules'
+import { differs, getRow } from '../rows'
+import { itemOf, workChanged } from '../tasks/workChanged'
+import { failUndelivered } from './claims'
+import { goingRunsIn, isFinished, type LastState, lastChangeIn } from './runs'
+
+// Far above anything that a person reads, and small enough for an Inbox full of them.
+const MAX_PROMPT_LENGTH = 50_000
+
+type Run = Doc<'runs'>
+type RunFields = Partial<WithoutSystemFields<Run>>
+type NewRun = Omit<RunFields, 'label' | 'driver'> & { harness: string; starterName: string }
+
+/** Its starter drives it, and its state is `unknown` until someone reports one. */
+export async function addRun(ctx: MutationCtx, { starterName, ...fields }: NewRun): Promise<Run> {
+  const runId = await ctx.db.insert('runs', {
+    ...fields,
+    label: await freeLabel(ctx, fields.teamId, fields.harness, starterName),
+    driver: fields.startedBy,
+    state: fields.state ?? 'unknown',
+    stateChangedAt: await nextChangeTime(ctx, fields.teamId),
+    startedAt: Date.now(),
+    hearing: fields.hearing ?? 'unknown',
+    hears: 'anyone',
+  })
+  const run = await getRow(ctx, runId)
+  await workChanged(ctx, itemOf(run), { moved: true })
+  return run
+}
+
+/** Every change of a run goes through here, so that boards and Inboxes follow. `run` must be the present row. */
+export async function changeRun(ctx: MutationCtx, run: Run, fields: RunFields): Promise<void> {
+  if (!differs(run, fields)) return
+  const { state, prompt } = { ...run, ...fields }
+  // A new prompt is a new wait: the answer to the one before must not count for it.
+  const moved = differs(run, { state, prompt })
+  const move = moved && { stateChangedAt: await nextChangeTime(ctx, run.teamId), settledAt: undefined }
+  await ctx.db.patch(run._id, { ...fields, ...move })
+  await workChanged(ctx, itemOf(run), { moved })
+}
+
+/** A run whose turn was over keeps its state and time, or work that someone settled would come back to people. */
+export async function endRun(ctx: MutationCtx, run: Run, state: LastState, reason?: string): Promise<void> {
+  if (run.endedAt !== undefined) return
+  const outcome = !isFinished(run) && { state, prompt: undefined, failReason: state === 'failed' ? reason : undefined }
+  await changeRun(ctx, run, { ...outcome, endedAt: Date.now() })
+  await failUndelivered(ctx, run._id)
+}
+
+export async function takeReportedState(
+  ctx: MutationCtx,
+  run: Run,
+  { state, prompt }: BridgeMessageOf<'run_state_changed'>,
+): Promise<void> {
+  await changeRun(ctx, run, { state, prompt: state === 'waiting' && prompt ? storable(prompt) : undefined })
+}
+
+/** A prompt that had to be cut loses its id: nobody may allow a command that they couldn't read to its end. */
+function storable(prompt: Prompt): Prompt {
+  if (JSON.stringify(prompt).length <= 2 * MAX_PROMPT_LENGTH) return prompt
+  return { kind: prompt.kind, text: `${wellFormed(prompt.text.slice(0, MAX_PROMPT_LENGTH))}…` }
+}
+
+async function freeLabel(ctx: QueryCtx, teamId: Id<'teams'> | undefined, harness: string, starterName: string) {
+  const taken = new Set((await goingRunsIn(ctx, teamId)).map((run) => run.label))
+  for (let number = 1; ; number++) {
+    const label = `${harnessLabel(harness)}${number > 1 ? ` ${number}` : ''} (${firstName(starterName)})`
+    if (!taken.has(label)) return label
+  }
+}
+
+async function nextChangeTime(ctx: QueryCtx, teamId: Id<'teams'> | undefined): Promise<number> {
+  return Math.max(Date.now(), (await lastChangeIn(ctx, teamId)) + 1)
+}

@@ -1,0 +1,29 @@
+import { internal } from '../../_generated/api'
+import type { Doc } from '../../_generated/dataModel'
+import type { MutationCtx } from '../../_generated/server'
+import { DAY_MS } from '../../lib/durations'
+import { refuse } from '../call/refuse'
+import { isLive, runHears } from './rights'
+
+const FURTHEST_AHEAD_MS = 7 * DAY_MS
+const MAX_TEXT_LENGTH = 8_000
+
+/** Gives the time at which it comes. */
+export async function setReminder(
+  ctx: MutationCtx,
+  member: Doc<'members'>,
+  run: Doc<'runs'>,
+  { text, at, inMs }: { text: string; at?: number; inMs?: number },
+): Promise<number> {
+  if (!text.trim() || text.length > MAX_TEXT_LENGTH)
+    refuse('invalid', `Pass a text of 1 to ${MAX_TEXT_LENGTH} characters.`)
+  if ((at === undefined) === (inMs === undefined)) refuse('invalid', 'Pass either at or inMs.')
+  const dueAt = Math.max(Date.now(), at ?? Date.now() + (inMs ?? 0))
+  if (dueAt > Date.now() + FURTHEST_AHEAD_MS) refuse('invalid', 'A reminder can be at most 7 days ahead.')
+  if (!isLive(run)) refuse('conflict', 'This run has ended.')
+  if (!(await runHears(ctx, run, member))) {
+    refuse('forbidden', 'This run hears only whoever is in control and their agents.')
+  }
+  await ctx.scheduler.runAt(dueAt, internal.runs.deliverReminder, { runId: run._id, from: member._id, text })
+  return dueAt
+}

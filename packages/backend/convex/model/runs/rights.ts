@@ -1,0 +1,86 @@
+import type { Doc, Id } from '../../_generated/dataModel'
+import type { QueryCtx } from '../../_generated/server'
+import { getChannel, refuseNotFound } from '../channels/access'
+import { accountableId } from '../members/memberRefs'
+import { getMember, isAdmin } from '../members/members'
+import { getRow } from '../rows'
+import { openViewer, type Viewer } from './viewer'
+
+type Run = Doc<'runs'>
+type Member = Doc<'members'>
+type Origin = Pick<Run, 'place' | 'taskChannelId'>
+
+/** A joined run that isn't open exists only for its person and their agents. */
+export function maySeeRun(member: Member, run: Run): boolean {
+  return run.teamId === member.teamId && (!isClosedJoin(run) || run.startedBy === accountableId(member))
+}
+
+/** Of a run from a conversation that the viewer isn't in, they see only that it is there. */
+export async function isPrivateTo(viewer: Viewer, origin: Origin): Promise<boolean> {
+  for (const channelId of channelsOf(origin)) if (!(await viewer.canRead(channelId))) return true
+  return false
+}
+
+export async function requireRun(ctx: QueryCtx, caller: Member, runId: Id<'runs'>): Promise<Run> {
+  const run = await ctx.db.get(runId)
+  return run && maySeeRun(caller, run) ? run : refuseNotFound()
+}
+
+/** For whatever reads or changes what a run is doing. */
+export async function requireReadableRun(ctx: QueryCtx, caller: Member, runId: Id<'runs'>): Promise<Run> {
+  const run = await requireRun(ctx, caller, runId)
+  return (await isPrivateTo(openViewer(ctx, caller), run)) ? refuseNotFound() : run
+}
+
+/** It can be mentioned and messaged. */
+export function isLive(run: Run): boolean {
+  return run.endedAt === undefined && (run.terminalId !== undefined || run.joined === true)
+}
+
+/** Whether the whole team may know what it is: only such a run leaves activity. */
+export async function isKnownToTeam(ctx: QueryCtx, run: Run): Promise<boolean> {
+  const channels = await Promise.all(channelsOf(run).map((channelId) => getChannel(ctx, channelId)))
+  return !isClosedJoin(run) && channels.every((channel) => channel.kind === 'channel')
+}
+
+/** The whole team can watch its output, and so read what it is told. */
+export async function isVisibleToTeam(ctx: QueryCtx, run: Run): Promise<boolean> {
+  return run.terminalId !== undefined && isKnownToTeam(ctx, run)
+}
+
+export function isWatchedOutside(run: Run, channel: Doc<'channels'>): boolean {
+  return channel.kind !== 'channel' && run.terminalId !== undefined && !channelsOf(run).includes(channel._id)
+}
+
+/** Its driver, or whoever added an agent that drives it. While nobody drives, its starter stands in. */
+export async function personBehind(ctx: QueryCtx, run: Run): Promise<Id<'members'> | undefined> {
+  const memberId = run.driver ?? run.startedBy
+  return memberId && accountableId(await getMember(ctx, memberId))
+}
+
+export async function runHears(ctx: QueryCtx, run: Run, sender: Member): Promise<boolean> {
+  return run.hears === 'anyone' || accountableId(sender) === (await personBehind(ctx, run))
+}
+
+/** Who may answer what it asks. */
+export async function mayAnswerRun(ctx: QueryCtx, member: Member, run: Run): Promise<boolean> {
+  if (member._id === run.driver || member._id === (await personBehind(ctx, run))) return true
+  if (run.taskId && member._id === (await getRow(ctx, run.taskId)).ownerId) return true
+  return isAdmin(ctx, member)
+}
+
+/** Who may stop it. */
+export async function isBehindRun(ctx: QueryCtx, member: Member, run: Run): Promise<boolean> {
+  const starter = run.startedBy && (await getMember(ctx, run.startedBy))
+  if (starter && [starter._id, starter.addedBy].includes(member._id)) return true
+  if (run.machineId && member._id === (await getRow(ctx, run.machineId)).ownerId) return true
+  return mayAnswerRun(ctx, member, run)
+}
+
+function isClosedJoin(run: Run): boolean {
+  return run.joined === true && !run.open
+}
+
+function channelsOf({ place, taskChannelId }: Origin): Id<'channels'>[] {
+  return [place?.channelId, taskChannelId].filter((channelId) => channelId !== undefined)
+}

@@ -1,0 +1,47 @@
+import type { ReportedRunState } from '@varlo/protocol'
+import type { Doc, Id } from '../../_generated/dataModel'
+import type { QueryCtx } from '../../_generated/server'
+import { getRow } from '../rows'
+
+export const MAX_LISTED_RUNS = 1_000
+const MAX_RUNS_OF_TASK = 200
+
+export type LastState = Extract<ReportedRunState, 'done' | 'failed' | 'stopped'>
+
+/** Its turn is over. The run itself may still be there, idle. */
+export function isFinished({ state }: Pick<Doc<'runs'>, 'state'>): boolean {
+  return state === 'done' || state === 'failed' || state === 'stopped'
+}
+
+/** Those that have not ended, newest first. */
+export function goingRunsIn(ctx: QueryCtx, teamId: Id<'teams'> | undefined): Promise<Doc<'runs'>[]> {
+  return ctx.db
+    .query('runs')
+    .withIndex('by_team_ended', (q) => q.eq('teamId', teamId).eq('endedAt', undefined))
+    .order('desc')
+    .take(MAX_LISTED_RUNS)
+}
+
+/** Oldest first. */
+export async function runsOfTask(ctx: QueryCtx, taskId: Id<'tasks'>): Promise<Doc<'runs'>[]> {
+  const newest = await ctx.db
+    .query('runs')
+    .withIndex('by_task', (q) => q.eq('taskId', taskId))
+    .order('desc')
+    .take(MAX_RUNS_OF_TASK)
+  return newest.reverse()
+}
+
+export async function lastChangeIn(ctx: QueryCtx, teamId: Id<'teams'> | undefined): Promise<number> {
+  const newest = await ctx.db
+    .query('runs')
+    .withIndex('by_team_changed', (q) => q.eq('teamId', teamId))
+    .order('desc')
+    .first()
+  return newest?.stateChangedAt ?? 0
+}
+
+/** What it works on: its task's title, else its own. */
+export async function workTitle(ctx: QueryCtx, run: Doc<'runs'>): Promise<string | undefined> {
+  return run.taskId ? (await getRow(ctx, run.taskId)).title : run.title
+}

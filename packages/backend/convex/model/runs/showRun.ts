@@ -1,0 +1,55 @@
+import type { Prompt, ReportedRunState } from '@varlo/protocol'
+import type { Doc, Id } from '../../_generated/dataModel'
+import type { MemberRef } from '../members/memberRefs'
+import { isPrivateTo, maySeeRun } from './rights'
+import type { Viewer } from './viewer'
+
+export interface Run {
+  runId: Id<'runs'>
+  taskId?: Id<'tasks'>
+  title?: string
+  harness: string
+  state: ReportedRunState
+  stateChangedAt: number
+  startedAt: number
+  endedAt?: number
+  prompt?: Prompt
+  lastAnswer?: { at: number; by: MemberRef; answer: 'allow' | 'deny'; action?: string }
+  driver?: MemberRef
+  machine?: { machineId: Id<'machines'>; name: string }
+  repo?: string
+  terminalId?: Id<'terminals'>
+  joined?: boolean
+  private?: boolean
+  settled?: boolean
+  failReason?: string
+}
+
+/** The one way in which a run reaches a reader; null for one that is hidden from them. */
+export async function showRun(viewer: Viewer, run: Doc<'runs'>): Promise<Run | null> {
+  if (!maySeeRun(viewer.member, run)) return null
+  const { _id: runId, harness, state, stateChangedAt, startedAt, endedAt, terminalId, joined } = run
+  const machine = run.machineId && (await viewer.linkedMachine(run.machineId))
+  const outside = {
+    runId,
+    harness,
+    state,
+    stateChangedAt,
+    startedAt,
+    endedAt,
+    driver: run.driver && (await viewer.memberRef(run.driver)),
+    machine: machine && { machineId: machine._id, name: machine.name },
+    terminalId,
+    joined,
+    settled: run.settledAt !== undefined || undefined,
+  }
+  if (await isPrivateTo(viewer, run)) return { ...outside, private: true }
+  const { taskId, title, prompt, repo, failReason } = run
+  const lastAnswer = run.lastAnswer && { ...run.lastAnswer, by: await viewer.memberRef(run.lastAnswer.by) }
+  return { ...outside, taskId, title, prompt, lastAnswer, repo, failReason }
+}
+
+export async function showRuns(viewer: Viewer, runs: Doc<'runs'>[]): Promise<Run[]> {
+  const shown = await Promise.all(runs.map((run) => showRun(viewer, run)))
+  return shown.filter((run) => run !== null)
+}

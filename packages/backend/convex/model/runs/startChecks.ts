@@ -1,0 +1,75 @@
+import type { Doc } from '../../_generated/dataModel'
+import type { QueryCtx } from '../../_generated/server'
+import { isHarness, profileRefusal, STARTABLE_HARNESSES, terminalModes } from '../../lib/harnesses'
+import { machineBlock, NO_FREE_SLOTS, slotsFree, takesOnlyItsPersonsRuns } from '../../lib/machineRules'
+import { modeBlock } from '../../lib/permissionModes'
+import { refuse } from '../call/refuse'
+import { requireMachine } from '../machines/machines'
+import { showMachine } from '../machines/showMachine'
+import { accountableId } from '../members/memberRefs'
+import { goingTerminalsOn } from '../terminals/terminals'
+import type { MachineStart } from './tables'
+
+const MAX_COMMAND_LENGTH = 100_000
+const MAX_PLACE_LENGTH = 4_096
+
+type Member = Doc<'members'>
+
+/** What waiting won't mend: the caller's rights, and what the harness takes. */
+export async function requireAllowedStart(ctx: QueryCtx, member: Member, start: MachineStart) {
+  const machine = await requireMachine(ctx, member, start.machineId)
+  const shown = await showMachine(ctx, machine)
+  const block = machineBlock(shown, false)
+  if (block && takesOnlyItsPersonsRuns(shown, machine.ownerId === accountableId(member))) refuse('forbidden', block)
+  const problem = harnessProblem(start, machine) ?? lengthProblem(start)
+  return problem ? refuse('invalid', problem) : machine
+}
+
+export async function requireStartableNow(
+  ctx: QueryCtx,
+  member: Member,
+  start: MachineStart,
+  machine: Doc<'machines'>,
+): Promise<void> {
+  const shown = await showMachine(ctx, machine)
+  // Slots are judged apart: an agent may start on its person's machine as they do, but it takes a slot there.
+  const block = machineBlock(shown, true)
+  if (block) refuse('conflict', block)
+  if (usesSlot(member, machine) && slotsFree(shown) <= 0) {
+    const terminals = await goingTerminalsOn(ctx, machine._id)
+    const own = terminals.find((terminal) => terminal.usesSlot && terminal.startedBy === member._id)
+    const advice = own ? ` End your terminal "${own.title}" (run ${own.runId}) to free one.` : ''
+    refuse('no_free_slot', NO_FREE_SLOTS + advice)
+  }
+  await requireUsableProfile(ctx, member, start, machine)
+}
+
+export function usesSlot(starter: Member, machine: Doc<'machines'>): boolean {
+  return starter._id !== machine.ownerId
+}
+
+function harnessProblem(start: MachineStart, machine: Doc<'machines'>): string | undefined {
+  const { harness, command, profileId, runtimeMode = 'approval-required' } = start
+  if (!isHarness(harness)) return `Pass harness as one of ${STARTABLE_HARNESSES.join(', ')}.`
+  if (command !== undefined && harness !== 'shell') return 'Only a shell takes a command.'
+  const profileProblem = profileId && profileRefusal(harness)
+  if (profileProblem || runtimeMode === 'approval-required') return profileProblem
+  const limits = { cap: machine.mostPermissiveMode, modes: terminalModes(harness), machineName: machine.name }
+  return modeBlock(runtimeMode, limits)
+}
+
+function lengthProblem({ command = '', cwd = '', repo = '' }: MachineStart): string | undefined {
+  if (command.length > MAX_COMMAND_LENGTH) return `Pass a command of at most ${MAX_COMMAND_LENGTH} characters.`
+  if (Math.max(cwd.length, repo.length) <= MAX_PLACE_LENGTH) return undefined
+  return `Pass cwd and repo with at most ${MAX_PLACE_LENGTH} characters.`
+}
+
+async function requireUsableProfile(ctx: QueryCtx, member: Member, start: MachineStart, machine: Doc<'machines'>) {
+  if (!start.profileId) return
+  const profile = await ctx.db.get(start.profileId)
+  if (profile?.memberId !== accountableId(member) || profile.expiresAt <= Date.now()) {
+    refuse('conflict', 'That profile is gone. Make a new one, or use the machine setup.')
+  }
+  if (profile.machineId !== machine._id) refuse('conflict', `That profile isn't on ${machine.name}.`)
+  if (profile.status !== 'ready') refuse('conflict', `${machine.name} is still making that profile.`)
+}

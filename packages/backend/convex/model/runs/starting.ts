@@ -1,0 +1,86 @@
+import { minAccess } from '@varlo/protocol'
+import type { Doc, Id } from '../../_generated/dataModel'
+import type { MutationCtx } from '../../_generated/server'
+import { HARNESSES, harnessLabel, isHarness, STARTABLE_HARNESSES, TERMINAL_MODE_FLAGS } from '../../lib/harnesses'
+import { normalizeRepo } from '../../lib/repos'
+import { logActivity } from '../activity/activity'
+import { queueToBridge } from '../bridge/inbox'
+import { refuse } from '../call/refuse'
+import { named } from '../members/memberRefs'
+import { getMember } from '../members/members'
+import { requireTask, requireTitle } from '../tasks/tasks'
+import { addTerminal } from '../terminals/terminals'
+import { addRun } from './lifecycle'
+import { isKnownToTeam } from './rights'
+import { requireAllowedStart, requireStartableNow, usesSlot } from './startChecks'
+import type { MachineStart } from './tables'
+
+export type StartArguments = MachineStart & { taskId?: Id<'tasks'>; title?: string }
+
+export interface StartedRun {
+  runId: Id<'runs'>
+  terminalId: Id<'terminals'>
+}
+
+export const START_HELP = {
+  harness: `One of ${STARTABLE_HARNESSES.join(', ')}.`,
+  repo: 'The repository that it works on, as owner/name.',
+  cwd: "The working folder. A leading ~ is that machine's home.",
+  access: 'What teammates may do in its terminal; watch when left out.',
+  runtimeMode: 'What the agent may do without asking; as the machine sets it up when left out.',
+  command: 'For a shell: one command line that ends by itself. Without it the shell stays open.',
+}
+
+/** Refuses before its first write: a task's queue catches the refusal and carries on. */
+export async function startRun(ctx: MutationCtx, member: Doc<'members'>, start: StartArguments): Promise<StartedRun> {
+  const task = start.taskId && (await requireTask(ctx, member, start.taskId))
+  if (task?.closedAt !== undefined) refuse('conflict', 'This task is closed: a run was kept.')
+  const ownTitle = start.title?.trim() ? requireTitle(start.title) : undefined
+  const machine = await requireAllowedStart(ctx, member, start)
+  await requireStartableNow(ctx, member, start, machine)
+
+  const { harness, profileId, access: askedAccess = 'watch' } = start
+  const run = await addRun(ctx, {
+    teamId: member.teamId,
+    taskId: task?._id,
+    taskChannelId: task?.channelId,
+    title: ownTitle,
+    harness,
+    machineId: machine._id,
+    repo: normalizeRepo(start.repo ?? '') || undefined,
+    startedBy: member._id,
+    starterName: member.name,
+  })
+  const title = task?.title ?? ownTitle
+  const access = minAccess(askedAccess, machine.mostOpenAccess)
+  const shared = { access, profileId, cwd: start.cwd?.trim() || undefined, usesSlot: usesSlot(member, machine) }
+  const { _id: terminalId } = await addTerminal(ctx, run, machine, {
+    ...shared,
+    status: 'starting',
+    title: title ?? harnessLabel(harness),
+    startedBy: member._id,
+    loweredFrom: access === askedAccess ? undefined : askedAccess,
+  })
+  const startSeq = await queueToBridge(ctx, machine, {
+    ...shared,
+    type: 'start_terminal',
+    terminalId,
+    title,
+    harness,
+    command: commandLine(start),
+    startedBy: named(member),
+    accountable: member.addedBy && named(await getMember(ctx, member.addedBy)),
+    // An agent reads a shell's output as plain text.
+    noColor: (member.kind === 'agent' && harness === 'shell') || undefined,
+  })
+  await ctx.db.patch(terminalId, { startSeq })
+  if (await isKnownToTeam(ctx, run)) await logActivity(ctx, member, 'run.started', run._id)
+  return { runId: run._id, terminalId }
+}
+
+/** Nothing stands for the person's own shell. */
+function commandLine({ harness, command, runtimeMode }: MachineStart): string | undefined {
+  if (!isHarness(harness) || !HARNESSES[harness].command) return command?.trim() || undefined
+  const flags = runtimeMode && TERMINAL_MODE_FLAGS[harness]?.[runtimeMode]
+  return [HARNESSES[harness].command, flags].filter(Boolean).join(' ')
+}

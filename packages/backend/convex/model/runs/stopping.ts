@@ -1,0 +1,22 @@
+import type { Doc } from '../../_generated/dataModel'
+import type { MutationCtx } from '../../_generated/server'
+import { logActivity } from '../activity/activity'
+import { refuse } from '../call/refuse'
+import { getRow } from '../rows'
+import { askToStop, closeTerminal } from '../terminals/ending'
+import { endRun } from './lifecycle'
+import { isBehindRun, isKnownToTeam } from './rights'
+
+export async function stopRun(ctx: MutationCtx, member: Doc<'members'>, run: Doc<'runs'>): Promise<void> {
+  if (run.endedAt !== undefined) return
+  if (!(await isBehindRun(ctx, member, run))) {
+    refuse('forbidden', 'Only whoever started or controls this run, owns its task or machine, or an admin can stop it.')
+  }
+  if (await isKnownToTeam(ctx, run)) await logActivity(ctx, member, 'run.stopped', run._id)
+  if (!run.terminalId) return endRun(ctx, run, 'stopped', `${member.name} stopped this run.`)
+
+  const terminal = await getRow(ctx, run.terminalId)
+  await askToStop(ctx, terminal)
+  // An online machine's report ends the run. An offline one finds the stop in its inbox when it is back.
+  if (!(await getRow(ctx, terminal.machineId)).online) await closeTerminal(ctx, terminal, { state: 'stopped' })
+}

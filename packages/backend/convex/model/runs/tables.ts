@@ -1,0 +1,97 @@
+import { oneOf, vAccess, vPrompt, vReportedRunState, vRunHearing, vRunMessageHow, vRuntimeMode } from '@varlo/protocol'
+import { defineTable } from 'convex/server'
+import { type Infer, v } from 'convex/values'
+
+const memberId = v.id('members')
+const runId = v.id('runs')
+
+export const vHears = oneOf('anyone', 'driver')
+export const vApprovalAnswer = oneOf('allow', 'deny')
+
+/** How a run is started on a machine, now or from a task's queue. */
+export const vMachineStart = v.object({
+  machineId: v.id('machines'),
+  harness: v.string(),
+  via: v.optional(v.literal('terminal')),
+  repo: v.optional(v.string()),
+  cwd: v.optional(v.string()),
+  access: v.optional(vAccess),
+  runtimeMode: v.optional(vRuntimeMode),
+  profileId: v.optional(v.id('profiles')),
+  command: v.optional(v.string()),
+})
+export type MachineStart = Infer<typeof vMachineStart>
+
+export const runsTables = {
+  // Every Inbox reads these: nothing that ticks may stand here.
+  runs: defineTable({
+    /** Absent for a session that joined in no team. */
+    teamId: v.optional(v.id('teams')),
+    taskId: v.optional(v.id('tasks')),
+    /** The conversation of its task, when that is a private one. */
+    taskChannelId: v.optional(v.id('channels')),
+    title: v.optional(v.string()),
+    label: v.string(),
+    harness: v.string(),
+    state: vReportedRunState,
+    /** No two runs of a team share one, so a cursor of time misses no change. */
+    stateChangedAt: v.number(),
+    startedAt: v.number(),
+    /** `done`, `failed` and `stopped` alone end a turn; this ends the run. */
+    endedAt: v.optional(v.number()),
+    prompt: v.optional(vPrompt),
+    lastAnswer: v.optional(
+      v.object({ at: v.number(), by: memberId, answer: vApprovalAnswer, action: v.optional(v.string()) }),
+    ),
+    startedBy: v.optional(memberId),
+    driver: v.optional(memberId),
+    machineId: v.optional(v.id('machines')),
+    repo: v.optional(v.string()),
+    terminalId: v.optional(v.id('terminals')),
+    joined: v.optional(v.boolean()),
+    open: v.optional(v.boolean()),
+    /** The chat that it came from. */
+    place: v.optional(v.object({ channelId: v.id('channels'), messageId: v.optional(v.id('messages')) })),
+    hearing: v.union(vRunHearing, v.literal('unknown')),
+    hears: vHears,
+    failReason: v.optional(v.string()),
+    settledAt: v.optional(v.number()),
+  })
+    .index('by_team_changed', ['teamId', 'stateChangedAt'])
+    .index('by_driver_changed', ['driver', 'stateChangedAt'])
+    .index('by_starter_changed', ['startedBy', 'stateChangedAt'])
+    .index('by_team_ended', ['teamId', 'endedAt'])
+    .index('by_team_task_ended', ['teamId', 'taskId', 'endedAt'])
+    .index('by_task', ['taskId'])
+    .index('by_place', ['place.channelId', 'state']),
+
+  runMessages: defineTable({
+    runId,
+    /** One of these three says what it is: a message, a Pair's message, or a reminder's text. */
+    messageId: v.optional(v.id('messages')),
+    pairMessageId: v.optional(v.id('pairMessages')),
+    text: v.optional(v.string()),
+    /** A Pair's message names its own sender. */
+    from: v.optional(memberId),
+    fromRun: v.optional(runId),
+    at: v.number(),
+    status: oneOf('waiting', 'claimed', 'delivered', 'failed'),
+    claimId: v.optional(v.id('runClaims')),
+    /** How often it was handed over without a confirmation. */
+    handovers: v.number(),
+    how: v.optional(vRunMessageHow),
+    error: v.optional(oneOf('run_ended', 'driver_changed', 'not_heard', 'deleted', 'unsure', 'visible_outside')),
+  })
+    .index('by_run', ['runId'])
+    .index('by_run_status', ['runId', 'status'])
+    .index('by_claim', ['claimId'])
+    .index('by_message', ['messageId', 'runId']),
+
+  runClaims: defineTable({
+    runId,
+    machineId: v.optional(v.id('machines')),
+    how: vRunMessageHow,
+    claimedAt: v.number(),
+    endsAt: v.number(),
+  }),
+}

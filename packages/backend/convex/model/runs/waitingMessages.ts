@@ -1,0 +1,67 @@
+import type { Doc, Id } from '../../_generated/dataModel'
+import type { MutationCtx, QueryCtx } from '../../_generated/server'
+import { queueToBridge } from '../bridge/inbox'
+import { getMember } from '../members/members'
+import { getRow } from '../rows'
+import { goingTerminalsOn } from '../terminals/terminals'
+import { runHears } from './rights'
+
+const MAX_WAITING = 200
+const MAX_COPIES = 1_000
+
+type RunMessage = Doc<'runMessages'>
+
+export type NewRunMessage = Pick<RunMessage, 'messageId' | 'pairMessageId' | 'text' | 'from' | 'fromRun'>
+
+/** False when too many wait already. One that the run will never take is kept as failed, for its driver to see. */
+export async function addRunMessage(ctx: MutationCtx, run: Doc<'runs'>, message: NewRunMessage): Promise<boolean> {
+  const error = run.endedAt === undefined ? await unheard(ctx, run, message) : 'run_ended'
+  if (!error && (await countWaiting(ctx, run._id)) >= MAX_WAITING) return false
+  const status = error ? 'failed' : 'waiting'
+  await ctx.db.insert('runMessages', { ...message, runId: run._id, at: Date.now(), status, error, handovers: 0 })
+  if (!error) await tellBridgeOfWaiting(ctx, run)
+  return true
+}
+
+export async function unheard(ctx: QueryCtx, run: Doc<'runs'>, { from }: NewRunMessage) {
+  return from && !(await runHears(ctx, run, await getMember(ctx, from))) ? 'not_heard' : undefined
+}
+
+/** For a message that was deleted: runs that haven't taken it never get it. */
+export async function dropRunMessages(ctx: MutationCtx, messageId: Id<'messages'>): Promise<void> {
+  const copies = await ctx.db
+    .query('runMessages')
+    .withIndex('by_message', (q) => q.eq('messageId', messageId))
+    .take(MAX_COPIES)
+  for (const copy of copies) {
+    if (copy.status === 'waiting') await ctx.db.patch(copy._id, { status: 'failed', error: 'deleted' })
+  }
+}
+
+/** Claimed ones are left out. */
+export async function countWaiting(ctx: QueryCtx, runId: Id<'runs'>): Promise<number> {
+  return (await messagesWithStatus(ctx, runId, 'waiting')).length
+}
+
+/** Oldest first. Claims that came back can take the waiting ones past their limit. */
+export function messagesWithStatus(ctx: QueryCtx, runId: Id<'runs'>, status: RunMessage['status']) {
+  return withStatus(ctx, runId, status).take(10 * MAX_WAITING)
+}
+
+/** A bridge claims only after a notice, so every way back to waiting must end here. */
+export async function tellBridgeOfWaiting(ctx: MutationCtx, run: Doc<'runs'>): Promise<void> {
+  const { terminalId, machineId } = run
+  if (!terminalId || !machineId || !(await withStatus(ctx, run._id, 'waiting').first())) return
+  const notice = { type: 'run_messages_waiting', source: { kind: 'terminal', terminalId } } as const
+  await queueToBridge(ctx, await getRow(ctx, machineId), notice, `messages:${run._id}`)
+}
+
+export async function repeatWaitingNotices(ctx: MutationCtx, machineId: Id<'machines'>): Promise<void> {
+  for (const terminal of await goingTerminalsOn(ctx, machineId)) {
+    await tellBridgeOfWaiting(ctx, await getRow(ctx, terminal.runId))
+  }
+}
+
+function withStatus(ctx: QueryCtx, runId: Id<'runs'>, status: RunMessage['status']) {
+  return ctx.db.query('runMessages').withIndex('by_run_status', (q) => q.eq('runId', runId).eq('status', status))
+}

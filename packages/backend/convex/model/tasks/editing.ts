@@ -1,0 +1,89 @@
+import type { Doc, Id } from '../../_generated/dataModel'
+import type { MutationCtx, QueryCtx } from '../../_generated/server'
+import { logActivity } from '../activity/activity'
+import { refuse } from '../call/refuse'
+import { accountableId } from '../members/memberRefs'
+import { getMember, requireMember } from '../members/members'
+import { requireProject } from '../projects/projects'
+import { differs } from '../rows'
+import { closeNeedsFor, needsInTeam, needsOf, requireNeedable, requireNoCircle, setNeeds } from './needs'
+import { leaveQueue, tryTask } from './queue'
+import { requireDescription, requireShared, requireTitle } from './tasks'
+import { nextWorkTime, workChanged } from './workChanged'
+
+type Task = Doc<'tasks'>
+type Member = Doc<'members'>
+
+interface TaskChange {
+  title?: string
+  description?: string
+  ownerId?: Id<'members'>
+  projectId?: Id<'projects'> | null
+  needs?: Id<'tasks'>[] | null
+  addNeeds?: Id<'tasks'>[]
+  removeNeeds?: Id<'tasks'>[]
+}
+
+export async function updateTask(ctx: MutationCtx, member: Member, task: Task, change: TaskChange): Promise<void> {
+  const fields = await changedFields(ctx, member, task, change)
+  const needed = await changedNeeds(ctx, member, task, change)
+  if (differs(task, fields)) await ctx.db.patch(task._id, fields)
+  if (fields.ownerId) await workChanged(ctx, { taskId: task._id })
+  if (!needed) return
+  await setNeeds(ctx, task._id, needed)
+  await tryTask(ctx, task._id)
+}
+
+/** For good: nothing reopens a task. Its other runs go on. */
+export async function closeTask(ctx: MutationCtx, member: Member, task: Task, run: Doc<'runs'>): Promise<void> {
+  if (accountableId(member) !== task.ownerId) {
+    const owner = await getMember(ctx, task.ownerId)
+    refuse('forbidden', `Only ${owner.name}, who owns this task, and their agents can keep a run.`)
+  }
+  if (run.taskId !== task._id) refuse('invalid', "That run isn't one of this task's.")
+  if (task.keptRunId === run._id) return
+  if (task.keptRunId) refuse('conflict', 'Another run was kept already.')
+  if (run.state === 'failed') refuse('conflict', "This run failed, so it can't be kept.")
+  if (run.state !== 'done' && run.state !== 'stopped') refuse('conflict', "This run isn't finished yet.")
+
+  const closedAt = Date.now()
+  // What an agent closed, a person has yet to see.
+  const settledAt = member.kind === 'person' ? closedAt : task.settledAt
+  await ctx.db.patch(task._id, { closedAt, keptRunId: run._id, settledAt })
+  await leaveQueue(ctx, task._id)
+  await workChanged(ctx, { taskId: task._id })
+  if (!task.channelId) await logActivity(ctx, member, 'task.run_kept', task._id)
+  for (const waitingId of await closeNeedsFor(ctx, task._id)) await tryTask(ctx, waitingId)
+}
+
+async function changedFields(ctx: QueryCtx, member: Member, task: Task, change: TaskChange): Promise<Partial<Task>> {
+  const { title, description, ownerId, projectId } = change
+  const isNewOwner = ownerId !== undefined && ownerId !== task.ownerId
+  if (isNewOwner && (await requireMember(ctx, member, ownerId)).kind !== 'person') {
+    refuse('invalid', 'Only a person can own a task.')
+  }
+  if (projectId) {
+    requireShared(task)
+    await requireProject(ctx, member, projectId)
+  }
+  return {
+    ...(title !== undefined && { title: requireTitle(title) }),
+    ...(description !== undefined && { description: requireDescription(description) }),
+    ...(isNewOwner && { ownerId, workChangedAt: nextWorkTime(task) }),
+    ...(projectId !== undefined && { projectId: projectId ?? undefined }),
+  }
+}
+
+/** Nothing when the change leaves them alone. */
+async function changedNeeds(ctx: QueryCtx, member: Member, task: Task, { needs, addNeeds, removeNeeds }: TaskChange) {
+  if (needs === undefined && !addNeeds && !removeNeeds) return undefined
+  const base = needs === undefined ? (await needsOf(ctx, task._id)).map((need) => need.needsTaskId) : (needs ?? [])
+  const wanted = [...base, ...(addNeeds ?? [])].filter((taskId) => !removeNeeds?.includes(taskId))
+  if (wanted.length > 0) requireShared(task)
+  const needed = await requireNeedable(ctx, member, wanted)
+  const plans = await needsInTeam(ctx, task.teamId)
+  requireNoCircle(task._id, (taskId) =>
+    taskId === task._id ? wanted : (plans.get(taskId) ?? []).map((need) => need.needsTaskId),
+  )
+  return needed
+}

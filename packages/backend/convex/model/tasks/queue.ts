@@ -1,0 +1,130 @@
+import { refusalReason } from '@varlo/protocol'
+import type { Doc, Id } from '../../_generated/dataModel'
+import type { MutationCtx, QueryCtx } from '../../_generated/server'
+import { logActivity } from '../activity/activity'
+import { refuse } from '../call/refuse'
+import { getMember } from '../members/members'
+import { differs } from '../rows'
+import { requireAllowedStart } from '../runs/startChecks'
+import { startRun } from '../runs/starting'
+import type { MachineStart } from '../runs/tables'
+import { needsOf } from './needs'
+import { requireShared } from './tasks'
+import { workChanged } from './workChanged'
+
+const MAX_QUEUED = 200
+
+type Entry = Doc<'taskQueue'>
+
+export async function queueTask(ctx: MutationCtx, member: Doc<'members'>, task: Doc<'tasks'>, start: MachineStart) {
+  const { _id: taskId, teamId } = task
+  if (task.closedAt !== undefined) refuse('conflict', 'This task is closed: a run was kept.')
+  requireShared(task)
+  const { _id: machineId, name } = await requireAllowedStart(ctx, member, start)
+  const others = (await entriesOn(ctx, machineId)).filter((entry) => entry.taskId !== taskId)
+  if (others.length >= MAX_QUEUED) refuse('conflict', `${MAX_QUEUED} tasks wait for ${name} already.`)
+
+  await leaveQueue(ctx, taskId)
+  await ctx.db.insert('taskQueue', { teamId, taskId, machineId, queuedBy: member._id, start, createdAt: Date.now() })
+  await workChanged(ctx, { taskId }, { moved: true })
+  await logActivity(ctx, member, 'task.queued', taskId)
+  await tryQueue(ctx, machineId)
+}
+
+/** True when it was in one. */
+export async function leaveQueue(ctx: MutationCtx, taskId: Id<'tasks'>): Promise<boolean> {
+  const entry = await findQueueEntry(ctx, taskId)
+  if (entry) await dropEntry(ctx, entry)
+  return entry !== null
+}
+
+export async function emptyQueueOf(ctx: MutationCtx, machineId: Id<'machines'>): Promise<void> {
+  for (const entry of await entriesOn(ctx, machineId)) await dropEntry(ctx, entry)
+}
+
+/** Nothing may start in the name of someone who has left. */
+export async function unqueueTasksOf(ctx: MutationCtx, member: Doc<'members'>): Promise<void> {
+  const entries = await ctx.db
+    .query('taskQueue')
+    .withIndex('by_queuedBy', (q) => q.eq('queuedBy', member._id))
+    .take(MAX_QUEUED)
+  for (const entry of entries) await dropEntry(ctx, entry)
+}
+
+/** It came online, freed a slot, resumed sharing or got other limits: even what its bridge refused is tried again. */
+export async function machineChanged(ctx: MutationCtx, machineId: Id<'machines'>): Promise<void> {
+  for (const entry of await entriesOn(ctx, machineId)) await tryEntry(ctx, entry)
+}
+
+/** What the bridge itself refused is left out, or failed runs would pile up. */
+export async function tryQueue(ctx: MutationCtx, machineId: Id<'machines'>): Promise<void> {
+  for (const entry of await entriesOn(ctx, machineId)) if (entry.retry !== 'machine') await tryEntry(ctx, entry)
+}
+
+export async function tryTask(ctx: MutationCtx, taskId: Id<'tasks'>): Promise<void> {
+  const entry = await findQueueEntry(ctx, taskId)
+  if (entry) await tryQueue(ctx, entry.machineId)
+}
+
+export async function machinesWithRefusedTasks(ctx: QueryCtx): Promise<Id<'machines'>[]> {
+  const entries = await ctx.db
+    .query('taskQueue')
+    .withIndex('by_retry', (q) => q.eq('retry', 'minute'))
+    .take(10 * MAX_QUEUED)
+  return [...new Set(entries.map((entry) => entry.machineId))]
+}
+
+export async function queuedRunStarted(ctx: MutationCtx, run: Doc<'runs'>): Promise<void> {
+  const entry = await entryThatStarted(ctx, run)
+  if (!entry) return
+  await dropEntry(ctx, entry)
+  await logActivity(ctx, await getMember(ctx, entry.queuedBy), 'task.queue_started', entry.taskId)
+}
+
+/** Without a refusal someone stopped the start, and the task doesn't come back to the queue. */
+export async function queuedRunDidNotStart(ctx: MutationCtx, run: Doc<'runs'>, lastRefusal: string | undefined) {
+  const entry = await entryThatStarted(ctx, run)
+  if (!entry) return
+  if (lastRefusal === undefined) await dropEntry(ctx, entry)
+  else await ctx.db.patch(entry._id, { runId: undefined, lastRefusal, retry: 'machine' })
+}
+
+export function findQueueEntry(ctx: QueryCtx, taskId: Id<'tasks'>): Promise<Entry | null> {
+  return ctx.db
+    .query('taskQueue')
+    .withIndex('by_task', (q) => q.eq('taskId', taskId))
+    .first()
+}
+
+async function tryEntry(ctx: MutationCtx, entry: Entry): Promise<void> {
+  if (entry.runId || (await needsOf(ctx, entry.taskId)).some((need) => !need.closed)) return
+  try {
+    const { runId } = await startRun(ctx, await getMember(ctx, entry.queuedBy), {
+      ...entry.start,
+      taskId: entry.taskId,
+    })
+    await ctx.db.patch(entry._id, { runId, lastRefusal: undefined, retry: undefined })
+  } catch (error) {
+    const refusal = refusalReason(error)
+    if (!refusal) throw error
+    const fields = { lastRefusal: refusal.message, retry: 'minute' } as const
+    if (differs(entry, fields)) await ctx.db.patch(entry._id, fields)
+  }
+}
+
+async function dropEntry(ctx: MutationCtx, entry: Entry): Promise<void> {
+  await ctx.db.delete(entry._id)
+  await workChanged(ctx, { taskId: entry.taskId })
+}
+
+async function entryThatStarted(ctx: QueryCtx, run: Doc<'runs'>): Promise<Entry | undefined> {
+  const entry = run.taskId && (await findQueueEntry(ctx, run.taskId))
+  return entry?.runId === run._id ? entry : undefined
+}
+
+function entriesOn(ctx: QueryCtx, machineId: Id<'machines'>): Promise<Entry[]> {
+  return ctx.db
+    .query('taskQueue')
+    .withIndex('by_machine', (q) => q.eq('machineId', machineId))
+    .take(MAX_QUEUED)
+}

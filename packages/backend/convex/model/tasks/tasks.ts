@@ -1,0 +1,45 @@
+import type { Doc, Id } from '../../_generated/dataModel'
+import type { QueryCtx } from '../../_generated/server'
+import { refuse } from '../call/refuse'
+import { refuseNotFound } from '../channels/access'
+import { openViewer, type Viewer } from '../runs/viewer'
+
+const MAX_TITLE_LENGTH = 300
+const MAX_DESCRIPTION_LENGTH = 50_000
+
+export async function requireTask(ctx: QueryCtx, caller: Doc<'members'>, taskId: Id<'tasks'>): Promise<Doc<'tasks'>> {
+  const task = await ctx.db.get(taskId)
+  return task && (await maySeeTask(ctx, caller, task)) ? task : refuseNotFound()
+}
+
+/** A private task is seen only by the members of its conversation, admins not excepted. */
+export function maySeeTask(ctx: QueryCtx, member: Doc<'members'>, task: Doc<'tasks'>): Promise<boolean> {
+  return seesTask(openViewer(ctx, member), task)
+}
+
+export async function seesTask(viewer: Viewer, task: Doc<'tasks'>): Promise<boolean> {
+  return task.teamId === viewer.member.teamId && (!task.channelId || viewer.canRead(task.channelId))
+}
+
+export async function seenTasks(viewer: Viewer, tasks: Doc<'tasks'>[]): Promise<Doc<'tasks'>[]> {
+  const isSeen = await Promise.all(tasks.map((task) => seesTask(viewer, task)))
+  return tasks.filter((_, index) => isSeen[index])
+}
+
+export function requireShared(task: Doc<'tasks'>): void {
+  if (task.channelId) refuse('invalid', 'A private task has no project, needs or queue.')
+}
+
+/** Kept as typed. */
+export function requireTitle(title: string): string {
+  if (!title.trim()) refuse('invalid', 'Give the task a title.')
+  if (title.length > MAX_TITLE_LENGTH) refuse('invalid', `Use at most ${MAX_TITLE_LENGTH} characters for a title.`)
+  return title
+}
+
+export function requireDescription(description = ''): string | undefined {
+  if (description.length > MAX_DESCRIPTION_LENGTH) {
+    refuse('invalid', `Use at most ${MAX_DESCRIPTION_LENGTH} characters for a description.`)
+  }
+  return description || undefined
+}

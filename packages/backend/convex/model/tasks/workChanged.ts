@@ -1,0 +1,53 @@
+import type { Doc, Id } from '../../_generated/dataModel'
+import type { MutationCtx } from '../../_generated/server'
+import { updateInbox } from '../inbox/items'
+import { differs, getRow } from '../rows'
+import { personBehind } from '../runs/rights'
+import { runsOfTask } from '../runs/runs'
+import { findQueueEntry } from './queue'
+import { placeOnBoard, stateOf } from './workState'
+
+/** What boards and Inboxes list: a task, or a run that has none. */
+export type WorkItem = { taskId: Id<'tasks'>; runId?: undefined } | { runId: Id<'runs'>; taskId?: undefined }
+
+export function itemOf(run: Doc<'runs'>): WorkItem {
+  return run.taskId ? { taskId: run.taskId } : { runId: run._id }
+}
+
+/**
+ * Turns work into what people see, writing only what differs. `moved` says that a run was added or took a new state or
+ * prompt: work that moves comes back to people who had settled it.
+ */
+export async function workChanged(ctx: MutationCtx, item: WorkItem, { moved = false } = {}): Promise<void> {
+  if (item.taskId !== undefined) await taskChanged(ctx, await getRow(ctx, item.taskId), moved)
+  else await loneRunChanged(ctx, await getRow(ctx, item.runId))
+}
+
+/** Always a new value: by it a window knows that a settle which it still holds back is out of date. */
+export function nextWorkTime(task: Doc<'tasks'>): number {
+  return Math.max(Date.now(), task.workChangedAt + 1)
+}
+
+async function taskChanged(ctx: MutationCtx, task: Doc<'tasks'>, moved: boolean): Promise<void> {
+  const runs = await runsOfTask(ctx, task._id)
+  const settledAt = moved ? undefined : task.settledAt
+  const workers = runs.flatMap((run) => [run.startedBy, run.driver]).filter((memberId) => memberId !== undefined)
+  const fields = {
+    ...placeOnBoard(stateOf(runs), { ...task, settledAt }),
+    settledAt,
+    workerIds: [...new Set(workers)],
+    workChangedAt: moved ? nextWorkTime(task) : task.workChangedAt,
+  }
+  if (differs(task, fields)) await ctx.db.patch(task._id, fields)
+  const queuedAt = (await findQueueEntry(ctx, task._id))?.createdAt
+  await updateInbox(ctx, { taskId: task._id }, { ...task, runs, queuedAt, isSettled: settledAt !== undefined })
+}
+
+async function loneRunChanged(ctx: MutationCtx, run: Doc<'runs'>): Promise<void> {
+  const ownerId = await personBehind(ctx, run)
+  if (!run.teamId || !ownerId) return
+  // Once filed it is listed with its task; one that came from a chat is answered there, unless it waits.
+  const isListed = !run.taskId && (!run.place || run.state === 'waiting')
+  const work = { teamId: run.teamId, ownerId, runs: isListed ? [run] : [], isSettled: run.settledAt !== undefined }
+  await updateInbox(ctx, { runId: run._id }, work)
+}

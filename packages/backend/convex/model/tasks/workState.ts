@@ -1,0 +1,36 @@
+import type { ReportedRunState } from '@varlo/protocol'
+import type { Doc } from '../../_generated/dataModel'
+
+type Task = Doc<'tasks'>
+
+export type TaskState = Task['state']
+export type Column = Task['column']
+
+// Failed beats done: a failed run among finished ones needs someone until the task is settled or closed.
+const STATES_BY_URGENCY: ReportedRunState[] = ['waiting', 'working', 'unknown', 'failed', 'done', 'stopped']
+
+const COLUMN_OF: Record<TaskState, Column> = {
+  waiting: 'needs_someone',
+  failed: 'needs_someone',
+  working: 'working',
+  unknown: 'working',
+  not_started: 'not_started',
+  done: 'done',
+  stopped: 'done',
+}
+
+const URGENCY: Record<Column, number> = { needs_someone: 3, working: 2, not_started: 1, done: 0 }
+const ABOVE_ANY_TIME = 1e14
+
+export function stateOf(runs: { state: ReportedRunState }[]): TaskState {
+  return STATES_BY_URGENCY.find((state) => runs.some((run) => run.state === state)) ?? 'not_started'
+}
+
+/** `boardOrder` falls with urgency, then with age, so that one index gives a board's order. */
+export function placeOnBoard(
+  state: TaskState,
+  task: Pick<Task, 'createdAt' | 'closedAt' | 'settledAt'>,
+): Pick<Task, 'state' | 'column' | 'boardOrder'> {
+  const column = task.closedAt === undefined && task.settledAt === undefined ? COLUMN_OF[state] : 'done'
+  return { state, column, boardOrder: URGENCY[column] * ABOVE_ANY_TIME + task.createdAt }
+}

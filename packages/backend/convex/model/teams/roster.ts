@@ -1,0 +1,80 @@
+import type { ReportedRunState } from '@varlo/protocol'
+import type { Doc, Id } from '../../_generated/dataModel'
+import type { QueryCtx } from '../../_generated/server'
+import { itemsOf } from '../inbox/showInbox'
+import { membersOf } from '../members/members'
+import { getRow } from '../rows'
+import { isLive, isPrivateTo, maySeeRun } from '../runs/rights'
+import { goingRunsIn, isFinished, runsOfTask, workTitle } from '../runs/runs'
+import type { Viewer } from '../runs/viewer'
+
+const STATES_BY_URGENCY: ReportedRunState[] = ['waiting', 'failed', 'working', 'unknown', 'done', 'stopped']
+// Each window watches the roster all the time, so it reads only the newest of an agent's unsettled work.
+const ENDED_ITEMS_READ = 10
+
+type Member = Doc<'members'>
+
+interface Status {
+  state: ReportedRunState | 'idle'
+  line?: string
+}
+
+interface AgentEntry extends Status {
+  kind: 'agent'
+  memberId: Id<'members'>
+  agentId: Id<'agents'>
+  name: string
+  character: Member['character']
+  reach: NonNullable<Member['reach']> | null
+  takesYourWork: boolean
+}
+
+interface HarnessEntry extends Status {
+  kind: 'harness'
+  /** The harness's id. */
+  name: string
+  runs: number
+  joined: number
+}
+
+export type RosterEntry = AgentEntry | HarnessEntry
+
+export async function showRoster(ctx: QueryCtx, viewer: Viewer): Promise<RosterEntry[]> {
+  const { teamId } = viewer.member
+  const going = await readableRuns(viewer, await goingRunsIn(ctx, teamId))
+  const atWork = going.filter((run) => !isFinished(run))
+  const entries: RosterEntry[] = []
+  for (const { _id: memberId, agentId, name, character, reach = null } of await membersOf(ctx, teamId)) {
+    if (!agentId) continue
+    const runs = [...atWork, ...(await readableRuns(viewer, await unsettledRuns(ctx, memberId)))]
+    const own = runs.filter((run) => run.driver === memberId)
+    const status = await statusOf(ctx, own)
+    entries.push({ kind: 'agent', memberId, agentId, name, character, reach, takesYourWork: true, ...status })
+  }
+  const live = going.filter(isLive)
+  for (const name of [...new Set(live.map((run) => run.harness))].sort()) {
+    const runs = live.filter((run) => run.harness === name)
+    const joined = runs.filter((run) => run.joined).length
+    entries.push({ kind: 'harness', name, runs: runs.length, joined, ...(await statusOf(ctx, runs)) })
+  }
+  return entries
+}
+
+async function readableRuns(viewer: Viewer, runs: Doc<'runs'>[]): Promise<Doc<'runs'>[]> {
+  const isPrivate = await Promise.all(runs.map((run) => isPrivateTo(viewer, run)))
+  return runs.filter((run, index) => maySeeRun(viewer.member, run) && !isPrivate[index])
+}
+
+async function unsettledRuns(ctx: QueryCtx, memberId: Id<'members'>): Promise<Doc<'runs'>[]> {
+  const runs: Doc<'runs'>[] = []
+  for (const { taskId, runId } of await itemsOf(ctx, memberId, 'ended', ENDED_ITEMS_READ)) {
+    if (taskId) runs.push(...(await runsOfTask(ctx, taskId)))
+    if (runId) runs.push(await getRow(ctx, runId))
+  }
+  return runs
+}
+
+async function statusOf(ctx: QueryCtx, runs: Doc<'runs'>[]): Promise<Status> {
+  const [urgent] = runs.toSorted((a, b) => STATES_BY_URGENCY.indexOf(a.state) - STATES_BY_URGENCY.indexOf(b.state))
+  return urgent ? { state: urgent.state, line: await workTitle(ctx, urgent) } : { state: 'idle' }
+}

@@ -1,0 +1,55 @@
+import type { Doc } from '../../_generated/dataModel'
+import type { MutationCtx } from '../../_generated/server'
+import { DAY_MS } from '../../lib/durations'
+import { queueToBridge, withdraw } from '../bridge/inbox'
+import { getRow } from '../rows'
+import { endRun } from '../runs/lifecycle'
+import type { LastState } from '../runs/runs'
+import { machineChanged, queuedRunDidNotStart, tryQueue } from '../tasks/queue'
+import { dropWheelRequests } from './control'
+import { dropSuggestions } from './suggestions'
+import { dropWatchers } from './watching'
+
+const HISTORY_KEPT_MS = 30 * DAY_MS
+
+export interface Ending {
+  /** What its run ends as. */
+  state: LastState
+  exitCode?: number
+  /** Why it never started. */
+  failReason?: string
+}
+
+/** Ends a terminal and gives its slot to the machine's queue. */
+export async function endTerminal(ctx: MutationCtx, terminal: Doc<'terminals'>, ending: Ending): Promise<void> {
+  await closeTerminal(ctx, terminal, ending)
+  await machineChanged(ctx, terminal.machineId)
+}
+
+/** A start that failed is no change of the machine: two queued tasks that it refuses would wake each other for ever. */
+export async function failTerminal(ctx: MutationCtx, terminal: Doc<'terminals'>, failReason: string): Promise<void> {
+  await closeTerminal(ctx, terminal, { state: 'failed', failReason })
+  await tryQueue(ctx, terminal.machineId)
+}
+
+export async function closeTerminal(ctx: MutationCtx, terminal: Doc<'terminals'>, ending: Ending): Promise<void> {
+  const { state, exitCode, failReason } = ending
+  const endedAt = Date.now()
+  const status = failReason === undefined ? 'ended' : 'failed'
+  await ctx.db.patch(terminal._id, { status, exitCode, failReason, endedAt, forgetAt: endedAt + HISTORY_KEPT_MS })
+  // A bridge that comes back must not run the command of a terminal that has ended meanwhile.
+  if (terminal.startSeq !== undefined && terminal.localRef === undefined) {
+    await withdraw(ctx, terminal.machineId, terminal.startSeq)
+  }
+  await dropWheelRequests(ctx, terminal._id)
+  await dropSuggestions(ctx, terminal._id)
+  await dropWatchers(ctx, terminal._id)
+  const run = await getRow(ctx, terminal.runId)
+  if (terminal.status === 'starting') await queuedRunDidNotStart(ctx, run, failReason)
+  await endRun(ctx, run, state, failReason)
+}
+
+export async function askToStop(ctx: MutationCtx, terminal: Doc<'terminals'>): Promise<void> {
+  const machine = await getRow(ctx, terminal.machineId)
+  await queueToBridge(ctx, machine, { type: 'stop_terminal', terminalId: terminal._id }, `stop:${terminal._id}`)
+}

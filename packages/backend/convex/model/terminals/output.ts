@@ -1,0 +1,98 @@
+import type { ReportedRunState } from '@varlo/protocol'
+import type { Doc, Id } from '../../_generated/dataModel'
+import type { MutationCtx, QueryCtx } from '../../_generated/server'
+import { getRow } from '../rows'
+import { screenOf } from './terminals'
+
+export const PAGE_CHUNKS = 64
+const CHUNK_BYTES = 32 * 1024
+const KEPT_BYTES = 4 * 1024 * 1024
+const OUTPUT_STEP = 4
+
+export interface TerminalStatus {
+  status: Doc<'terminals'>['status']
+  exitCode?: number
+  runState: ReportedRunState
+  failReason?: string
+}
+
+export interface OutputPage extends TerminalStatus {
+  chunks: { seq: number; data: string }[]
+  outputSeq: number
+  more: boolean
+}
+
+/** Runs up to 33 times a second for each terminal: it touches nothing that the windows' lists read. */
+export async function appendOutput(
+  ctx: MutationCtx,
+  terminalId: Id<'terminals'>,
+  { seq: bridgeSeq, data }: { seq: number; data: string },
+): Promise<void> {
+  const head = await findHead(ctx, terminalId)
+  if (!head || !(bridgeSeq > head.bridgeSeq)) return
+  let { outputSeq, firstSeq, bytes } = head
+  for (const piece of cutIntoChunks(data)) {
+    await ctx.db.insert('terminalChunks', { terminalId, seq: ++outputSeq, ...piece })
+    bytes += piece.bytes
+  }
+  while (bytes > KEPT_BYTES) {
+    for (const chunk of await chunksAfter(ctx, terminalId, firstSeq - 1).take(PAGE_CHUNKS)) {
+      await ctx.db.delete(chunk._id)
+      bytes -= chunk.bytes
+      firstSeq = chunk.seq + 1
+    }
+  }
+  await ctx.db.patch(head._id, { outputSeq, bridgeSeq, firstSeq, bytes })
+  if (stepOf(outputSeq) !== stepOf(head.outputSeq)) {
+    await ctx.db.patch((await screenOf(ctx, terminalId))._id, { outputStep: stepOf(outputSeq) })
+  }
+}
+
+export async function outputPage(
+  ctx: QueryCtx,
+  terminal: Doc<'terminals'>,
+  afterSeq: number,
+  limit: number,
+): Promise<OutputPage> {
+  const chunks = await chunksAfter(ctx, terminal._id, afterSeq).take(limit)
+  const outputSeq = (await findHead(ctx, terminal._id))?.outputSeq ?? 0
+  return {
+    chunks: chunks.map(({ seq, data }) => ({ seq, data })),
+    outputSeq,
+    more: (chunks.at(-1)?.seq ?? outputSeq) < outputSeq,
+    ...(await statusOf(ctx, terminal)),
+  }
+}
+
+export async function statusOf(ctx: QueryCtx, terminal: Doc<'terminals'>): Promise<TerminalStatus> {
+  const { status, exitCode, failReason } = terminal
+  return { status, exitCode, failReason, runState: (await getRow(ctx, terminal.runId)).state }
+}
+
+export function chunksAfter(ctx: QueryCtx, terminalId: Id<'terminals'>, afterSeq: number) {
+  return ctx.db
+    .query('terminalChunks')
+    .withIndex('by_terminal_seq', (q) => q.eq('terminalId', terminalId).gt('seq', afterSeq))
+}
+
+function findHead(ctx: QueryCtx, terminalId: Id<'terminals'>) {
+  return ctx.db
+    .query('terminalHeads')
+    .withIndex('by_terminal', (q) => q.eq('terminalId', terminalId))
+    .first()
+}
+
+/** `encodeInto` stops between characters, so no chunk ends in half of one. */
+function* cutIntoChunks(text: string): Generator<{ data: string; bytes: number }> {
+  const encoder = new TextEncoder()
+  const room = new Uint8Array(CHUNK_BYTES)
+  for (let start = 0; start < text.length; ) {
+    const { read, written } = encoder.encodeInto(text.slice(start), room)
+    yield { data: text.slice(start, start + read), bytes: written }
+    start += read
+  }
+}
+
+function stepOf(seq: number): number {
+  return seq - (seq % OUTPUT_STEP)
+}

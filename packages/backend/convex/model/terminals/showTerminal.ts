@@ -1,0 +1,73 @@
+import type { Access } from '@varlo/protocol'
+import type { Doc, Id } from '../../_generated/dataModel'
+import type { QueryCtx } from '../../_generated/server'
+import type { MemberRef } from '../members/memberRefs'
+import { isPrivateTo } from '../runs/rights'
+import type { Viewer } from '../runs/viewer'
+import { screenOf } from './terminals'
+import { watchersOf } from './watching'
+
+export interface TerminalRow {
+  terminalId: Id<'terminals'>
+  runId: Id<'runs'>
+  title: string
+  tool: string
+  status: Doc<'terminals'>['status']
+  driver?: MemberRef
+  startedBy: MemberRef
+  usesSlot: boolean
+  access: Access
+  loweredFrom?: Access
+  /** Absent once the machine is unlinked. */
+  machine?: { machineId: Id<'machines'>; name: string; mostOpenAccess: Access }
+}
+
+export interface SharedTerminal extends TerminalRow {
+  cwd?: string
+  responderScreenId?: string
+  watching: MemberRef[]
+  /** The newest chunk's number, in steps of four. */
+  outputSeq: number
+  exitCode?: number
+  failReason?: string
+}
+
+export async function listTerminals(viewer: Viewer, terminals: Doc<'terminals'>[]) {
+  const rows: TerminalRow[] = []
+  for (const terminal of terminals) {
+    if (!(await isPrivateTo(viewer, terminal))) rows.push(await terminalRow(viewer, terminal))
+  }
+  return rows
+}
+
+export async function showTerminal(ctx: QueryCtx, viewer: Viewer, terminal: Doc<'terminals'>): Promise<SharedTerminal> {
+  const { responderScreenId, outputStep } = await screenOf(ctx, terminal._id)
+  const watchers = await watchersOf(ctx, terminal._id)
+  return {
+    ...(await terminalRow(viewer, terminal)),
+    cwd: terminal.cwd,
+    responderScreenId,
+    watching: await Promise.all(watchers.map((watcher) => viewer.memberRef(watcher.memberId))),
+    outputSeq: outputStep,
+    exitCode: terminal.exitCode,
+    failReason: terminal.failReason,
+  }
+}
+
+async function terminalRow(viewer: Viewer, terminal: Doc<'terminals'>): Promise<TerminalRow> {
+  const { _id: terminalId, runId, title, tool, status, usesSlot, access, loweredFrom } = terminal
+  const machine = await viewer.linkedMachine(terminal.machineId)
+  return {
+    terminalId,
+    runId,
+    title,
+    tool,
+    status,
+    driver: terminal.driver && (await viewer.memberRef(terminal.driver)),
+    startedBy: await viewer.memberRef(terminal.startedBy),
+    usesSlot,
+    access,
+    loweredFrom,
+    machine: machine && { machineId: machine._id, name: machine.name, mostOpenAccess: machine.mostOpenAccess },
+  }
+}

@@ -1,0 +1,87 @@
+import type { Doc, Id } from '../../_generated/dataModel'
+import type { MutationCtx, QueryCtx } from '../../_generated/server'
+import { refuseNotFound } from '../channels/access'
+import { findRow, getRow } from '../rows'
+import { changeRun } from '../runs/lifecycle'
+import { isPrivateTo } from '../runs/rights'
+import { openViewer } from '../runs/viewer'
+
+const MAX_GOING_TERMINALS = 1_000
+
+type NewTerminal = Pick<
+  Doc<'terminals'>,
+  'status' | 'localRef' | 'title' | 'cwd' | 'startedBy' | 'access' | 'loweredFrom' | 'usesSlot' | 'profileId'
+>
+
+export async function addTerminal(
+  ctx: MutationCtx,
+  run: Doc<'runs'>,
+  machine: Doc<'machines'>,
+  fields: NewTerminal,
+): Promise<Doc<'terminals'>> {
+  const terminalId = await ctx.db.insert('terminals', {
+    ...fields,
+    teamId: machine.teamId,
+    machineId: machine._id,
+    runId: run._id,
+    taskChannelId: run.taskChannelId,
+    tool: run.harness,
+    driver: run.driver,
+    startedAt: run.startedAt,
+  })
+  await ctx.db.insert('terminalScreens', { terminalId, outputStep: 0 })
+  await ctx.db.insert('terminalHeads', { terminalId, outputSeq: 0, bridgeSeq: 0, firstSeq: 1, bytes: 0 })
+  await changeRun(ctx, run, { terminalId })
+  return getRow(ctx, terminalId)
+}
+
+/** The terminal of a run that is private to the caller is not found, for admins too. */
+export async function requireTerminal(
+  ctx: QueryCtx,
+  caller: Doc<'members'>,
+  terminalId: Id<'terminals'>,
+): Promise<Doc<'terminals'>> {
+  const terminal = await ctx.db.get(terminalId)
+  if (terminal?.teamId !== caller.teamId) return refuseNotFound()
+  return (await isPrivateTo(openViewer(ctx, caller), terminal)) ? refuseNotFound() : terminal
+}
+
+/** A terminal shared from the computer goes by the bridge's own name for it, all its life. */
+export async function findTerminalOn(ctx: QueryCtx, machineId: Id<'machines'>, ref: string) {
+  const terminal = await findRow(ctx, 'terminals', ref)
+  if (terminal?.machineId === machineId) return terminal
+  return ctx.db
+    .query('terminals')
+    .withIndex('by_machine_localRef', (q) => q.eq('machineId', machineId).eq('localRef', ref))
+    .first()
+}
+
+export function isOver(terminal: Doc<'terminals'>): boolean {
+  return terminal.endedAt !== undefined
+}
+
+/** Those that are starting or live, newest first. */
+export function goingTerminalsOn(ctx: QueryCtx, machineId: Id<'machines'>): Promise<Doc<'terminals'>[]> {
+  return ctx.db
+    .query('terminals')
+    .withIndex('by_machine_ended', (q) => q.eq('machineId', machineId).eq('endedAt', undefined))
+    .order('desc')
+    .take(MAX_GOING_TERMINALS)
+}
+
+export function goingTerminalsIn(ctx: QueryCtx, teamId: Id<'teams'>): Promise<Doc<'terminals'>[]> {
+  return ctx.db
+    .query('terminals')
+    .withIndex('by_team_ended', (q) => q.eq('teamId', teamId).eq('endedAt', undefined))
+    .order('desc')
+    .take(MAX_GOING_TERMINALS)
+}
+
+export async function screenOf(ctx: QueryCtx, terminalId: Id<'terminals'>): Promise<Doc<'terminalScreens'>> {
+  const screen = await ctx.db
+    .query('terminalScreens')
+    .withIndex('by_terminal', (q) => q.eq('terminalId', terminalId))
+    .first()
+  if (!screen) throw new Error('A terminal has no screen.')
+  return screen
+}

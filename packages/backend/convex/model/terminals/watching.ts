@@ -1,0 +1,55 @@
+import { internal } from '../../_generated/api'
+import type { Doc, Id } from '../../_generated/dataModel'
+import type { MutationCtx, QueryCtx } from '../../_generated/server'
+import { MAX_MEMBERS } from '../members/members'
+
+// Three beats of an open view.
+const GONE_AFTER_MS = 45_000
+
+export async function recordWatching(ctx: MutationCtx, memberId: Id<'members'>, surface: Id<'terminals'>) {
+  const at = Date.now()
+  const watcher = await ctx.db
+    .query('watchers')
+    .withIndex('by_member_surface', (q) => q.eq('memberId', memberId).eq('surface', surface))
+    .first()
+  const beat = watcher && (await findBeat(ctx, watcher._id))
+  if (beat) return ctx.db.patch(beat._id, { at })
+  const watcherId = await ctx.db.insert('watchers', { surface, memberId })
+  await ctx.db.insert('watchBeats', { watcherId, at })
+  await checkLater(ctx, watcherId, at)
+}
+
+export async function checkWatching(ctx: MutationCtx, watcherId: Id<'watchers'>): Promise<void> {
+  const beat = await findBeat(ctx, watcherId)
+  if (!beat) return
+  if (Date.now() < beat.at + GONE_AFTER_MS) await checkLater(ctx, watcherId, beat.at)
+  else await dropWatcher(ctx, watcherId)
+}
+
+export function watchersOf(ctx: QueryCtx, surface: Id<'terminals'>): Promise<Doc<'watchers'>[]> {
+  return ctx.db
+    .query('watchers')
+    .withIndex('by_surface', (q) => q.eq('surface', surface))
+    .take(MAX_MEMBERS)
+}
+
+export async function dropWatchers(ctx: MutationCtx, surface: Id<'terminals'>): Promise<void> {
+  for (const watcher of await watchersOf(ctx, surface)) await dropWatcher(ctx, watcher._id)
+}
+
+async function dropWatcher(ctx: MutationCtx, watcherId: Id<'watchers'>): Promise<void> {
+  const beat = await findBeat(ctx, watcherId)
+  if (beat) await ctx.db.delete(beat._id)
+  await ctx.db.delete(watcherId)
+}
+
+async function checkLater(ctx: MutationCtx, watcherId: Id<'watchers'>, beatAt: number): Promise<void> {
+  await ctx.scheduler.runAt(beatAt + GONE_AFTER_MS, internal.terminals.checkWatcher, { watcherId })
+}
+
+function findBeat(ctx: QueryCtx, watcherId: Id<'watchers'>) {
+  return ctx.db
+    .query('watchBeats')
+    .withIndex('by_watcher', (q) => q.eq('watcherId', watcherId))
+    .first()
+}
