@@ -7,7 +7,7 @@ export function drawAntenna(group: Shape, id: string) {
   let shapes: ReturnType<typeof addShapes> | undefined
 
   return ({ ant, bend, glow }: Values, { h }: Figure): void => {
-    group.fade(ant)
+    group.fade(ant, 'opacity')
     if (ant <= 0) return
     shapes ??= addShapes(group, id)
 

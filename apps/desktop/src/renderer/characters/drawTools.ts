@@ -30,7 +30,7 @@ function drawTool(layers: Layers, kind: ToolKind) {
 function drawPart(group: Shape, { at, from: [fromX, fromY], rot = 0, scale = 1, swings, build }: ToolPart) {
   const follow = build(group)
   return (values: Values, figure: Figure, shown: number, swing: number): void => {
-    group.fade(shown)
+    group.fade(shown, 'opacity')
     if (shown < FAINTEST) return
     follow?.(figure, values)
 

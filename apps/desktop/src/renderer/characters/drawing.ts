@@ -2,9 +2,9 @@ import { drawAntenna } from './drawAntenna'
 import { drawBody } from './drawBody'
 import { drawFace } from './drawFace'
 import { drawTools } from './drawTools'
+import type { Frame } from './drift'
 import { figureOf } from './figure'
 import { clamp, radians, Shape, tenths } from './shape'
-import type { Values } from './values'
 
 const BASE_X = 100
 const BASE_Y = 168
@@ -39,8 +39,7 @@ export class Drawing {
     this.tools = drawTools({ back, front: this.group.add('g') })
   }
 
-  /** `swing` is the angle of a hanging tool. */
-  draw(values: Values, blink: number, swing: number): void {
+  draw({ values, blink, swing }: Frame): void {
     const figure = figureOf(values)
 
     const lift = clamp(-values.y / 20, 0, 1)
@@ -55,6 +54,11 @@ export class Drawing {
     this.body(values, figure)
     this.face(values, figure, blink)
     this.tools(values, figure, swing)
+  }
+
+  /** While it moves it has a layer of its own, so that what lies around it isn't painted again. */
+  setMoving(isMoving: boolean): void {
+    this.svg.element.style.willChange = isMoving ? 'transform' : ''
   }
 
   remove(): void {

@@ -23,8 +23,9 @@ export class Shape {
     return this
   }
 
-  fade(opacity: number): this {
-    return this.set('opacity', hundredths(clamp(opacity, 0, 1)))
+  /** A lone fill or stroke fades by its own opacity, which spares the browser a layer. */
+  fade(opacity: number, by: 'opacity' | 'fill-opacity' | 'stroke-opacity' = 'fill-opacity'): this {
+    return this.set(by, hundredths(clamp(opacity, 0, 1)))
   }
 
   /** Moves the element's origin to a point, turned by `degrees`. */

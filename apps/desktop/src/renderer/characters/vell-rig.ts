@@ -1,5 +1,6 @@
 import { BODIES, bodyOf } from './bodies'
 import { Drawing } from './drawing'
+import { drift, type Frame } from './drift'
 import { forget, wake } from './frameLoop'
 import { MOTIONS, spring } from './motion'
 import { POSES, type RigState } from './poses'
@@ -10,7 +11,12 @@ const STILL: ReadonlySet<RigState> = new Set(['idle', 'done'])
 const SETTLE_SECONDS = 1.1
 const CALM_AMPLITUDE = 0.45
 
+// A small character's sway is a fraction of a pixel in a frame. Painting is nearly all that a character costs,
+// so it is painted when it has moved this far: a hop or a blink at every frame, a sway far less often.
+const LEAST_SEEN_PIXELS = 0.15
+
 const reducedMotion = globalThis.matchMedia?.('(prefers-reduced-motion: reduce)')
+let isMotionReduced = reducedMotion?.matches ?? false
 
 export interface CharOptions {
   /** A key of `BODIES`. */
@@ -46,7 +52,9 @@ export class Char {
   private readonly seed = 100 * Math.random()
   private readonly drawing: Drawing
   private readonly names: (keyof Values)[]
+  private readonly leastSeenUnits: number
   private resting: Values
+  private drawn: Frame
 
   constructor(host: Element, options: CharOptions = {}) {
     this.kind = options.kind ?? 'vell'
@@ -61,14 +69,17 @@ export class Char {
     this.vel = { ...this.resting }
     for (const name of this.names) this.vel[name] = 0
 
-    this.drawing = new Drawing(host, options.size ?? 160, options.label || this.kind)
+    const size = options.size ?? 160
+    this.leastSeenUnits = (LEAST_SEEN_PIXELS * 200) / size
+    this.drawing = new Drawing(host, size, options.label || this.kind)
+    this.drawn = this.frame()
     this.draw()
     Char.all.add(this)
-    if (!this.isResting) wake(this)
+    if (!this.isResting) this.wake()
   }
 
   get isResting(): boolean {
-    if (reducedMotion?.matches) return true
+    if (isMotionReduced) return true
     return !this.lively && STILL.has(this.state) && this.t - this.enteredAt > SETTLE_SECONDS && this.blink === 0
   }
 
@@ -108,13 +119,20 @@ export class Char {
   }
 
   step(seconds: number): void {
-    if (reducedMotion?.matches) this.jumpToRest()
+    if (isMotionReduced) this.jumpToRest()
     else this.advance(seconds)
-    this.draw()
+    if (this.isResting || drift(this.drawn, this.frame(), this.names) >= this.leastSeenUnits) this.draw()
+    if (this.isResting) this.drawing.setMoving(false)
+  }
+
+  wake(): void {
+    this.drawing.setMoving(true)
+    wake(this)
   }
 
   draw(): void {
-    this.drawing.draw(this.cur, this.blink, reducedMotion?.matches ? 0 : this.swing())
+    this.drawn = { ...this.frame(), values: { ...this.cur } }
+    this.drawing.draw(this.drawn)
   }
 
   discard(): void {
@@ -129,7 +147,7 @@ export class Char {
 
   private retarget(): void {
     this.resting = this.restingValues()
-    wake(this)
+    this.wake()
   }
 
   private jumpToRest(): void {
@@ -151,13 +169,15 @@ export class Char {
     this.blink = Math.max(0, this.blink - 7 * seconds)
   }
 
-  private swing(): number {
-    return 14 * Math.sin(2.2 * this.t) * (this.lively ? 1 : 0.4)
+  private frame(): Frame {
+    const swing = isMotionReduced ? 0 : 14 * Math.sin(2.2 * this.t) * (this.lively ? 1 : 0.4)
+    return { values: this.cur, blink: this.blink, swing }
   }
 }
 
-reducedMotion?.addEventListener('change', () => {
-  for (const rig of Char.all) if (!rig.isResting) wake(rig)
+reducedMotion?.addEventListener('change', ({ matches }) => {
+  isMotionReduced = matches
+  for (const rig of Char.all) if (!rig.isResting) rig.wake()
 })
 
 // For whoever looks at the page from outside, such as a test of the real window.

@@ -14,6 +14,8 @@ const WINDOW_MARGIN = 8
 export function positionerProps({ side = 'bottom', align = 'start', offset = 4, anchor }: Placement = {}) {
   return {
     className: 'floating',
+    // What opens from a drawer lies inside it, and must not be cut off at the main area's edge.
+    positionMethod: 'fixed' as const,
     side,
     align,
     sideOffset: offset,

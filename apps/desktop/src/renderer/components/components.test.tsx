@@ -1,0 +1,151 @@
+// @vitest-environment jsdom
+import { act, cleanup, fireEvent, render, renderHook, screen } from '@testing-library/react'
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
+import { Button } from './Button'
+import { CopyButton } from './Copy'
+import { Dialog } from './Dialog'
+import { Face, HarnessMark, MemberFace } from './Faces'
+import { ToastProvider, useToast } from './Toasts'
+import { createRunCardClock, useNow } from './useNow'
+
+beforeEach(() => {
+  vi.useFakeTimers({ now: 0 })
+})
+
+afterEach(() => {
+  cleanup()
+  vi.useRealTimers()
+  vi.unstubAllGlobals()
+})
+
+const pass = (ms: number) => act(async () => void (await vi.advanceTimersByTimeAsync(ms)))
+const press = (name: string) => act(async () => void fireEvent.click(screen.getByRole('button', { name })))
+
+it('a button ignores presses until its work has ended, and says so when that takes long', async () => {
+  const work = vi.fn(() => new Promise((done) => setTimeout(done, 1500)))
+  render(
+    <Button onClick={work} pendingText="Sending">
+      Send
+    </Button>,
+  )
+  await press('Send')
+  await press('Send')
+  await pass(1000)
+  expect(work).toHaveBeenCalledTimes(1)
+  expect(document.querySelector('[aria-live]')?.textContent).toBe('Sending')
+  await pass(500)
+  await press('Send')
+  expect(work).toHaveBeenCalledTimes(2)
+})
+
+it('a copy button tells a failure for four seconds from the last press, and a success for two', async () => {
+  const writeText = vi.fn().mockRejectedValue(new Error('Denied'))
+  vi.stubGlobal('navigator', { clipboard: { writeText } })
+  render(<CopyButton label="Copy link" text={async () => 'the link'} />)
+  const status = screen.getByRole('status')
+
+  await press('Copy link')
+  await pass(3000)
+  await press("Couldn't copy")
+  await pass(3000)
+  expect(status.textContent).toBe("Couldn't copy. Select the text and copy it.")
+
+  writeText.mockResolvedValue(undefined)
+  await press("Couldn't copy")
+  expect([writeText.mock.lastCall, status.textContent]).toEqual([['the link'], 'Copy link: copied'])
+  await pass(2000)
+  expect([screen.getByRole('button').textContent, status.textContent]).toEqual(['Copy link', ''])
+})
+
+it('a dialog asks once to be closed, and stays while its owner goes on drawing it', async () => {
+  const onClose = vi.fn()
+  render(
+    <Dialog title="Stay" onClose={onClose}>
+      Here
+    </Dialog>,
+  )
+  await pass(100)
+  fireEvent.keyDown(screen.getByRole('dialog'), { key: 'Escape' })
+  await pass(1000)
+  expect(onClose).toHaveBeenCalledTimes(1)
+  expect(screen.getByRole('dialog', { name: 'Stay' }).hasAttribute('data-open')).toBe(true)
+})
+
+it('each toast stays for its own time, and goes when its action is taken', async () => {
+  const { show } = renderHook(useToast, { wrapper: ToastProvider }).result.current
+  const shown = () => [...document.querySelectorAll('.toast-text')].map((text) => text.textContent).sort()
+  const onClick = vi.fn()
+  act(() => {
+    show('failure')
+    show('success', true)
+    show('left alone', true, { label: 'Open', onClick, ms: 6000 })
+    show('undone', true, { label: 'Undo', onClick, ms: 6000 })
+  })
+  await pass(3000)
+  await press('Undo')
+  await pass(100)
+  expect(shown()).toEqual(['failure', 'left alone', 'success'])
+  expect(onClick).toHaveBeenCalledTimes(1)
+
+  for (const [ms, expected] of [
+    [500, ['failure', 'left alone']],
+    [2400, ['failure']],
+    [900, []],
+  ] as const) {
+    await pass(ms)
+    await pass(100)
+    expect(shown()).toEqual(expected)
+  }
+})
+
+it('a paused time stands, and jumps to the present when it goes on', async () => {
+  const { result, rerender } = renderHook((active: boolean) => useNow(1000, active), { initialProps: true })
+  await pass(1000)
+  rerender(false)
+  await pass(5000)
+  expect(result.current).toBe(1000)
+  rerender(true)
+  expect(result.current).toBe(6000)
+})
+
+it("a view's clock runs one timer for all its rows, and none when they have gone", () => {
+  const clock = createRunCardClock()
+  const leaves = [vi.fn(), vi.fn(), vi.fn()].map(clock.subscribe)
+  expect(vi.getTimerCount()).toBe(1)
+  for (const leave of leaves) leave()
+  expect(vi.getTimerCount()).toBe(0)
+  vi.advanceTimersByTime(5500)
+  clock.subscribe(vi.fn())
+  expect(clock.read()).toBe(5500)
+})
+
+describe('a face', () => {
+  const ana = { memberId: 'ana', name: 'Ana Duarte', kind: 'person' } as const
+
+  it('falls back to initials when its picture fails', () => {
+    const { container } = render(<Face who={{ ...ana, avatarUrl: 'https://pictures.test/ana' }} />)
+    expect(container.textContent).toBe('')
+    fireEvent.error(screen.getByAltText(''))
+    expect(container.textContent).toBe('AD')
+  })
+
+  it.each([
+    ['person', 'away', true],
+    ['person', 'offline', false],
+    ['agent', 'active', false],
+  ] as const)('of a %s who is %s has a dot: %s', (kind, presence, hasDot) => {
+    render(<MemberFace member={{ ...ana, kind }} presence={{ presence, label: 'Presence' }} />)
+    expect(screen.queryByRole('img', { name: 'Presence' }) !== null).toBe(hasDot)
+    expect(screen.getByRole('img', { name: 'Ana Duarte' }).title).toBe('Ana Duarte, presence')
+  })
+
+  it.each([
+    ['Claude Code', 'Claude Code', undefined],
+    ['shell', 'Shell', 'terminal'],
+    ['space', 'Space', 'machine'],
+    ['constructor', 'constructor', 'terminal'],
+  ])('of the harness "%s" is named "%s", with the plain mark %s', (harness, name, icon) => {
+    render(<HarnessMark harness={harness} />)
+    expect(screen.getByRole('img', { name }).querySelector('[data-icon]')?.getAttribute('data-icon')).toBe(icon)
+  })
+})

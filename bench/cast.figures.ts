@@ -1,0 +1,83 @@
+import type { Browser, Page } from 'playwright-core'
+import { afterAll, beforeAll, test } from 'vitest'
+import { framesAskedFor, openSamples, startBrowser } from '../apps/desktop/e2e/support/samplesPage'
+import { report } from './figures'
+
+const MEASURED_MS = 5000
+const SETTLING_MS = 2000
+
+let browser: Browser
+let page: Page
+
+beforeAll(async () => {
+  browser = await startBrowser()
+  page = await openSamples(browser)
+  await page.getByRole('tab', { name: 'Crowd' }).click()
+})
+
+afterAll(() => browser.close())
+
+test('the cast at rest', async () => {
+  await show('idle')
+  report({ name: '20 characters at rest', value: await framesAskedFor(page, MEASURED_MS), unit: 'frames', atMost: 0 })
+})
+
+test('20 live characters', async () => {
+  const emptyFrames = await measure(askForEmptyFrames)
+  for (const state of ['working', 'waiting']) {
+    await show(state)
+    const { result: frames, ...used } = await measure(() => framesAskedFor(page, MEASURED_MS))
+    const name = `20 ${state} characters`
+    report({ name, value: frames / (MEASURED_MS / 1000), unit: 'frames a second', atLeast: 59 })
+    report({
+      name: `${name}, the page's thread`,
+      value: used.thread,
+      unit: '% of a core',
+      atMost: 15,
+      baseline: { name: 'empty frames', value: emptyFrames.thread },
+    })
+    report({
+      name: `${name}, the whole browser drawing without a graphics card`,
+      value: used.browser,
+      unit: '% of a core',
+      atMost: 15,
+      baseline: { name: 'empty frames', value: emptyFrames.browser },
+    })
+  }
+})
+
+async function show(state: string): Promise<void> {
+  await page.getByRole('radio', { name: state }).click()
+  await page.waitForTimeout(SETTLING_MS)
+}
+
+function askForEmptyFrames(): Promise<void> {
+  return page.evaluate(async (ms) => {
+    const end = performance.now() + ms
+    while (performance.now() < end) await new Promise(requestAnimationFrame)
+  }, MEASURED_MS)
+}
+
+/** Processor time, not time on the clock, so that other programs on the machine count for little. */
+async function measure<Result>(work: () => Promise<Result>) {
+  const ofPage = await page.context().newCDPSession(page)
+  const ofBrowser = await browser.newBrowserCDPSession()
+  await ofPage.send('Performance.enable')
+
+  async function read() {
+    const { metrics } = await ofPage.send('Performance.getMetrics')
+    const { processInfo } = await ofBrowser.send('SystemInfo.getProcessInfo')
+    return {
+      at: performance.now() / 1000,
+      thread: metrics.find(({ name }) => name === 'ThreadTime')?.value ?? Number.NaN,
+      browser: processInfo.reduce((sum, { cpuTime }) => sum + cpuTime, 0),
+    }
+  }
+
+  const before = await read()
+  const result = await work()
+  const after = await read()
+  await ofPage.detach()
+  const percent = (of: 'thread' | 'browser') => (100 * (after[of] - before[of])) / (after.at - before.at)
+  return { result, thread: percent('thread'), browser: percent('browser') }
+}
