@@ -53,7 +53,9 @@ function drawEye(group: Shape, side: number) {
     const angle = radians(-side * values.browT)
     const reach = 0.9 * rx * Math.cos(angle)
     const rise = 0.9 * rx * Math.sin(angle)
-    brow.set('d', path`M${-reach} ${height + rise}Q0 ${height - 2.5} ${reach} ${height - rise}`).fade(values.brow, 'stroke-opacity')
+    brow
+      .set('d', path`M${-reach} ${height + rise}Q0 ${height - 2.5} ${reach} ${height - rise}`)
+      .fade(values.brow, 'stroke-opacity')
   }
 }
 

@@ -91,7 +91,12 @@ describe('an answer to an approval', () => {
     ['to an earlier wait counts for nothing', { lastAnswer: { at: NOW - 1 }, stateChangedAt: NOW }, 'none', false],
     ['says nothing about a question', { lastAnswer: { at: NOW }, prompt: { kind: 'question' } }, 'none', false],
     ['that was confirmed is final', { approvalAttempt: attempt('second') }, 'delivered', true],
-    ['to an earlier prompt locks nothing', { approvalAttempt: attempt('first'), lastAnswer: { at: NOW } }, 'none', false],
+    [
+      'to an earlier prompt locks nothing',
+      { approvalAttempt: attempt('first'), lastAnswer: { at: NOW } },
+      'none',
+      false,
+    ],
   ])('%s', (_what, fields, expected, isLocked) => {
     const prompt = { kind: 'approval', promptId: 'second' }
     const delivery = answerState({ state: 'waiting', stateChangedAt: 0, prompt, ...fields }, NOW)
@@ -124,7 +129,8 @@ describe('typed input', () => {
     ["keeps a screen's replies from the typing", {}, { kind: 'reply' }, ['b', 'a']],
     ['joins replies however far apart', { kind: 'reply' }, { kind: 'reply', at: HOUR }, ['ab']],
   ])('%s', (_what, first, second, expected) => {
-    const entry = (fields: Partial<InputEntry>) => Object.freeze({ at: 0, by: { memberId: 'ana' }, data: 'a', ...fields })
+    const entry = (fields: Partial<InputEntry>) =>
+      Object.freeze({ at: 0, by: { memberId: 'ana' }, data: 'a', ...fields })
     expect(groupInput([entry({ data: 'b', ...second }), entry(first)]).map(({ data }) => data)).toEqual(expected)
   })
 
@@ -137,9 +143,15 @@ describe('typed input', () => {
 it.each<[T3PairingStatus, object | undefined]>([
   [{ state: 'connected', expiresAt: 7 * DAY }, undefined],
   [{ state: 'connected' }, undefined],
-  [{ state: 'connected', expiresAt: 30 * HOUR }, { chip: 'T3 Code pairing ends in 2 days', needsYou: false }],
+  [
+    { state: 'connected', expiresAt: 30 * HOUR },
+    { chip: 'T3 Code pairing ends in 2 days', needsYou: false },
+  ],
   [{ state: 'connected', expiresAt: -DAY }, { chip: 'T3 Code pairing ends in 1 day' }],
-  [{ state: 'needs_pairing', reason: 'expired' }, { why: 'T3 Code pairing expired.', needsYou: true }],
+  [
+    { state: 'needs_pairing', reason: 'expired' },
+    { why: 'T3 Code pairing expired.', needsYou: true },
+  ],
   [{ state: 'unreachable' }, { pairAgain: false }],
 ])('the pairing %j says %j', (status, expected) => {
   expect(t3PairingText(status, 0)).toEqual(expected && expect.objectContaining(expected))
