@@ -9,5 +9,8 @@ export type TeamId = Team['teamId']
 export type MemberId = Member['memberId']
 export type TeamInvite = FunctionReturnType<typeof api.invites.list>[number]
 export type InvitePreview = FunctionReturnType<typeof api.invites.preview>
+export type RosterEntry = FunctionReturnType<typeof api.teams.roster>[number]
 
 export type Channel = FunctionReturnType<typeof api.channels.list>[number]
+
+export type Project = FunctionReturnType<typeof api.projects.list>[number]

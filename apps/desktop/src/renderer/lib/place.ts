@@ -1,0 +1,36 @@
+import type { Id } from '@varlo/backend/dataModel'
+import { type Drawer, INBOX_ROUTE, type Route, type ViewRoute } from './routes'
+
+/** Where the person is in the shell. */
+export interface Place {
+  route: Route
+  /** What the main area shows: the route, or the one that Settings lies over. */
+  view: ViewRoute
+  drawer?: Drawer
+}
+
+/** A run's record fits as it is. Always pass `private` along: such a run's terminal is not for this person. */
+export interface RunTarget {
+  taskId?: Id<'tasks'>
+  terminalId?: Id<'terminals'>
+  runId?: Id<'runs'>
+  private?: boolean
+}
+
+export const START_PLACE: Place = { route: INBOX_ROUTE, view: INBOX_ROUTE }
+
+export function atRoute(place: Place, route: Route): Place {
+  // A copy, so that going to the place already shown counts as a move too.
+  const next = { ...route }
+  return { route: next, view: next.name === 'settings' ? place.view : next }
+}
+
+export function atRun(place: Place, run: RunTarget): Place {
+  if (run.taskId) return { ...place, drawer: { name: 'task', taskId: run.taskId } }
+  if (run.terminalId && !run.private) {
+    const drawer = place.drawer?.name === 'run' ? place.drawer : undefined
+    return { ...atRoute(place, { name: 'terminal', terminalId: run.terminalId }), drawer }
+  }
+  if (run.runId) return { ...place, drawer: { name: 'run', runId: run.runId } }
+  return place
+}

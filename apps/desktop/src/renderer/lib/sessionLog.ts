@@ -1,0 +1,39 @@
+import { useEffect, useRef } from 'react'
+import { retryConvexAuth } from './auth'
+import { log } from './log'
+
+const FIRST_REHAND_MS = 2000
+const LONGEST_REHAND_MS = 30_000
+
+/** Logs how the session fares, and hands a refused one to the backend again after ever longer waits. */
+export function useSessionLog(
+  isLoaded: boolean,
+  isSignedIn: boolean,
+  convexLoading: boolean,
+  convexAuthenticated: boolean,
+): void {
+  const isDecided = isLoaded && isSignedIn && !convexLoading
+  const rehandCount = useRef(0)
+
+  useEffect(() => {
+    if (isLoaded) log.info('auth', isSignedIn ? 'signed in' : 'signed out')
+  }, [isLoaded, isSignedIn])
+
+  useEffect(() => {
+    if (isDecided) log.info('auth', convexAuthenticated ? 'convex session accepted' : 'convex session refused')
+  }, [isDecided, convexAuthenticated])
+
+  useEffect(() => {
+    if (!isDecided) return
+    if (convexAuthenticated) {
+      rehandCount.current = 0
+      return
+    }
+    const rehand = () => {
+      log.warn('auth', 'handing the session to convex again', { attempt: ++rehandCount.current })
+      retryConvexAuth()
+    }
+    const timer = setTimeout(rehand, Math.min(FIRST_REHAND_MS * 2 ** rehandCount.current, LONGEST_REHAND_MS))
+    return () => clearTimeout(timer)
+  }, [isDecided, convexAuthenticated])
+}

@@ -1,0 +1,9 @@
+import type { Option } from '../../components/option'
+import type { Member } from '../../lib/records'
+
+export const ROLE_LABELS = { admin: 'Admin', member: 'Member' }
+
+export const ROLES: Option<Member['role']>[] = [
+  { value: 'admin', label: ROLE_LABELS.admin },
+  { value: 'member', label: ROLE_LABELS.member },
+]

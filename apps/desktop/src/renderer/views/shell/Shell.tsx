@@ -1,0 +1,67 @@
+import { useCallback, useEffect, useMemo, useState } from 'react'
+import { track } from '../../lib/analytics'
+import { useHeartbeat } from '../../lib/heartbeat'
+import { InboxOptionsContext } from '../../lib/inboxOptions'
+import { Covered, createNav, NavContext, PlaceContext } from '../../lib/nav'
+import { START_PLACE } from '../../lib/place'
+import { type Route, SETTINGS_ROUTE } from '../../lib/routes'
+import { useSession } from '../../lib/session'
+import { useSettingsMenu } from '../../lib/settingsMenu'
+import { type ShellDialog, ShellDialogsContext } from '../../lib/shellDialogs'
+import type { Preferences } from '../../lib/theme'
+import { Sidebar } from '../sidebar/Sidebar'
+import type { TeamChoice } from '../sidebar/TeamSwitcher'
+import { MainView } from './MainView'
+import { OpenDialog } from './OpenDialog'
+import { OpenDrawer } from './OpenDrawer'
+import { SettingsOverlay } from './SettingsOverlay'
+import { useDesktopPair } from './useDesktopPair'
+import { useInboxOptionsState } from './useInboxOptionsState'
+import { useOpenLink } from './useOpenLink'
+import './shell.css'
+
+const OPENED_EVENTS: { [Name in Route['name']]?: string } = { inbox: 'inbox_opened', terminal: 'terminal_opened' }
+
+/** The window's home for one open team. Nothing of it outlasts a switch of team. */
+export function Shell({ prefs, ...teamChoice }: TeamChoice & { prefs: Preferences }) {
+  const { teamId } = useSession()
+  const [place, move] = useState(START_PLACE)
+  const [nav] = useState(() => createNav(move))
+  const [dialog, setDialog] = useState<ShellDialog>()
+  const dialogs = useMemo(() => ({ dialog, setDialog }), [dialog])
+  const inboxOptions = useInboxOptionsState()
+  const { route, view, drawer } = place
+
+  useHeartbeat()
+  useDesktopPair(teamChoice.teams)
+  useOpenLink(nav, teamId)
+  useSettingsMenu(useCallback(() => nav.go(SETTINGS_ROUTE), [nav]))
+  useEffect(() => {
+    const event = OPENED_EVENTS[route.name]
+    if (event) track(event)
+  }, [route])
+
+  return (
+    <NavContext value={nav}>
+      <PlaceContext value={place}>
+        <InboxOptionsContext value={inboxOptions}>
+          <ShellDialogsContext value={dialogs}>
+            <div className="window">
+              <Sidebar {...teamChoice} />
+              <main className="main">
+                <Covered value={route.name === 'settings'}>
+                  <MainView view={view} />
+                </Covered>
+                {drawer && <OpenDrawer drawer={drawer} />}
+              </main>
+            </div>
+            {route.name === 'settings' && (
+              <SettingsOverlay section={route.section} prefs={prefs} onClose={() => nav.go(view)} />
+            )}
+            {dialog && <OpenDialog key={dialog.name} dialog={dialog} />}
+          </ShellDialogsContext>
+        </InboxOptionsContext>
+      </PlaceContext>
+    </NavContext>
+  )
+}

@@ -1,0 +1,68 @@
+import { api } from '@varlo/backend/api'
+import { firstName } from '@varlo/backend/lib/machineRules'
+import { useCallback, useEffect, useRef, useState } from 'react'
+import { desktop } from '../../lib/desktop'
+import { errorFields, log } from '../../lib/log'
+import { usePairing } from '../../lib/pairing'
+import type { Team } from '../../lib/records'
+import { useAct, useSession, useSoftZozuQuery, useToast } from '../../lib/session'
+import { localStore } from '../../lib/storage'
+
+// The team that last listed this computer. An unlinking may happen anywhere, also while the window is closed, so
+// the window notes the link instead: finding the computer unpaired later means that someone unlinked it.
+const LINKED_TEAM_KEY = 'varlo.linkedTeam'
+
+/** This computer's link. One that has none is linked to the open team by itself, at most once in a shell's life. */
+export function useDesktopPair(teams: Team[]) {
+  const { teamId, me } = useSession()
+  const { show } = useToast()
+  const available = useCanPair()
+  const createCode = useAct(api.machines.createPairingCode)
+  const makeCode = useCallback(async (name: string) => (await createCode({ name }))?.code, [createCode])
+  const { pairing, pair, refresh } = usePairing({
+    read: desktop.bridgePairing,
+    makeCode,
+    link: desktop.pairThisComputer,
+  })
+
+  const machineId = pairing?.status === 'paired' ? pairing.machineId : undefined
+  const machines = useSoftZozuQuery(api.machines.list, machineId ? {} : 'skip')
+  const machineName = machines?.find((machine) => machine.machineId === machineId)?.name
+  useEffect(() => {
+    if (machineName !== undefined) localStore.write(LINKED_TEAM_KEY, teamId)
+  }, [machineName, teamId])
+
+  const hasTried = useRef(false)
+  const [isLinking, setLinking] = useState(false)
+  useEffect(() => {
+    if (!available || pairing?.status !== 'unpaired' || hasTried.current || wasUnlinked(teams)) return
+    hasTried.current = true
+    setLinking(true)
+    const name = `${firstName(me.name)}'s ${desktop.platform === 'darwin' ? 'Mac' : 'computer'}`
+    pair(name, { replace: false })
+      .then(() => show(`Linked this computer as ${name}.`, true))
+      .catch((error: unknown) => log.warn('pairing', 'linking this computer by itself failed', errorFields(error)))
+      .finally(() => setLinking(false))
+  }, [available, pairing, teams, me.name, pair, show])
+
+  const named = pairing?.status === 'paired' && {
+    status: pairing.status,
+    name: machineName ?? "this computer's machine",
+  }
+  return { available, current: isLinking ? undefined : named || pairing, pair, refresh }
+}
+
+/** Only an app that carries its own bridge answers with that bridge's path. */
+function useCanPair(): boolean {
+  const [command, setCommand] = useState<string | null>(null)
+  useEffect(() => {
+    void desktop.bridgeCommand?.().then(setCommand)
+  }, [])
+  return Boolean(command && command !== 'varlo-bridge' && desktop.pairThisComputer)
+}
+
+/** A link that ended with the person's place in that team was nobody's choice, and doesn't count. */
+function wasUnlinked(teams: Team[]): boolean {
+  const linkedTeam = localStore.read(LINKED_TEAM_KEY)
+  return teams.some((team) => team.teamId === linkedTeam)
+}

@@ -1,0 +1,58 @@
+import { Heading } from '../../components/Heading'
+import { Icon } from '../../components/Icon'
+import { IconButton } from '../../components/IconButton'
+import { Row } from '../../components/Row'
+import { usePlace } from '../../lib/nav'
+import type { Channel, Project } from '../../lib/records'
+import { usePopoverButton } from '../../lib/shellDialogs'
+import { useStoredFlag } from '../../lib/storedFlag'
+import { DIALOGS } from '../screens'
+import { ChannelRow, DirectMessageRow } from './ConversationRows'
+import { inSidebarOrder, showsConversation } from './conversationRules'
+
+/** What is live, and behind a fold all the rest. */
+export function Conversations({ channels, projects }: { channels: Channel[]; projects: Project[] }) {
+  const { view } = usePlace()
+  const [showsAll, setShowsAll] = useStoredFlag('varlo.sidebar.allConversations', false)
+  const openId = view.name === 'channel' ? view.channelId : undefined
+  const shown = inSidebarOrder(channels, projects).filter((channel) =>
+    showsConversation(channel, channel.channelId === openId, showsAll),
+  )
+  const hasFolded = channels.some((channel) => !channel.closed && !shown.includes(channel))
+
+  return (
+    <>
+      <Heading actions={<NewConversationButtons />}>Conversations</Heading>
+      {shown.map((channel) =>
+        channel.kind === 'direct' ? (
+          <DirectMessageRow key={channel.channelId} channel={channel} isOpen={channel.channelId === openId} />
+        ) : (
+          <ChannelRow key={channel.channelId} channel={channel} />
+        ),
+      )}
+      {(hasFolded || showsAll) && (
+        <Row
+          tone="quiet"
+          lead={<Icon name={showsAll ? 'chevron' : 'chevron-down'} className="sidebar-fold-mark" />}
+          aria-expanded={showsAll}
+          onClick={() => setShowsAll(!showsAll)}
+        >
+          {showsAll ? 'Show less' : 'All conversations'}
+        </Row>
+      )}
+    </>
+  )
+}
+
+function NewConversationButtons() {
+  const direct = usePopoverButton((anchor) => ({ name: 'newDirectMessage', anchor }))
+  const channel = usePopoverButton((anchor) => ({ name: 'newChannel', anchor }))
+  return (
+    <>
+      {DIALOGS.newDirectMessage && (
+        <IconButton small icon="user" label="New direct message" aria-haspopup="dialog" {...direct} />
+      )}
+      {DIALOGS.newChannel && <IconButton small icon="hash" label="New channel" aria-haspopup="dialog" {...channel} />}
+    </>
+  )
+}

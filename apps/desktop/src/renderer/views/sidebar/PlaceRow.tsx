@@ -1,0 +1,11 @@
+import type { ComponentProps } from 'react'
+import { Row } from '../../components/Row'
+import { useNav, usePlace } from '../../lib/nav'
+import { type Route, sameRoute } from '../../lib/routes'
+
+/** A row that leads to a place, and is marked while the person is there. */
+export function PlaceRow({ to, ...row }: ComponentProps<typeof Row> & { to: Route }) {
+  const nav = useNav()
+  const { route } = usePlace()
+  return <Row {...row} current={sameRoute(route, to)} onClick={() => nav.go(to)} />
+}

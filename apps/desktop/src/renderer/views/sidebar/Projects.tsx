@@ -1,0 +1,78 @@
+import { api } from '@varlo/backend/api'
+import { Heading } from '../../components/Heading'
+import { Icon } from '../../components/Icon'
+import { IconButton } from '../../components/IconButton'
+import { useInboxOptions } from '../../lib/inboxOptions'
+import { useNav, usePlace } from '../../lib/nav'
+import type { Project } from '../../lib/records'
+import { INBOX_ROUTE } from '../../lib/routes'
+import { useSoftZozuQuery } from '../../lib/session'
+import { useShellDialogs } from '../../lib/shellDialogs'
+import { useStoredFlag } from '../../lib/storedFlag'
+import { DIALOGS, VIEWS } from '../screens'
+import { PlaceRow } from './PlaceRow'
+
+export function Projects({ projects }: { projects: Project[] }) {
+  const { view } = usePlace()
+  const [isUnfolded, setUnfolded] = useStoredFlag('varlo.sidebar.projectsOpen', false)
+  const hasNone = projects.length === 0
+  const board = useSoftZozuQuery(api.tasks.boardPresence, isUnfolded && hasNone ? {} : 'skip')
+  const shown = projects.filter(
+    ({ projectId }) => isUnfolded || (view.name === 'project' && view.projectId === projectId),
+  )
+
+  return (
+    <>
+      <Heading actions={<ProjectButtons />}>
+        <button
+          type="button"
+          className="sidebar-fold"
+          aria-expanded={isUnfolded}
+          onClick={() => setUnfolded(!isUnfolded)}
+        >
+          <Icon name={isUnfolded ? 'chevron-down' : 'chevron'} size={12} />
+          Projects
+        </button>
+      </Heading>
+      {shown.map(({ projectId, name }) => (
+        <PlaceRow key={projectId} to={{ name: 'project', projectId }} icon="folder">
+          {name}
+        </PlaceRow>
+      ))}
+      {isUnfolded && hasNone && <p className="sidebar-note">No projects yet. Add one with +.</p>}
+      {isUnfolded && (!hasNone || board?.hasOpen) && (
+        <PlaceRow to={{ name: 'noProject' }} icon="board">
+          No project
+        </PlaceRow>
+      )}
+    </>
+  )
+}
+
+function ProjectButtons() {
+  const nav = useNav()
+  const { setDialog } = useShellDialogs()
+  const { groupByProject, setGroupByProject } = useInboxOptions()
+
+  function flipGrouping() {
+    setGroupByProject(!groupByProject)
+    nav.go(INBOX_ROUTE)
+  }
+
+  return (
+    <>
+      {DIALOGS.newProject && (
+        <IconButton small icon="plus" label="New project" onClick={() => setDialog({ name: 'newProject' })} />
+      )}
+      {VIEWS.inbox && (
+        <IconButton
+          small
+          icon="layers"
+          label="Group the Inbox by project"
+          pressed={groupByProject}
+          onClick={flipGrouping}
+        />
+      )}
+    </>
+  )
+}

@@ -1,0 +1,100 @@
+import { api } from '@varlo/backend/api'
+import { useEffect, useRef } from 'react'
+import { Badge, Dot } from '../../components/Badge'
+import { IconButton } from '../../components/IconButton'
+import { Tip } from '../../components/Tip'
+import { useNav, usePlace } from '../../lib/nav'
+import { INBOX_ROUTE, SETTINGS_ROUTE } from '../../lib/routes'
+import { useSession, useSoftZozuQuery } from '../../lib/session'
+import { useShellDialogs } from '../../lib/shellDialogs'
+import { DIALOGS, VIEWS } from '../screens'
+import { Conversations } from './Conversations'
+import { PlaceRow } from './PlaceRow'
+import { Projects } from './Projects'
+import { Roster } from './Roster'
+import { SidebarFooter } from './SidebarFooter'
+import { type TeamChoice, TeamSwitcher } from './TeamSwitcher'
+import './sidebar.css'
+
+/** It stands outside every boundary, so all that it reads is soft. */
+export function Sidebar(teamChoice: TeamChoice) {
+  const { me } = useSession()
+  const nav = useNav()
+  const { route } = usePlace()
+  const { setDialog } = useShellDialogs()
+  const inbox = useSoftZozuQuery(api.inbox.get, {})
+  const needsYou = inbox?.needsYou.length ?? 0
+
+  return (
+    <aside className="sidebar" aria-label="Sidebar">
+      <div className="sidebar-top">
+        <TeamSwitcher {...teamChoice} isNeeded={needsYou > 0} />
+        <span className="grow" />
+        {VIEWS.search && (
+          <IconButton
+            icon="search"
+            label="Search messages"
+            pressed={route.name === 'search'}
+            onClick={() => nav.go({ name: 'search', query: '' })}
+          />
+        )}
+        {DIALOGS.newTask && <IconButton icon="plus" label="New task" onClick={() => setDialog({ name: 'newTask' })} />}
+      </div>
+      <Places needsYou={needsYou} />
+      <SidebarFooter name={me.name} inSettings={route.name === 'settings'} onSettings={() => nav.go(SETTINGS_ROUTE)} />
+    </aside>
+  )
+}
+
+function Places({ needsYou }: { needsYou: number }) {
+  const unfiled = useSoftZozuQuery(api.runs.unfiled, {})?.length ?? 0
+  const roster = useSoftZozuQuery(api.teams.roster, {})
+  const projects = useSoftZozuQuery(api.projects.list, {})
+  const channels = useSoftZozuQuery(api.channels.list, {})
+  const isLoaded = roster && projects && channels
+  const list = useCurrentRowInView(Boolean(isLoaded))
+
+  return (
+    <nav className="sidebar-list" aria-label="Places" ref={list}>
+      {VIEWS.inbox && (
+        <PlaceRow to={INBOX_ROUTE} icon="inbox" end={needsYou > 0 && <NeedsYouDot count={needsYou} />}>
+          Inbox
+        </PlaceRow>
+      )}
+      {VIEWS.unfiled && unfiled > 0 && (
+        <PlaceRow to={{ name: 'unfiled' }} icon="unfiled" end={<Badge>{unfiled}</Badge>}>
+          Unfiled
+        </PlaceRow>
+      )}
+      {isLoaded ? (
+        <>
+          {roster.length > 0 && <Roster entries={roster} />}
+          {VIEWS.channel && <Conversations channels={channels} projects={projects} />}
+          {VIEWS.project && <Projects projects={projects} />}
+        </>
+      ) : (
+        <p className="sidebar-note">Loading…</p>
+      )}
+    </nav>
+  )
+}
+
+function NeedsYouDot({ count }: { count: number }) {
+  const label = `${count} need you`
+  return (
+    <Tip label={label}>
+      <span className="sidebar-dot" role="img" aria-label={label}>
+        <Dot />
+      </span>
+    </Tip>
+  )
+}
+
+function useCurrentRowInView(isLoaded: boolean) {
+  const list = useRef<HTMLElement>(null)
+  const { route } = usePlace()
+  useEffect(() => {
+    list.current?.querySelector('[aria-current]')?.scrollIntoView({ block: 'nearest' })
+  }, [route, isLoaded])
+  return list
+}

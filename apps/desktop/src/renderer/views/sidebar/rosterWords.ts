@@ -1,0 +1,63 @@
+import { harnessLabel } from '@varlo/backend/lib/harnesses'
+import { CHECKS_IN, MCP_EVENTS_REACH } from '@varlo/backend/lib/mentionables'
+import type { Member, RosterEntry } from '../../lib/records'
+import { STATE_META } from '../../lib/states'
+
+const ROSTER_ORDER: RosterEntry['state'][] = ['waiting', 'failed', 'working', 'unknown', 'done', 'stopped', 'idle']
+
+export function inRosterOrder(entries: RosterEntry[]): RosterEntry[] {
+  return entries.toSorted((one, other) => ROSTER_ORDER.indexOf(one.state) - ROSTER_ORDER.indexOf(other.state))
+}
+
+export function rosterName(entry: RosterEntry): string {
+  return entry.kind === 'agent' ? entry.name : harnessLabel(entry.name)
+}
+
+/** What stands under the name; nothing for whoever is simply idle. */
+export function rosterLine(entry: RosterEntry): { word: string; detail: string | undefined } | undefined {
+  if (entry.state === 'idle' && !entry.line && !reachWords(entry)) return undefined
+  return { word: stateWord(entry), detail: entry.line || runCounts(entry) }
+}
+
+export function rosterHint(entry: RosterEntry, members: Pick<Member, 'memberId' | 'addedBy'>[]): string[] {
+  const who = whoItIs(entry, members)
+  if (entry.state === 'idle') return [who]
+  const { label } = STATE_META[entry.state]
+  return [who, entry.line ? `${label}: ${entry.line}` : label]
+}
+
+function reachWords(entry: RosterEntry): string | undefined {
+  if (entry.kind !== 'agent') return undefined
+  if (entry.reach === 'checks_in') return CHECKS_IN
+  return entry.reach === 'mcp_events' ? MCP_EVENTS_REACH : undefined
+}
+
+function stateWord(entry: RosterEntry): string {
+  if (entry.state === 'idle') return reachWords(entry) ?? 'Idle'
+  if (entry.state === 'unknown' && joinedOnly(entry)) return 'Live'
+  return entry.state === 'waiting' ? 'Waiting:' : STATE_META[entry.state].label
+}
+
+/** Runs that joined by themselves report no state, which is no reason to worry. */
+function joinedOnly(entry: RosterEntry): boolean {
+  return entry.kind === 'harness' && entry.runs > 0 && entry.joined === entry.runs
+}
+
+function runCounts(entry: RosterEntry): string | undefined {
+  if (entry.kind !== 'harness') return undefined
+  const { runs, joined } = entry
+  if (joinedOnly(entry)) return runs === 1 ? 'Joined by itself' : `${runs} joined by themselves`
+  if (joined > 0) return `${runs} runs, ${joined} joined`
+  return runs > 1 ? `${runs} runs` : undefined
+}
+
+function whoItIs(entry: RosterEntry, members: Pick<Member, 'memberId' | 'addedBy'>[]): string {
+  if (entry.kind === 'harness') {
+    return `${rosterName(entry)}, ${joinedOnly(entry) ? 'joined with varlo join (chat only)' : 'running'}`
+  }
+  const adder = members.find((member) => member.memberId === entry.memberId)?.addedBy?.name
+  const reach = reachWords(entry)
+  return [entry.name, adder && `, added by ${adder} (limited to ${adder}'s permissions)`, reach && `. ${reach}.`].join(
+    '',
+  )
+}

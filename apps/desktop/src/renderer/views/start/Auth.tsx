@@ -1,0 +1,33 @@
+import { useConvexAuth } from 'convex/react'
+import { ViewBoundary } from '../../components/ViewBoundary'
+import { Wordmark } from '../../components/Wordmark'
+import { useSessionLog } from '../../lib/sessionLog'
+import { useSignIn } from '../../lib/signIn'
+import { useSignedOutEvent } from '../../lib/signInEvents'
+import type { Preferences } from '../../lib/theme'
+import { Gate, Splash } from './Gate'
+import { Teams } from './Teams'
+
+/** The first two gates: the person signs in, and the room accepts their session. */
+export function Auth({ prefs }: { prefs: Preferences }) {
+  const { isLoaded, isSignedIn, Card } = useSignIn()
+  const { isLoading, isAuthenticated } = useConvexAuth()
+  useSessionLog(isLoaded, isSignedIn, isLoading, isAuthenticated)
+  useSignedOutEvent(isLoaded, isSignedIn)
+
+  if (!isLoaded || (isSignedIn && isLoading)) return <Splash text="Loading…" />
+  if (!isSignedIn) {
+    return (
+      <Gate>
+        <Wordmark size={26} lively />
+        <Card />
+      </Gate>
+    )
+  }
+  if (!isAuthenticated) return <Splash text="Connecting…" />
+  return (
+    <ViewBoundary>
+      <Teams prefs={prefs} />
+    </ViewBoundary>
+  )
+}

@@ -1,0 +1,60 @@
+import { useConvex } from 'convex/react'
+import { useCallback, useEffect, useState, useSyncExternalStore } from 'react'
+import { Icon } from '../../components/Icon'
+import { errorMessage } from '../../lib/errorMessage'
+
+// A new token reconnects for a moment, and that is nothing to tell.
+const GRACE_MS = 1000
+const LOOK_AGAIN_MS = 2000
+
+/** Says so while the room can't be reached. What the person does meanwhile is sent once it is back. */
+export function ConnectionNotice() {
+  const client = useConvex()
+  const isConnected = useSyncExternalStore(
+    useCallback((listener) => client.subscribeToConnectionState(listener), [client]),
+    () => client.connectionState().isWebSocketConnected,
+  )
+  return <div role="status">{!isConnected && <Disconnected />}</div>
+}
+
+function Disconnected() {
+  const [trouble, setTrouble] = useState<{ reason?: string }>()
+
+  useEffect(() => {
+    let isOver = false
+    let timer = setTimeout(async function look() {
+      setTrouble((known) => known ?? {})
+      const reason = await reviveLocalRoom()
+      if (isOver) return
+      setTrouble({ reason })
+      timer = setTimeout(look, LOOK_AGAIN_MS)
+    }, GRACE_MS)
+    return () => {
+      isOver = true
+      clearTimeout(timer)
+    }
+  }, [])
+
+  if (!trouble) return null
+  return (
+    <p className="connection-notice">
+      <Icon name="offline" size={16} />
+      <span>
+        <b>Can't reach the room.</b> {trouble.reason ?? 'Reconnecting…'}
+      </span>
+    </p>
+  )
+}
+
+/** Resolves to the reason when the room on this computer can't be started. */
+async function reviveLocalRoom(): Promise<string | undefined> {
+  if (!globalThis.varloSignIn) return undefined
+  try {
+    await globalThis.varloSignIn.room()
+  } catch (error) {
+    return errorMessage(error)
+  }
+  // The client waits up to 24 seconds between tries, unless it hears that the network is back.
+  window.dispatchEvent(new Event('online'))
+  return undefined
+}

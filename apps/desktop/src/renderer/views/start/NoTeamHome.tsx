@@ -1,0 +1,59 @@
+import { api } from '@varlo/backend/api'
+import { useQuery } from 'convex/react'
+import { useCallback, useState } from 'react'
+import { VellMascot } from '../../characters/VellMascot'
+import { Row } from '../../components/Row'
+import { ViewBoundary } from '../../components/ViewBoundary'
+import type { TeamId } from '../../lib/records'
+import type { SettingsSection } from '../../lib/routes'
+import { useSettingsMenu } from '../../lib/settingsMenu'
+import type { Preferences } from '../../lib/theme'
+import { ACCOUNT_SECTIONS, SettingsView } from '../settings/SettingsView'
+import { SidebarFooter } from '../sidebar/SidebarFooter'
+import { Gate } from './Gate'
+import { TeamForms } from './TeamForms'
+import { Greeting } from './TeamGate'
+
+/** The window of a person who belongs to no team. */
+export function NoTeamHome({ prefs, onJoined }: { prefs: Preferences; onJoined: (teamId: TeamId) => void }) {
+  const person = useQuery(api.people.me, {})
+  const [section, setSection] = useState<SettingsSection>()
+  const goHome = () => setSection(undefined)
+  const openSettings = useCallback(() => setSection('appearance'), [])
+  useSettingsMenu(openSettings)
+
+  return (
+    <div className="window">
+      <aside className="sidebar" aria-label="Sidebar">
+        <div className="sidebar-top">
+          <p className="sidebar-team">
+            <span aria-hidden>
+              <VellMascot size={22} />
+            </span>
+            Varlo Roda
+          </p>
+        </div>
+        <nav className="sidebar-list" aria-label="Places">
+          <Row icon="link" current={!section} onClick={goHome}>
+            Teams
+          </Row>
+        </nav>
+        <SidebarFooter name={person?.name} inSettings={Boolean(section)} onSettings={openSettings} />
+      </aside>
+      <ViewBoundary key={section} onLeave={goHome}>
+        {section ? (
+          <main className="main">
+            <SettingsView section={section} prefs={prefs} only={ACCOUNT_SECTIONS} onSection={setSection} />
+          </main>
+        ) : (
+          <Gate>
+            <Greeting title="No team yet">Teams add channels, calls, projects and shared agents.</Greeting>
+            <div className="gate-panel">
+              <TeamForms onJoined={onJoined} />
+            </div>
+          </Gate>
+        )}
+      </ViewBoundary>
+    </div>
+  )
+}

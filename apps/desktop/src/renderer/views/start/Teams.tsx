@@ -1,0 +1,78 @@
+import { api } from '@varlo/backend/api'
+import { useMutation, useQuery } from 'convex/react'
+import { useCallback, useEffect, useState } from 'react'
+import { analytics, track } from '../../lib/analytics'
+import { clearInvite, useDeepLinks } from '../../lib/deepLinks'
+import type { Team, TeamId } from '../../lib/records'
+import { errorMessage, SessionProvider } from '../../lib/session'
+import { useSignIn } from '../../lib/signIn'
+import { useSignedInEvent } from '../../lib/signInEvents'
+import type { Preferences } from '../../lib/theme'
+import { Shell } from '../shell/Shell'
+import { Splash, Stopped } from './Gate'
+import { JoinInvite } from './JoinInvite'
+import { NoTeamHome } from './NoTeamHome'
+import { TeamGate } from './TeamGate'
+import { useTeamChoice } from './useTeamChoice'
+
+/** Records the person in the room, then reads their teams. */
+export function Teams({ prefs }: { prefs: Preferences }) {
+  const ensure = useMutation(api.people.ensure)
+  const [ready, setReady] = useState(false)
+  const [failure, setFailure] = useState<string>()
+  const record = useCallback(
+    () =>
+      ensure({}).then(
+        () => setReady(true),
+        (error) => setFailure(errorMessage(error)),
+      ),
+    [ensure],
+  )
+  useEffect(() => void record(), [record])
+  useSignedInEvent(useSignIn().sessionId, ready)
+  const teams = useQuery(api.teams.mine, ready ? {} : 'skip')
+
+  if (teams) return <TeamsReady prefs={prefs} teams={teams} />
+  return failure && !ready ? <Stopped onRetry={record}>{failure}</Stopped> : <Splash text="Loading teams…" />
+}
+
+function TeamsReady({ prefs, teams }: { prefs: Preferences; teams: Team[] }) {
+  const { current, isOpeningLoneTeam, choosing, setChoosing, pick } = useTeamChoice(teams)
+  const { invite } = useDeepLinks()
+  useTeamOpenedEvent(current, teams.length)
+
+  function openJoined(teamId: TeamId) {
+    clearInvite()
+    pick(teamId)
+  }
+
+  function screen() {
+    if (current && !choosing) {
+      return (
+        <SessionProvider key={current.teamId} team={current}>
+          <Shell prefs={prefs} teams={teams} onPick={pick} onSwitch={() => setChoosing(true)} />
+        </SessionProvider>
+      )
+    }
+    if (teams.length === 0) return <NoTeamHome prefs={prefs} onJoined={pick} />
+    return <TeamGate teams={teams} onPick={pick} onCancel={current && (() => setChoosing(false))} />
+  }
+
+  if (isOpeningLoneTeam) return <Splash text="Opening team…" />
+  return (
+    <>
+      {screen()}
+      {invite && <JoinInvite key={invite} token={invite} onJoined={openJoined} onClose={clearInvite} />}
+    </>
+  )
+}
+
+function useTeamOpenedEvent(team: Team | undefined, teamCount: number): void {
+  const { memberId, teamId } = team ?? {}
+  // The count is left out on purpose: joining one more team does not open this one again.
+  useEffect(() => {
+    if (!memberId || !teamId) return
+    analytics.identify({ memberId, teamId })
+    track('team_opened', { team_count: teamCount })
+  }, [memberId, teamId])
+}

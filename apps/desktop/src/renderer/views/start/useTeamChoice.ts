@@ -1,0 +1,46 @@
+import { useCallback, useEffect, useEffectEvent, useState } from 'react'
+import { clearOpen, useDeepLinks } from '../../lib/deepLinks'
+import { NOTHING_TO_OPEN, openLinkTeamStep } from '../../lib/openLinks'
+import type { Team } from '../../lib/records'
+import { useToast } from '../../lib/session'
+import { lastTeam, rememberTeam } from '../../lib/theme'
+
+/** Which team is open: the one remembered, picked or linked to, or the person's only one. */
+export function useTeamChoice(teams: Team[]) {
+  const [chosen, setChosen] = useState(lastTeam)
+  // A team just made or joined is picked before the list has it; the lone team must not take its place meanwhile.
+  const [isAwaited, setAwaited] = useState(false)
+  const [choosing, setChoosing] = useState(false)
+  const { show } = useToast()
+  const linkedTeamId = useDeepLinks().open?.teamId
+
+  const current = teams.find((team) => team.teamId === chosen)
+  if (current && isAwaited) setAwaited(false)
+  const loneTeamId = teams.length === 1 && !current && !choosing && !isAwaited ? teams[0]?.teamId : undefined
+
+  const pick = useCallback((teamId: string) => {
+    rememberTeam(teamId)
+    setChosen(teamId)
+    setAwaited(true)
+    setChoosing(false)
+  }, [])
+
+  useEffect(() => {
+    if (loneTeamId) pick(loneTeamId)
+  }, [loneTeamId, pick])
+
+  const followLink = useEffectEvent((teamId: string, isChoosing: boolean) => {
+    const step = openLinkTeamStep(teamId, current?.teamId, teams, isChoosing)
+    if (step === 'show-team') setChoosing(false)
+    if (step === 'switch') pick(teamId)
+    if (step === 'refuse') {
+      clearOpen()
+      show(NOTHING_TO_OPEN)
+    }
+  })
+  useEffect(() => {
+    if (linkedTeamId) followLink(linkedTeamId, choosing)
+  }, [linkedTeamId, choosing])
+
+  return { current, isOpeningLoneTeam: loneTeamId !== undefined, choosing, setChoosing, pick }
+}
