@@ -8,6 +8,11 @@ import { ADA, openFixtureRoom, tickLabels } from './fixtureRoom'
 
 const HOUR_MS = 60 * 60_000
 
+vi.stubGlobal('keepProcessorBusy', (ms: number) => {
+  const start = process.cpuUsage()
+  while (process.cpuUsage(start).user < ms * 1000) createHash('sha256').update(new Uint8Array(1e6)).digest()
+})
+
 describe('a mutation that fails keeps nothing, and spoils nothing for those committed with it', () => {
   it.each([
     ['refusal', ConvexError],
@@ -21,6 +26,7 @@ describe('a mutation that fails keeps nothing, and spoils nothing for those comm
     ['manyRanges', 'Too many index ranges'],
     ['twoPages', 'Too many paginated queries'],
     ['largeResult', 'result is too large'],
+    ['slow', 'timed out'],
   ])('%s', async (fault, expected) => {
     const { anonymous, run } = await openFixtureRoom()
     const add = (text: string) => anonymous.mutation(api.notes.add, { topic: 't', text })

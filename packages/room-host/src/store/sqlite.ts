@@ -67,6 +67,8 @@ export class Sqlite {
   }
 
   close(): void {
+    // The binding keeps the file open for as long as a statement lives, so closing alone leaves the log unmerged.
+    this.exec('PRAGMA wal_checkpoint(TRUNCATE)')
     this.statements.clear()
     this.database.close()
   }
@@ -100,7 +102,7 @@ function translate(cause: unknown, path: string): RoomError {
     return new RoomError('already_running', sentence, { cause })
   }
   if (/^SQLITE_(CORRUPT|NOTADB)/.test(code)) {
-    const sentence = `The room's database ${path} is damaged: put a backup in its place, or move it away to start an empty room.`
+    const sentence = `The room's database in ${folder} is damaged: put a backup of that folder in its place, or move the folder away to start an empty room.`
     return new RoomError('damaged', sentence, { cause })
   }
   if (/^SQLITE_(FULL|IOERR_WRITE)/.test(code)) return diskFull(folder, cause)

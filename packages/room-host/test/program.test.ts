@@ -1,0 +1,219 @@
+import { execFile, spawn } from 'node:child_process'
+import { once } from 'node:events'
+import { cpSync, existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { createServer } from 'node:http'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { fileURLToPath } from 'node:url'
+import { describe, expect, it, onTestFinished } from 'vitest'
+import { ensureLocalRoom, readLocalRoom, runningLocalRoom, stopLocalRoom } from '../src/localRoom'
+import type { TestHost } from '../src/testing'
+import { api } from './fixture/server'
+import { ADA, connectClient, FIXTURE, PATIENTLY, startFixtureHost } from './fixtureRoom'
+
+const PROGRAM = fileURLToPath(new URL('../bin/varlo-room.js', import.meta.url))
+
+function varloRoom(dataFolder: string, ...args: string[]) {
+  return new Promise<{ code: unknown; stdout: string; stderr: string }>((resolve) => {
+    execFile(process.execPath, [PROGRAM, ...args, '--data', dataFolder], (error, stdout, stderr) =>
+      resolve({ code: error?.code ?? 0, stdout, stderr }),
+    )
+  })
+}
+
+const textsOf = (host: TestHost, topic = 't') => host.anonymous.query(api.notes.latest, { topic, count: 8000 })
+const oneSentence = (about: string) => expect.stringMatching(new RegExp(`^[^\\n]*${about}[^\\n]*\\.\\n$`))
+
+it('loses no acknowledged mutation and doubles none when it is killed in the middle of writes', async () => {
+  const host = await startFixtureHost()
+  const client = connectClient(host)
+  const acknowledged: string[] = []
+  let count = 0
+  let isWriting = true
+  const writers = Array.from({ length: 50 }, async () => {
+    while (isWriting && count < 8000) {
+      const text = String(count++)
+      await client.mutation(api.notes.add, { topic: 't', text })
+      acknowledged.push(text)
+    }
+  })
+  for (let kills = 0; kills < 4; kills++) {
+    const enough = acknowledged.length + 100
+    await expect.poll(() => acknowledged.length, { ...PATIENTLY, interval: 1 }).toBeGreaterThan(enough)
+    await host.restart()
+  }
+  isWriting = false
+  await Promise.all(writers)
+  expect((await textsOf(host)).sort()).toEqual(acknowledged.sort())
+}, 90_000)
+
+it('ends an endless function, comes back by itself, and refuses that call when the client repeats it', async () => {
+  const host = await startFixtureHost()
+  const client = connectClient(host)
+  await client.mutation(api.notes.add, { topic: 'fault', text: 'kept' })
+  await expect(client.mutation(api.faults.provoke, { fault: 'endless' })).rejects.toThrow('never ended')
+  await client.mutation(api.faults.provoke, { fault: 'none' })
+  expect(await textsOf(host, 'fault')).toEqual(['', 'kept'])
+  expect(readFileSync(join(host.dataFolder, 'room.log'), 'utf8')).toContain('faults:provoke never ended')
+})
+
+it('keeps people, settings and scheduled functions across a restart', async () => {
+  const host = await startFixtureHost()
+  const ada = host.as(ADA)
+  const state = () =>
+    Promise.all([
+      ada.query(api.notes.whoAmI),
+      ...['A', 'ROOM_SEAL_KEY'].map((name) => ada.query(api.notes.setting, { name })),
+    ])
+  await host.setEnv({ A: 'b' })
+  const before = await state()
+  await ada.mutation(api.notes.addLater, { topic: 't', text: 'late', delayMs: 300 })
+  await host.restart()
+  expect(await state()).toEqual(before)
+  await expect.poll(() => textsOf(host), PATIENTLY).toEqual(['late'])
+})
+
+describe('a changed schema', () => {
+  function fixtureWith(from: string | RegExp, to: string): string {
+    // Inside the repository, where the copy finds `convex`.
+    const folder = join(FIXTURE, '../../.cache', crypto.randomUUID())
+    onTestFinished(() => rmSync(folder, { recursive: true }))
+    cpSync(FIXTURE, folder, { recursive: true })
+    writeFileSync(join(folder, 'schema.ts'), readFileSync(join(folder, 'schema.ts'), 'utf8').replace(from, to))
+    return folder
+  }
+
+  it('fills an index anew that was dropped for a while', async () => {
+    const host = await startFixtureHost()
+    await host.anonymous.mutation(api.notes.addMany, { topic: 't', count: 250 })
+    await host.restart({ functions: fixtureWith(/\.(index|searchIndex)\(.*\)/g, '') })
+    await host.anonymous.mutation(api.notes.add, { topic: 't', text: 'unindexed' })
+    await host.restart()
+    expect(await textsOf(host)).toHaveLength(251)
+    expect(await host.anonymous.query(api.notes.search, { topic: 't', words: 'unindexed' })).toEqual(['unindexed'])
+  })
+
+  it("is refused when a stored document doesn't fit it, and nothing is lost", async () => {
+    const host = await startFixtureHost()
+    await host.anonymous.mutation(api.notes.add, { topic: 't', text: 'kept' })
+    const functions = fixtureWith('text: v.string()', 'text: v.number()')
+    await expect(host.restart({ functions })).rejects.toThrow(/of notes doesn't fit.*`text` must be of type number/)
+    await host.restart()
+    expect(await textsOf(host)).toEqual(['kept'])
+  })
+})
+
+describe('it ends with one sentence', () => {
+  it('when another room runs on the same data', async () => {
+    const host = await startFixtureHost()
+    expect(await varloRoom(host.dataFolder, 'start')).toEqual({
+      code: 3,
+      stdout: '',
+      stderr: oneSentence('already running'),
+    })
+    expect(await textsOf(host)).toEqual([])
+  })
+
+  it('when its port is taken, and gives the owner key to no stranger there', async () => {
+    const host = await startFixtureHost()
+    await host.kill()
+    const heard: unknown[] = []
+    const stranger = createServer((request, response) => {
+      heard.push(request.url, request.headers)
+      response.end('{"proof":"none"}')
+    })
+    onTestFinished(() => void stranger.close())
+    const { port } = new URL(host.siteUrl)
+    await once(stranger.listen(Number(port), '127.0.0.1'), 'listening')
+
+    const token = await varloRoom(host.dataFolder, 'token', '--name', ADA.name, '--email', ADA.email)
+    expect(token).toEqual({ code: 1, stdout: '', stderr: oneSentence(`port ${port}, but another program uses it`) })
+    expect(JSON.stringify(heard)).not.toContain(readFileSync(host.ownerKeyFile, 'utf8'))
+  })
+
+  it.each([
+    ['at its start', 0],
+    ['in the middle', 0.5],
+  ])('when its database is damaged %s, which it leaves as it is', async (_where, share) => {
+    const host = await startFixtureHost()
+    await host.anonymous.mutation(api.notes.addMany, { topic: 't', count: 500 })
+    await stopLocalRoom(host.dataFolder)
+    const path = join(host.dataFolder, 'room.sqlite')
+    const bytes = readFileSync(path)
+    writeFileSync(path, bytes.fill(7, bytes.length * share, bytes.length * share + 16_384))
+    expect(await varloRoom(host.dataFolder, 'start')).toEqual({
+      code: 1,
+      stdout: '',
+      stderr: oneSentence('is damaged'),
+    })
+    expect(readFileSync(path).equals(bytes)).toBe(true)
+  })
+})
+
+it.skipIf(process.platform === 'win32')(
+  'refuses writes on a full disk, goes on reading and loses nothing',
+  async () => {
+    const host = await startFixtureHost()
+    await host.kill()
+    const start = [
+      PROGRAM,
+      'start',
+      '--data',
+      host.dataFolder,
+      '--functions',
+      join(host.dataFolder, 'test-functions.json'),
+    ]
+    const cramped = spawn('sh', ['-c', 'ulimit -f 4000 && exec "$@"', 'sh', process.execPath, ...start])
+    await once(cramped.stdout, 'data')
+    const refusal = { data: { code: 'internal', message: expect.stringContaining('is full: free some space') } }
+
+    await host.anonymous.mutation(api.notes.add, { topic: 't', text: 'before' })
+    const tooMuch = host.anonymous.mutation(api.notes.addMany, { topic: 't', count: 10, length: 500_000 })
+    await expect(tooMuch).rejects.toMatchObject(refusal)
+    const uploadAddress = await host.anonymous.mutation(api.work.uploadAddress)
+    const upload = await fetch(uploadAddress, { method: 'POST', body: new Uint8Array(4_200_000) })
+    expect({ data: await upload.json() }).toEqual(refusal)
+    await host.anonymous.mutation(api.notes.add, { topic: 't', text: 'after' })
+    await host.restart()
+    expect(await textsOf(host)).toEqual(['after', 'before'])
+  },
+)
+
+describe('whoever needs the room', () => {
+  function newDataFolder(): string {
+    const dataFolder = join(tmpdir(), `varlo-room-${crypto.randomUUID()}`)
+    onTestFinished(() => stopLocalRoom(dataFolder).then(() => rmSync(dataFolder, { recursive: true })))
+    return dataFolder
+  }
+
+  it('starts it, also when several do at once, and finds it on the same port after a stop', async () => {
+    const dataFolder = newDataFolder()
+    const askForToken = () => varloRoom(dataFolder, 'token', '--name', ADA.name, '--email', ADA.email)
+    const [room, ...tokens] = await Promise.all([ensureLocalRoom(dataFolder), askForToken(), askForToken()])
+    expect(readLocalRoom(dataFolder)).toEqual(room)
+    expect((await varloRoom(dataFolder, 'stop')).stdout).toBe('The room has stopped.\n')
+    expect(await runningLocalRoom(dataFolder)).toBeUndefined()
+
+    expect((await ensureLocalRoom(dataFolder)).url).toBe(room.url)
+    for (const { stdout } of tokens) {
+      const headers = { authorization: `Bearer ${stdout.trim()}` }
+      const me = await fetch(`${room.siteUrl}/api/v1/call`, { method: 'POST', headers, body: '{"fn":"people.me"}' })
+      expect(await me.json()).toMatchObject({ result: ADA })
+    }
+  })
+
+  it('gets the functions of the newest build', async () => {
+    const host = await startFixtureHost()
+    const bundleFile = join(host.dataFolder, 'test-functions.json')
+    writeFileSync(bundleFile, readFileSync(bundleFile, 'utf8').replace('Gone.', 'Gone for good.'))
+    await ensureLocalRoom(host.dataFolder)
+    await expect(host.anonymous.query(api.faults.failing)).rejects.toThrow('Gone for good.')
+  })
+})
+
+it('ends when its data folder is deleted', async () => {
+  const host = await startFixtureHost()
+  rmSync(host.dataFolder, { recursive: true })
+  await expect.poll(() => host.fetch('/').catch(() => 'gone'), PATIENTLY).toBe('gone')
+  expect(existsSync(host.dataFolder)).toBe(false)
+})
