@@ -1,0 +1,66 @@
+import { cpSync, mkdirSync, writeFileSync } from 'node:fs'
+import { join, relative } from 'node:path'
+import { fileURLToPath } from 'node:url'
+import { build } from 'esbuild'
+import { bundleProgram } from '../../scripts/lib/bundle.mjs'
+import { ROOT } from '../../scripts/lib/steps.mjs'
+
+const MAIN = fileURLToPath(new URL('src/main', import.meta.url))
+
+const PROGRAMS = {
+  'varlo-bridge': { script: 'packages/bridge/bin/varlo-bridge.js', isToldItsFolder: false },
+  varlo: { script: 'packages/zozu-client/bin/varlo.js', isToldItsFolder: true },
+}
+
+export default async function buildMain(out) {
+  await bundleMain(out, {
+    chromium: join(MAIN, 'chromiumMain.ts'),
+    electron: join(MAIN, 'electronMain.ts'),
+    browser: join(MAIN, 'browserMain.ts'),
+    presentShell: join(MAIN, 'shell/presentShell.ts'),
+  })
+  cpSync(join(MAIN, 'notifications/notification.png'), join(out, 'notification.png'))
+  for (const [name, program] of Object.entries(PROGRAMS)) writeLaunchers(out, name, program)
+}
+
+/** A main process for either shell. */
+export async function bundleMain(outdir, entryPoints) {
+  const settings = ['VARLO_BUILD_SIGN_IN_KEY', 'VARLO_BUILD_WEBSITE']
+  const define = Object.fromEntries(settings.map((name) => [name, JSON.stringify(process.env[name] ?? '')]))
+  await bundleProgram({ entryPoints, outdir, define })
+  // A sandboxed preload script must be one CommonJS file.
+  await build({
+    entryPoints: [join(MAIN, 'shell/electron/preload.ts')],
+    outfile: join(outdir, 'preload.cjs'),
+    bundle: true,
+    format: 'cjs',
+    external: ['electron'],
+  })
+}
+
+/** `bin` goes on the PATH of terminals; the scripts in `programs` lead to where this clone builds each program. */
+function writeLaunchers(out, name, { script, isToldItsFolder }) {
+  for (const folder of ['bin', 'programs']) mkdirSync(join(out, folder), { recursive: true })
+  const way = relative(join(out, 'programs'), join(ROOT, script)).replaceAll('\\', '/')
+  writeFileSync(join(out, 'programs', `${name}.js`), `import '${way}'\n`)
+
+  const forShell = [
+    '#!/bin/sh',
+    'self=$0',
+    '[ -L "$self" ] && self=$(readlink -f "$self")',
+    'case $self in /*) ;; *) self=$PWD/$self ;; esac',
+    `bin=\${self%/*}`,
+    ...(isToldItsFolder ? ['export VARLO_BIN_DIR="$bin"'] : []),
+    `node='${process.execPath.replaceAll("'", "'\\''")}'`,
+    '[ -x "$node" ] || node=node',
+    `exec "$node" "$bin/../programs/${name}.js" "$@"`,
+  ]
+  const forWindows = [
+    '@echo off',
+    'setlocal',
+    ...(isToldItsFolder ? ['set "VARLO_BIN_DIR=%~dp0"'] : []),
+    `"${process.execPath}" "%~dp0..\\programs\\${name}.js" %*`,
+  ]
+  if (process.platform === 'win32') writeFileSync(join(out, 'bin', `${name}.cmd`), `${forWindows.join('\r\n')}\r\n`)
+  writeFileSync(join(out, 'bin', name), `${forShell.join('\n')}\n`, { mode: 0o755 })
+}

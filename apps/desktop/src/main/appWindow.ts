@@ -1,0 +1,101 @@
+import type { DesktopPushes } from '../shared/desktopInterface'
+import { APP_ORIGIN } from '../shared/origins'
+import { APP_NAME } from './buildSettings'
+import type { Launch } from './launch'
+import { inGym, isWebAddress, opensOutside } from './launchRules'
+import { log } from './log/log'
+import { logWindowEvent } from './log/logEvents'
+import type { DesktopShell, ShellWindow, WindowOptions } from './shell/desktopShell'
+
+// The buttons' centres then sit on the centre line of the 52-pixel title row.
+const TRAFFIC_LIGHTS = { x: 16, y: 19 }
+
+type Page = Pick<WindowOptions, 'surfaces' | 'onFailure'>
+
+/** The app's one window. On macOS the app outlives it, so it may be closed and opened again. */
+export class AppWindow {
+  private window: ShellWindow | undefined
+  private page: Page | undefined
+  private isSettingsPending = false
+
+  constructor(
+    private readonly shell: DesktopShell,
+    private readonly launch: Launch,
+  ) {}
+
+  /** Opens the window for the first time. */
+  start(page: Page): void {
+    this.page = page
+    this.open()
+  }
+
+  open(): void {
+    const { shell, launch, page } = this
+    if (!page || this.isOpen()) return
+    const hasVirtualDisplay = process.platform === 'linux' && process.env.VARLO_GYM_XVFB === '1'
+    this.window = shell.openWindow({
+      address: APP_ORIGIN + launch.startPath,
+      title: APP_NAME,
+      size: { width: 1320, height: 840 },
+      minimumSize: { width: 960, height: 600 },
+      background: '#121212',
+      buttonsAt: TRAFFIC_LIGHTS,
+      hidden: inGym(launch.startPath) && !hasVirtualDisplay,
+      muted: launch.isQuiet,
+      onEvent: logWindowEvent,
+      onLeave: (address) => this.openOutside(address),
+      ...page,
+    })
+  }
+
+  isOpen(): boolean {
+    return this.current() !== undefined
+  }
+
+  hasFocus(): boolean {
+    return this.current()?.hasFocus() ?? false
+  }
+
+  bringForward(): void {
+    this.current()?.bringForward()
+  }
+
+  push<Name extends keyof DesktopPushes>(name: Name, ...carried: DesktopPushes[Name]): void {
+    this.current()?.push(`varlo.${name}`, carried)
+  }
+
+  async dragFile(path: string): Promise<void> {
+    await this.current()?.dragFile?.(path)
+  }
+
+  destroy(): void {
+    this.current()?.destroy()
+  }
+
+  openOutside(address: string): void {
+    if (opensOutside(address, this.launch.startPath)) {
+      this.shell.openOutside(address).catch(() => log.warn('window', 'no browser opened the link'))
+    } else if (isWebAddress(address)) console.log(`Varlo Roda: the gym didn't open ${address}`)
+  }
+
+  /** A new window can't hear a push yet: it asks `takeOpenSettings` once its shell is up. */
+  openSettings(): void {
+    if (this.isOpen()) {
+      this.bringForward()
+      this.push('onOpenSettings')
+    } else {
+      this.isSettingsPending = true
+      this.open()
+    }
+  }
+
+  takeOpenSettings(): boolean {
+    const wasPending = this.isSettingsPending
+    this.isSettingsPending = false
+    return wasPending
+  }
+
+  private current(): ShellWindow | undefined {
+    return this.window?.isDestroyed() ? undefined : this.window
+  }
+}

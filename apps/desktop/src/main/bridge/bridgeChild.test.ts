@@ -1,0 +1,77 @@
+import { readFileSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { temporaryFolder } from '@varlo/bridge/testing/temporaryFolder'
+import { expect, it, onTestFinished, vi } from 'vitest'
+import { recentLines, startLogging } from '../log/log'
+import { BridgeChild } from './bridgeChild'
+
+// A bridge that never gets an answer from its room; with STUBBORN it doesn't stop when asked to either.
+const SILENT_BRIDGE = `
+if (process.env.STUBBORN) process.on('SIGTERM', () => {})
+console.log(process.argv.slice(2).join(' '))
+setInterval(() => {}, 1000)`
+
+function pairedComputer(env: Record<string, string> = {}, packaged = true) {
+  const folder = temporaryFolder()
+  const script = join(folder, 'bridge.cjs')
+  writeFileSync(script, SILENT_BRIDGE)
+  writeFileSync(join(folder, 'bridge.json'), '{"token":"t"}')
+  writeFileSync(join(folder, 'bridge.log'), '')
+  for (const [name, value] of Object.entries({ VARLO_BRIDGE_HOME: folder, VARLO_NO_BRIDGE: '', ...env })) {
+    vi.stubEnv(name, value)
+  }
+  startLogging({ logsDir: folder, packaged: true })
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+  const bridge = new BridgeChild({
+    executable: process.execPath,
+    scriptMode: {},
+    script,
+    launchers: undefined,
+    packaged,
+  })
+  onTestFinished(async () => {
+    vi.useRealTimers()
+    vi.unstubAllEnvs()
+    await bridge.close()
+  })
+  const hasPrinted = (text: string) =>
+    expect.poll(() => readFileSync(join(folder, 'bridge.log'), 'utf8'), { timeout: 20_000, interval: 5 }).toBe(text)
+  return { bridge, hasPrinted }
+}
+
+it('gives up a pairing after 60 seconds, and starts the old bridge again', async () => {
+  const { bridge, hasPrinted } = pairedComputer()
+  bridge.start()
+  await hasPrinted('run\n')
+  for (const code of ['abc', 'ab_cd', '--help', 'x'.repeat(65)]) {
+    await expect(bridge.pair(code, 'http://room')).rejects.toThrow('Invalid pairing code')
+  }
+
+  const pairing = bridge.pair('AB-CD', 'http://room')
+  await expect(bridge.pair('EF-GH', 'http://room')).rejects.toThrow('This computer is already being paired')
+  await hasPrinted('run\npair AB-CD --url http://room\n')
+  vi.advanceTimersByTime(60_000)
+  await expect(pairing).rejects.toThrow("The room didn't answer within 60 seconds")
+  await hasPrinted('run\npair AB-CD --url http://room\nrun\n')
+  expect(await bridge.busyTerminals()).toBeNull()
+})
+
+it("kills a bridge that doesn't stop within 10 seconds, and starts none after the quit", async () => {
+  const { bridge, hasPrinted } = pairedComputer({ STUBBORN: '1' })
+  bridge.start()
+  await hasPrinted('run\n')
+  const closing = bridge.close()
+  vi.advanceTimersByTime(10_000)
+  await closing
+  bridge.start()
+  expect(recentLines(1)).toEqual([expect.stringMatching(/WARN {2}\[bridge] exited code=null signal=SIGKILL$/)])
+})
+
+it.each([
+  ['in a development run', {}, false],
+  ['when it is turned off', { VARLO_NO_BRIDGE: '0' }, true],
+])('starts no bridge %s', async (_case, env, packaged) => {
+  const { bridge } = pairedComputer(env, packaged)
+  bridge.start()
+  expect([recentLines(1), await bridge.busyTerminals()]).toEqual([[], 0])
+})

@@ -1,0 +1,122 @@
+import { type ChildProcess, spawn } from 'node:child_process'
+import { once } from 'node:events'
+import { bridgeHome } from '@varlo/bridge/config/home'
+import { localRequest } from '@varlo/bridge/localClient'
+import { socketPathFor } from '@varlo/bridge/platform'
+import { isRecord } from '@varlo/protocol/isRecord'
+import { log, logsDir } from '../log/log'
+import { pipeToRotating, RotatingFile } from '../log/logFile'
+import type { ShellFacts } from '../shell/desktopShell'
+import { currentPairing } from './pairingState'
+
+const KILL_AFTER_MS = 10_000
+const PAIRING_WAIT_MS = 60_000
+const BUSY_WAIT_MS = 3000
+// A leading hyphen would make the code an option of the bridge's command line.
+const PAIRING_CODE = /^[A-Za-z0-9][A-Za-z0-9-]{3,63}$/
+
+export interface BridgeProgram extends Pick<ShellFacts, 'executable' | 'scriptMode'> {
+  script: string
+  launchers: string | undefined
+  packaged: boolean
+}
+
+/** The bridge that the app runs itself. One that ends by itself stays off until the next launch or pairing. */
+export class BridgeChild {
+  private running: ChildProcess | undefined
+  private pairChild: ChildProcess | undefined
+  private isPairing = false
+  private isClosed = false
+  private output: RotatingFile | undefined
+
+  constructor(private readonly program: BridgeProgram) {}
+
+  start(): void {
+    if (!this.program.packaged || this.running || this.isPairing || this.isClosed) return
+    if (process.env.VARLO_NO_BRIDGE || currentPairing().status !== 'paired') return
+    const child = this.run(['run'])
+    this.running = child
+    log.info('bridge', 'started', { pid: child.pid })
+    const onEnd = (code: number | null, signal: string | null) => {
+      log[code === 0 || signal === 'SIGTERM' ? 'info' : 'warn']('bridge', 'exited', { code, signal })
+      if (this.running === child) this.running = undefined
+    }
+    child.once('exit', onEnd).once('error', () => onEnd(null, null))
+  }
+
+  /** For the quit: nothing starts afterwards. */
+  async close(): Promise<void> {
+    this.isClosed = true
+    await Promise.all([this.stop(), end(this.pairChild)])
+  }
+
+  async pair(code: string, roomUrl: string): Promise<void> {
+    if (!PAIRING_CODE.test(code)) throw new Error('Invalid pairing code')
+    if (this.isPairing) throw new Error('This computer is already being paired')
+    this.isPairing = true
+    try {
+      // Else its last saved cursor could land on the new pairing.
+      await this.stop()
+      await this.runPair(code, roomUrl)
+    } finally {
+      this.isPairing = false
+      this.start()
+    }
+  }
+
+  /** How many terminals a quit would end. A bridge that the person runs outlives the app, so it doesn't count. */
+  async busyTerminals(): Promise<number | null> {
+    if (!this.running) return 0
+    const asking = localRequest(socketPathFor(bridgeHome()), { type: 'busy' }, { timeoutMs: BUSY_WAIT_MS })
+    const answer = await asking.catch(() => undefined)
+    const count = isRecord(answer) ? answer.terminals : undefined
+    return typeof count === 'number' && Number.isInteger(count) && count >= 0 ? count : null
+  }
+
+  private async stop(): Promise<void> {
+    const child = this.running
+    this.running = undefined
+    await end(child)
+  }
+
+  private async runPair(code: string, roomUrl: string): Promise<void> {
+    const child = this.run(['pair', code, '--url', roomUrl])
+    this.pairChild = child
+    const patience = setTimeout(() => child.kill('SIGKILL'), PAIRING_WAIT_MS)
+    const [exitCode] = await once(child, 'exit').finally(() => clearTimeout(patience))
+    if (exitCode === 0) return
+    if (child.killed) throw new Error("The room didn't answer within 60 seconds, so this computer wasn't paired.")
+    throw new Error("Pairing failed. See bridge.log in the app's logs.")
+  }
+
+  private run(words: string[]): ChildProcess {
+    const { executable, scriptMode, script, launchers } = this.program
+    const child = spawn(executable, [script, ...words], {
+      env: { ...process.env, ...scriptMode, ...(launchers && { VARLO_BRIDGE_BIN_DIR: launchers }) },
+      stdio: ['ignore', 'pipe', 'pipe'],
+      windowsHide: true,
+    })
+    const output = this.openOutput()
+    for (const stream of [child.stdout, child.stderr]) {
+      if (output) pipeToRotating(stream, output)
+      else stream.resume()
+    }
+    return child
+  }
+
+  private openOutput(): RotatingFile | undefined {
+    try {
+      this.output ??= new RotatingFile(logsDir(), 'bridge.log')
+    } catch {
+      // The bridge matters more than its log.
+    }
+    return this.output
+  }
+}
+
+async function end(child: ChildProcess | undefined): Promise<void> {
+  if (!child?.kill('SIGTERM')) return
+  const patience = setTimeout(() => child.kill('SIGKILL'), KILL_AFTER_MS)
+  await once(child, 'exit')
+  clearTimeout(patience)
+}

@@ -1,0 +1,16 @@
+import { existsSync } from 'node:fs'
+import { join } from 'node:path'
+import { psQuote, shQuote } from '@varlo/protocol/quoting'
+import type { Launch } from '../launch'
+
+/** The folder with the launchers of the command-line programs; a development run has none. */
+export function launcherDir({ packaged, resourcesDir }: Launch): string | undefined {
+  const folder = join(resourcesDir, 'bin')
+  return packaged && existsSync(folder) ? folder : undefined
+}
+
+/** What a person types to run this app's bridge. */
+export function bridgeCommand(launchers: string | undefined, platform: string): string {
+  if (!launchers) return 'varlo-bridge'
+  return platform === 'win32' ? `& ${psQuote(`${launchers}\\varlo-bridge.cmd`)}` : shQuote(`${launchers}/varlo-bridge`)
+}

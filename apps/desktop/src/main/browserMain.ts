@@ -1,0 +1,14 @@
+import { onClosedOutput } from '@varlo/protocol/closedOutput'
+import { serveToBrowser } from './browser/serveToBrowser'
+import { reportFailure } from './failure'
+import { makeDataFolder, readLaunch } from './launch'
+import { applicationDataFolder } from './shell/chromium/systemPrograms'
+
+onClosedOutput()
+try {
+  const launch = readLaunch(import.meta.url)
+  const address = await serveToBrowser(launch, makeDataFolder(launch, applicationDataFolder()))
+  console.log(`There's no display here. Open this address in a browser on this computer; it works once:\n${address}`)
+} catch (error) {
+  reportFailure(error)
+}

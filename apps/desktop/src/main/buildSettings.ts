@@ -1,0 +1,12 @@
+import { version } from '../../package.json'
+
+declare const VARLO_BUILD_SIGN_IN_KEY: string | undefined
+declare const VARLO_BUILD_WEBSITE: string | undefined
+
+export const APP_NAME = 'Varlo Roda'
+export const APP_ID = 'com.dalviorrentdynamics.varloroom'
+export const APP_VERSION = version
+
+/** The publishable key of the hosted sign-in. */
+export const SIGN_IN_KEY = typeof VARLO_BUILD_SIGN_IN_KEY === 'string' ? VARLO_BUILD_SIGN_IN_KEY : ''
+export const WEBSITE = typeof VARLO_BUILD_WEBSITE === 'string' ? VARLO_BUILD_WEBSITE : ''

@@ -1,0 +1,15 @@
+import { onClosedOutput } from '@varlo/protocol/closedOutput'
+import { app } from 'electron'
+import { reportFailure } from './failure'
+import { readLaunch, shellOptions } from './launch'
+import { ElectronShell } from './shell/electron/electronShell'
+import { startApp } from './startApp'
+
+onClosedOutput()
+try {
+  const launch = readLaunch(import.meta.url)
+  await startApp(new ElectronShell(shellOptions(launch, app.getPath('appData'))), launch)
+} catch (error) {
+  reportFailure(error)
+  app.exit(1)
+}

@@ -1,0 +1,71 @@
+import { mkdirSync, realpathSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { dirname, join, resolve } from 'node:path'
+import { fileURLToPath } from 'node:url'
+import { APP_VERSION } from './buildSettings'
+import { dataFolderName, isDisposable, switchValue } from './launchRules'
+import type { ShellOptions } from './shell/desktopShell'
+
+/** How this run of the main process was started. */
+export interface Launch {
+  args: string[]
+  /** Everything but a development run, which takes its pages from `devServer`. */
+  packaged: boolean
+  devServer: string | undefined
+  /** From `--user-data-dir`. */
+  chosenDataFolder: string | undefined
+  startPath: string
+  isQuiet: boolean
+  fakeMedia: boolean
+  resourcesDir: string
+  rendererDir: string
+}
+
+export function readLaunch(entryAddress: string): Launch {
+  const { env } = process
+  const args = process.argv.slice(1)
+  const chosen = switchValue(args, '--user-data-dir')
+  const resourcesDir = dirname(fileURLToPath(entryAddress))
+  return {
+    args,
+    packaged: !env.VARLO_DEV_SERVER,
+    devServer: env.VARLO_DEV_SERVER || undefined,
+    chosenDataFolder: chosen && resolve(chosen),
+    startPath: env.VARLO_START_PATH || '/index.html',
+    isQuiet: env.VARLO_QUIET === '1',
+    fakeMedia: env.VARLO_FAKE_MEDIA === '1',
+    resourcesDir,
+    rendererDir: join(resourcesDir, '..', 'renderer'),
+  }
+}
+
+export function makeDataFolder({ chosenDataFolder, packaged }: Launch, applicationData: string): string {
+  const folder = chosenDataFolder ?? join(applicationData, dataFolderName(packaged, APP_VERSION))
+  try {
+    mkdirSync(folder, { recursive: true, mode: 0o700 })
+    return folder
+  } catch (cause) {
+    throw new Error(`The app can't make its data folder ${folder}: free some space, or name another.`, { cause })
+  }
+}
+
+/** Whoever reaches the debugging port controls the window, so it is refused for any data that matters. */
+export function shellOptions(launch: Launch, applicationData: string): ShellOptions {
+  const isTest = launch.args.includes('--test-window')
+  if (isTest && !isDisposable(realPath(makeDataFolder(launch, applicationData)), realPath(tmpdir()))) {
+    throw new Error('--test-window needs a --user-data-dir under the temp folder.')
+  }
+  return {
+    isTest,
+    headless: isTest && launch.args.includes('--headless'),
+    loopbackCalls: !launch.packaged && (launch.fakeMedia || process.env.VARLO_LOCAL_LIVEKIT === '1'),
+  }
+}
+
+export function realPath(path: string): string {
+  try {
+    return realpathSync(path)
+  } catch {
+    return path
+  }
+}

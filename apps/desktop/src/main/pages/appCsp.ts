@@ -1,0 +1,59 @@
+import { FRAME_SCHEME } from '../../shared/origins'
+import type { RoomAddresses } from '../../shared/signIn'
+
+const SIGN_IN_DEVELOPMENT = 'https://*.clerk.accounts.dev'
+const SIGN_IN_TELEMETRY = ['https://clerk-telemetry.com', 'https://*.clerk-telemetry.com']
+const BOT_CHALLENGE = 'https://challenges.cloudflare.com'
+const BOT_PROTECTION = 'https://*.protect.clerk.com'
+const HOSTED_ROOMS = ['https://*.convex.cloud', 'wss://*.convex.cloud', 'https://*.convex.site']
+const LIVEKIT = ['wss://*.livekit.cloud', 'https://*.livekit.cloud', 'https://integrations.livekit.io']
+const POSTHOG = ['https://us.i.posthog.com', 'https://us-assets.i.posthog.com']
+const LOOPBACK = 'http://127.0.0.1:*'
+
+export function appCsp(signInHost: string | undefined, localRoom?: RoomAddresses): string {
+  const signIn = [signInHost ? `https://${signInHost}` : SIGN_IN_DEVELOPMENT, SIGN_IN_DEVELOPMENT]
+  const room = localRoom ? [localRoom.url, localRoom.siteUrl] : []
+  const directives = {
+    'default-src': ["'self'"],
+    // The noise filter of calls compiles WebAssembly and loads its code from blobs.
+    'script-src': [
+      "'self'",
+      "'unsafe-inline'",
+      "'wasm-unsafe-eval'",
+      'blob:',
+      ...signIn,
+      BOT_CHALLENGE,
+      BOT_PROTECTION,
+    ],
+    'style-src': ["'self'", "'unsafe-inline'", 'https://fonts.googleapis.com'],
+    'font-src': ["'self'", 'data:', 'https://fonts.gstatic.com'],
+    'img-src': ["'self'", 'data:', 'blob:', 'https:', ...room],
+    'connect-src': [
+      "'self'",
+      ...signIn,
+      `${BOT_PROTECTION}:*`,
+      ...SIGN_IN_TELEMETRY,
+      ...HOSTED_ROOMS,
+      ...LIVEKIT,
+      ...POSTHOG,
+      LOOPBACK,
+      'ws://127.0.0.1:*',
+      ...room,
+    ],
+    'frame-src': [`${FRAME_SCHEME}:`, "'self'", LOOPBACK, BOT_CHALLENGE, BOT_PROTECTION, ...signIn],
+    'worker-src': ["'self'", 'blob:'],
+    'form-action': ["'self'"],
+    'object-src': ["'none'"],
+    'base-uri': ["'self'"],
+  }
+  return Object.entries(directives)
+    .map(([name, sources]) => [name, ...sources].join(' '))
+    .join('; ')
+}
+
+/** The sign-in service's host, which its publishable key spells out in base64. */
+export function clerkHost(publishableKey: string): string | undefined {
+  const encoded = publishableKey.split('_')[2] ?? ''
+  const host = Buffer.from(encoded, 'base64').toString().replace(/\$$/, '')
+  return /^[a-z0-9.-]+$/i.test(host) ? host : undefined
+}

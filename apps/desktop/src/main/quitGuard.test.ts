@@ -1,0 +1,37 @@
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { QuitGuard } from './quitGuard'
+
+beforeEach(() => void vi.useFakeTimers())
+afterEach(() => void vi.useRealTimers())
+
+function guardedWindow(isOpen = true) {
+  const steps: unknown[] = []
+  const guard: QuitGuard = new QuitGuard({
+    window: { isOpen: () => isOpen, push: () => steps.push('asked'), destroy: () => steps.push('destroyed') },
+    quit: () => steps.push(guard.beforeQuit() ? 'quit' : 'held'),
+    log: (_message, fields) => fields && steps.push(fields.why),
+  })
+  return { guard, steps }
+}
+
+it.each<[string, (guard: QuitGuard) => void]>([
+  ['the window is ready', (guard) => guard.ready()],
+  ['quit again', (guard) => guard.beforeQuit()],
+  ["the window didn't answer in time", () => vi.advanceTimersByTime(1)],
+])('holds the first quit until: %s', (why, happen) => {
+  const { guard, steps } = guardedWindow()
+  guard.ready()
+  expect(guard.beforeQuit()).toBe(false)
+  vi.advanceTimersByTime(1999)
+  expect(steps).toEqual(['asked'])
+
+  happen(guard)
+  guard.ready()
+  vi.runAllTimers()
+  expect(steps).toEqual(['asked', why, 'destroyed', 'quit'])
+})
+
+it('lets a quit without a window go at once', () => {
+  const { guard, steps } = guardedWindow(false)
+  expect([guard.beforeQuit(), steps]).toEqual([true, []])
+})

@@ -1,0 +1,141 @@
+import { resolve } from 'node:path'
+import { telemetryDisabled, telemetryTest } from '@varlo/bridge/telemetry/scrub'
+import { isRecord } from '@varlo/protocol/isRecord'
+import type { DesktopConstants, DesktopNotes, DesktopPushes, DesktopRequests } from '../../shared/desktopInterface'
+import { isPermissionKind } from '../../shared/permissionsSpec'
+import type { App } from '../app'
+import { bridgeCommand, launcherDir } from '../bridge/launchers'
+import { currentPairing, pairRefusal } from '../bridge/pairingState'
+import { diagnostics, openLogs } from '../diagnostics'
+import { log } from '../log/log'
+import { windowLineTaker } from '../log/windowLines'
+import { parseLiveKeys, parseNotifyRequest, parseSession } from '../notifications/notifyRequests'
+import { openPane, permissionsState } from '../permissions'
+import { screenSources } from '../screenSources'
+import { type Handlers, notAllowed, type Offer } from './gate'
+
+const COPY_LIMIT = 65_536
+const IS_MAC = process.platform === 'darwin'
+
+const PUSHES: (keyof DesktopPushes)[] = ['onDeepLink', 'onNotification', 'onOpenSettings', 'onPower', 'onAppQuitting']
+
+const REFUSALS: { [Name in keyof DesktopRequests]?: Awaited<ReturnType<DesktopRequests[Name]>> } = {
+  bridgeCommand: null,
+  bridgePairing: null,
+  restartTerminals: null,
+  takeDeepLinks: [],
+  takeOpenSettings: false,
+  notify: undefined,
+  dismissNotification: undefined,
+  reconcileNotifications: undefined,
+  endNotificationSession: undefined,
+  testNotification: undefined,
+  permissions: null,
+  askPermission: null,
+  openPermission: undefined,
+  screenSources: [],
+  openLogs: false,
+  diagnostics: null,
+}
+
+/** What the window finds as `varlo`. */
+export function desktopOffer(app: App): Offer {
+  const constants = {
+    platform: process.platform,
+    telemetryOff: telemetryDisabled(process.env),
+    telemetryTest: telemetryTest(process.env),
+    fakeMedia: app.launch.fakeMedia,
+  } satisfies DesktopConstants
+  const requests: Handlers<DesktopRequests> = {
+    ...bridgeRequests(app),
+    ...bannerRequests(app),
+    ...mediaRequests(app),
+    ...windowRequests(app),
+  }
+  return { constants, requests, notes: notes(app), pushes: PUSHES, refusals: REFUSALS }
+}
+
+function bridgeRequests({ launch, bridge, roomUrl }: App) {
+  return {
+    bridgeCommand: () => bridgeCommand(launcherDir(launch), process.platform),
+    bridgePairing: currentPairing,
+    restartTerminals: () => bridge.busyTerminals(),
+    async pairThisComputer(code: unknown, options: unknown) {
+      if (typeof code !== 'string') notAllowed()
+      if (!launch.packaged) throw new Error('Pairing from the app needs the installed app')
+      // The app's own room, never one that the page names.
+      const url = await roomUrl()
+      const refusal = pairRefusal(currentPairing(), isRecord(options) && options.replace === true)
+      if (refusal) throw new Error(refusal)
+      await bridge.pair(code, url)
+    },
+  }
+}
+
+function bannerRequests({ banners, window }: App) {
+  return {
+    notify(givenRequest: unknown, givenSession: unknown) {
+      const request = parseNotifyRequest(givenRequest)
+      const session = parseSession(givenSession)
+      if (request && session && window.isOpen()) banners.notify(request, session, window.hasFocus())
+    },
+    dismissNotification(key: unknown) {
+      if (typeof key === 'string') banners.dismiss(key)
+    },
+    reconcileNotifications(givenSession: unknown, givenKeys: unknown) {
+      const session = parseSession(givenSession)
+      const liveKeys = parseLiveKeys(givenKeys)
+      if (session && liveKeys) banners.reconcile(session, liveKeys)
+    },
+    endNotificationSession(givenSession: unknown) {
+      const session = parseSession(givenSession)
+      if (session) banners.endSession(session)
+    },
+    testNotification: () => banners.showTest(),
+  }
+}
+
+function mediaRequests({ shell, launch, sourcePick }: App) {
+  const permissions = () => permissionsState(shell, process.platform, launch.packaged)
+  return {
+    permissions,
+    async askPermission(kind: unknown) {
+      if (kind !== 'microphone' && kind !== 'camera') return null
+      if (IS_MAC) await shell.mediaAccess?.ask(kind)
+      return permissions()
+    },
+    async openPermission(kind: unknown) {
+      if (IS_MAC && isPermissionKind(kind)) await openPane(shell, kind)
+    },
+    screenSources: () => screenSources(shell, launch.fakeMedia),
+    chooseScreenSource(id: unknown, name: unknown, withSound: unknown) {
+      if (typeof id !== 'string' || typeof name !== 'string') notAllowed()
+      sourcePick.choose({ id, name, withSound: withSound === true }, Date.now())
+    },
+  }
+}
+
+function windowRequests({ shell, launch, window, deepLinks }: App) {
+  return {
+    async copyText(text: unknown) {
+      const isCopyable = typeof text === 'string' && text.length > 0 && text.length <= COPY_LIMIT
+      if (!isCopyable) throw new Error('Only text up to 64 KB can be copied.')
+      await shell.copyText(text)
+    },
+    takeDeepLinks: () => deepLinks.take(),
+    takeOpenSettings: () => window.takeOpenSettings(),
+    openLogs: () => openLogs(shell),
+    diagnostics: () => diagnostics(shell, launch.packaged),
+  }
+}
+
+function notes({ shell, launch, window, quitGuard }: App): Handlers<DesktopNotes> {
+  return {
+    dragApp() {
+      // The Screen Recording list of macOS takes the app's bundle as a dropped item.
+      if (IS_MAC && launch.packaged) window.dragFile(resolve(shell.facts.executable, '../../..')).catch(() => {})
+    },
+    log: windowLineTaker(log),
+    quitReady: () => quitGuard.ready(),
+  }
+}

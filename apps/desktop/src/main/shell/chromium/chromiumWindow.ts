@@ -1,0 +1,193 @@
+import { isRecord } from '@varlo/protocol/isRecord'
+import type { AppEvent, MediaRules, PageCall, ShellWindow, WindowOptions } from '../desktopShell'
+import { outcomeOf, readCall } from '../surfaces'
+import { realAddress } from './addresses'
+import { answerRequests } from './answerRequests'
+import { type BrowserLaunch, type BrowserProcess, startBrowser } from './browserProcess'
+import type { DevToolsPipe } from './devToolsPipe'
+import { deliveryScript, firstScript, PAGE_BINDING } from './firstScript'
+import { PageSession } from './pageSession'
+import { SHELL_BINDING, SHELL_WORLD, SHELL_WORLD_SCRIPT, type ShellWorldEvent } from './shellWorld'
+
+/** What a window needs of its shell. */
+export interface WindowHost {
+  respond(address: URL): Promise<Response>
+  answer(call: PageCall): Promise<unknown>
+  takeNote(call: PageCall): void
+  media: MediaRules | undefined
+  onAppEvent(event: AppEvent): void
+  onShellWorldEvent(event: ShellWorldEvent): void
+}
+
+/** One browser process with one page; they end together. */
+export class ChromiumWindow implements ShellWindow {
+  readonly dragFile = undefined
+  /** Settles when the browser's process is gone. */
+  readonly ended: Promise<void>
+  browser: BrowserProcess | undefined
+  private page: PageSession | undefined
+  private readonly options: WindowOptions
+  private readonly home: string
+  private isGone = false
+  private isFocused = false
+
+  constructor(
+    launch: BrowserLaunch,
+    private readonly host: WindowHost,
+  ) {
+    this.options = launch.window
+    this.home = new URL(realAddress(launch.window.address)).origin
+    this.ended = this.live(launch)
+  }
+
+  isDestroyed(): boolean {
+    return this.isGone
+  }
+
+  hasFocus(): boolean {
+    return this.isFocused
+  }
+
+  bringForward(): void {
+    this.restoreAndFocus().catch(() => {})
+  }
+
+  push(channel: string, carried: unknown[]): void {
+    this.page?.run(this.page.world(), deliveryScript({ channel, carried })).catch(() => {})
+  }
+
+  destroy(): void {
+    this.isGone = true
+    void this.browser?.close()
+  }
+
+  async runInShellWorld(script: string, options?: { userGesture: boolean }): Promise<unknown> {
+    if (!this.page) throw new Error("The window isn't open.")
+    return this.page.run(this.page.world(SHELL_WORLD), script, options)
+  }
+
+  private async live(launch: BrowserLaunch): Promise<void> {
+    try {
+      this.browser = await startBrowser(launch)
+      void this.browser.ended.then(() => this.destroy())
+      if (this.isGone) this.destroy()
+      else await this.load(this.browser.pipe)
+    } catch (error) {
+      if (!this.isGone) this.options.onFailure(error instanceof Error ? error : new Error(String(error)))
+      this.destroy()
+    }
+    await this.browser?.ended
+  }
+
+  private async load(pipe: DevToolsPipe): Promise<void> {
+    const targetId = await this.keepOnePage(pipe)
+    const { sessionId } = await pipe.send('Target.attachToTarget', { targetId, flatten: true })
+    const page = new PageSession(pipe, targetId, sessionId, this.home)
+    this.page = page
+    this.listen(pipe, page)
+
+    const { surfaces, onLeave, onEvent, address } = this.options
+    await Promise.all([
+      answerRequests(pipe, { topFrameId: targetId, home: this.home, respond: this.host.respond, onLeave }),
+      pipe.send('Browser.grantPermissions', { origin: this.home, permissions: this.permissions() }),
+      // A browser that doesn't know this name doesn't guard loopback addresses by it either.
+      this.grantLoopback(pipe).catch(() => {}),
+      page.send('Page.enable'),
+      page.send('Runtime.enable'),
+      page.send('Runtime.addBinding', { name: PAGE_BINDING }),
+      page.send('Runtime.addBinding', { name: SHELL_BINDING, executionContextName: SHELL_WORLD }),
+      page.send('Page.addScriptToEvaluateOnNewDocument', { source: firstScript(this.home, surfaces) }),
+      page.send('Page.addScriptToEvaluateOnNewDocument', { source: SHELL_WORLD_SCRIPT, worldName: SHELL_WORLD }),
+    ])
+    const { errorText } = await page.send('Page.navigate', { url: realAddress(address) })
+    if (errorText) onEvent({ name: 'load failed', code: errorText })
+  }
+
+  /** Keys such as Ctrl+N open ordinary browser windows, which we close again. */
+  private keepOnePage(pipe: DevToolsPipe): Promise<string> {
+    return new Promise((resolve, reject) => {
+      let ownId: string | undefined
+      pipe.on('Target.targetCreated', ({ targetInfo: { type, targetId } }) => {
+        if (type !== 'page') return
+        ownId ??= targetId
+        if (targetId === ownId) resolve(targetId)
+        else pipe.tell('Target.closeTarget', { targetId })
+      })
+      pipe.on('Target.targetDestroyed', ({ targetId }) => targetId === ownId && this.destroy())
+      pipe.on('Target.targetCrashed', ({ targetId, status, errorCode }) => {
+        if (targetId === ownId) this.host.onAppEvent({ name: 'page-gone', reason: status, exitCode: errorCode })
+      })
+      this.browser?.ended.then(() => reject(new Error('The browser has ended.')))
+      pipe.send('Target.setDiscoverTargets', { discover: true }).catch(reject)
+    })
+  }
+
+  private listen(pipe: DevToolsPipe, page: PageSession): void {
+    let isFirstLoad = true
+    pipe.on('Page.loadEventFired', () => {
+      if (!page.world()) return
+      // Else "Back" would lead to the empty page that the window opened on.
+      if (isFirstLoad) page.send('Page.resetNavigationHistory').catch(() => {})
+      isFirstLoad = false
+      this.options.onEvent({ name: 'loaded' })
+    })
+    pipe.on('Page.windowOpen', ({ url }) => this.options.onLeave(url))
+    pipe.on('Runtime.bindingCalled', ({ name, payload, executionContextId }) => {
+      const isFrom = (world?: string) => page.world(world)?.id === executionContextId
+      if (name === SHELL_BINDING && isFrom(SHELL_WORLD)) this.host.onShellWorldEvent(JSON.parse(payload))
+      if (name === PAGE_BINDING && isFrom()) this.takeMessage(page, JSON.parse(payload))
+    })
+  }
+
+  private takeMessage(page: PageSession, message: unknown): void {
+    if (!isRecord(message)) return
+    const { id, hasFocus, isHidden, leave } = message
+    if ((hasFocus === true) !== this.isFocused) {
+      this.isFocused = !this.isFocused
+      this.options.onEvent({ name: this.isFocused ? 'focus' : 'blur' })
+    }
+    if (typeof isHidden === 'boolean') this.options.onEvent({ name: isHidden ? 'hide' : 'show' })
+    if (typeof leave === 'string') this.options.onLeave(leave)
+
+    const call = readCall(message)
+    if (call && typeof id === 'number') void this.answer(page, id, { ...call, fromAppWindow: true })
+    else if (call) this.host.takeNote({ ...call, fromAppWindow: true })
+  }
+
+  private async answer(page: PageSession, id: number, call: PageCall): Promise<void> {
+    const world = page.world()
+    const outcome = await outcomeOf(() => this.host.answer(call))
+    await page.run(world, deliveryScript({ id, outcome })).catch(() => {})
+  }
+
+  /** The browser refuses whatever this list leaves out. The first two serve the shell's own world. */
+  private permissions(): string[] {
+    return [
+      'notifications',
+      'idleDetection',
+      ...(this.grants('media', ['audio']) ? ['audioCapture'] : []),
+      ...(this.grants('media', ['video']) ? ['videoCapture'] : []),
+      ...(this.grants('display-capture') ? ['displayCapture'] : []),
+    ]
+  }
+
+  private async grantLoopback(pipe: DevToolsPipe): Promise<void> {
+    if (!this.grants('loopback-network')) return
+    const grant = (name: string) =>
+      pipe.send('Browser.grantPermissions', { origin: this.home, permissions: [...this.permissions(), name] })
+    await grant('loopbackNetwork').catch(() => grant('localNetworkAccess'))
+  }
+
+  private grants(permission: string, mediaTypes?: string[]): boolean {
+    return this.host.media?.grants({ permission, mediaTypes, fromAppFrame: true }) ?? false
+  }
+
+  private async restoreAndFocus(): Promise<void> {
+    if (!this.page) return
+    const { windowId, bounds } = await this.page.send('Browser.getWindowForTarget')
+    if (bounds.windowState === 'minimized') {
+      await this.page.send('Browser.setWindowBounds', { windowId, bounds: { windowState: 'normal' } })
+    }
+    await this.page.send('Page.bringToFront')
+  }
+}

@@ -1,0 +1,224 @@
+import type { EventEmitter } from 'node:events'
+import {
+  app,
+  clipboard,
+  desktopCapturer,
+  ipcMain,
+  Menu,
+  Notification,
+  powerMonitor,
+  protocol,
+  screen,
+  session,
+  shell,
+  systemPreferences,
+  type WebContents,
+} from 'electron'
+import { POWER_EVENTS, type PowerEvent } from '../../../shared/desktopInterface'
+import { APP_SCHEME, FRAME_SCHEME } from '../../../shared/origins'
+import { APP_ID, APP_NAME } from '../../buildSettings'
+import type {
+  AppEvent,
+  Banner,
+  CaptureAsk,
+  CaptureGrant,
+  CaptureKind,
+  Captures,
+  DesktopShell,
+  MediaAccess,
+  MediaRules,
+  MenuItem,
+  PageCall,
+  ShellOptions,
+  ShellWindow,
+  Size,
+  WindowOptions,
+} from '../desktopShell'
+import { outcomeOf, readCall } from '../surfaces'
+import { NOTE, REQUEST } from './channels'
+import { ElectronWindow } from './electronWindow'
+import { safeStorageSecrets } from './safeStorageSecrets'
+
+const IS_MAC = process.platform === 'darwin'
+const PRIVILEGES = { standard: true, secure: true, supportFetchAPI: true, corsEnabled: true }
+
+const MEDIA_ACCESS: MediaAccess = {
+  status: (kind) => systemPreferences.getMediaAccessStatus(kind),
+  ask: (kind) => systemPreferences.askForMediaAccess(kind),
+}
+
+export class ElectronShell implements DesktopShell {
+  readonly facts = {
+    applicationData: app.getPath('appData'),
+    executable: process.execPath,
+    scriptMode: { ELECTRON_RUN_AS_NODE: '1' },
+  }
+  readonly secrets = safeStorageSecrets
+  readonly mediaAccess = process.platform === 'linux' ? undefined : MEDIA_ACCESS
+  readonly runAsAccessory = IS_MAC ? () => app.setActivationPolicy('accessory') : undefined
+  readonly setMenu = IS_MAC ? (menus: MenuItem[]) => Menu.setApplicationMenu(Menu.buildFromTemplate(menus)) : undefined
+
+  private window: ElectronWindow | undefined
+
+  constructor(private readonly options: ShellOptions) {
+    app.setName(APP_NAME)
+    if (process.platform === 'win32') app.setAppUserModelId(app.isPackaged ? APP_ID : process.execPath)
+    if (options.isTest) app.commandLine.appendSwitch('remote-debugging-port', '0')
+    if (options.isTest) app.commandLine.appendSwitch('use-fake-device-for-media-stream')
+    if (options.loopbackCalls) app.commandLine.appendSwitch('allow-loopback-in-peer-connection')
+    protocol.registerSchemesAsPrivileged([
+      { scheme: APP_SCHEME, privileges: { ...PRIVILEGES, stream: true } },
+      { scheme: FRAME_SCHEME, privileges: PRIVILEGES },
+    ])
+    // `app.quit` always ends with 0.
+    app.on('will-quit', () => process.exitCode && app.exit(Number(process.exitCode)))
+  }
+
+  versions() {
+    return { shell: `electron-${process.versions.electron}`, chrome: process.versions.chrome }
+  }
+
+  useDataFolder(path: string): void {
+    app.setPath('userData', path)
+  }
+
+  async claimInstance(_args: string[], onSecondLaunch: (args: string[]) => void): Promise<boolean> {
+    app.on('second-instance', (_event, args) => onSecondLaunch(args))
+    return app.requestSingleInstanceLock()
+  }
+
+  async claimScheme(scheme: string): Promise<void> {
+    const script = app.isPackaged ? [] : process.argv.slice(1, 2)
+    if (!app.setAsDefaultProtocolClient(scheme, process.execPath, script)) throw new Error('The system refused.')
+  }
+
+  onOpenAddress(listener: (address: string) => boolean): void {
+    app.on('open-url', (event, address) => listener(address) && event.preventDefault())
+  }
+
+  whenReady(): Promise<void> {
+    return app.whenReady()
+  }
+
+  quit(): void {
+    // Electron forgets a quit that is asked for inside its own `before-quit`.
+    setImmediate(() => app.quit())
+  }
+
+  onBeforeQuit(mayQuit: () => boolean): void {
+    app.on('before-quit', (event) => mayQuit() || event.preventDefault())
+  }
+
+  onAppEvent(listener: (event: AppEvent) => void): void {
+    app.prependListener('will-quit', () => listener({ name: 'will-quit' }))
+    app.on('activate', () => listener({ name: 'activated' }))
+    app.on('window-all-closed', () => listener({ name: 'last-window-closed' }))
+    app.on('render-process-gone', (_event, _contents, { reason, exitCode }) => {
+      listener({ name: 'page-gone', reason, exitCode })
+    })
+    app.on('child-process-gone', (_event, { type, reason, exitCode }) => {
+      listener({ name: 'helper-gone', type, reason, exitCode })
+    })
+  }
+
+  onPower(listener: (event: PowerEvent) => void): void {
+    const events: EventEmitter = powerMonitor
+    for (const name of POWER_EVENTS) events.on(name, () => listener(name))
+  }
+
+  serve(scheme: string, respond: (address: URL) => Promise<Response>): void {
+    protocol.handle(scheme, (request) => respond(new URL(request.url)))
+  }
+
+  openWindow(options: WindowOptions): ShellWindow {
+    this.window = new ElectronWindow({ ...options, hidden: options.hidden || this.options.headless })
+    return this.window
+  }
+
+  onRequest(answer: (call: PageCall) => Promise<unknown>): void {
+    ipcMain.handle(REQUEST, (event, message) => outcomeOf(() => answer(this.callOf(event, message))))
+  }
+
+  onNote(take: (call: PageCall) => void): void {
+    ipcMain.on(NOTE, (event, message) => take(this.callOf(event, message)))
+  }
+
+  openOutside(address: string): Promise<void> {
+    return shell.openExternal(address)
+  }
+
+  async openFolder(path: string): Promise<boolean> {
+    return (await shell.openPath(path)) === ''
+  }
+
+  async copyText(text: string): Promise<void> {
+    await clipboard.writeText(text)
+  }
+
+  canNotify(): boolean {
+    return Notification.isSupported()
+  }
+
+  notify({ id, group, title, subtitle, body, silent, iconFile, buttons, ...on }: Banner): () => void {
+    const actions = buttons.map((text) => ({ type: 'button' as const, text }))
+    const notification = new Notification({
+      id,
+      groupId: group,
+      title,
+      subtitle,
+      body,
+      silent,
+      icon: iconFile,
+      actions,
+    })
+    notification.on('click', () => on.onClick?.())
+    notification.on('action', ({ actionIndex }) => on.onClick?.(actionIndex))
+    notification.on('close', ({ reason }) => on.onClose?.(reason))
+    notification.on('failed', (_event, error) => on.onFailure?.(error))
+    notification.show()
+    return () => notification.close()
+  }
+
+  allowMedia(rules: MediaRules): void {
+    session.defaultSession.setPermissionRequestHandler((contents, permission, answer, details) => {
+      const fromAppFrame = this.isAppFrame(contents, details.requestingUrl, details.isMainFrame)
+      const mediaTypes = 'mediaTypes' in details ? details.mediaTypes : undefined
+      answer(rules.grants({ permission, fromAppFrame, mediaTypes }))
+    })
+    session.defaultSession.setPermissionCheckHandler((contents, permission, origin, details) => {
+      const fromAppFrame = this.isAppFrame(contents, details.requestingUrl ?? origin, details.isMainFrame)
+      return rules.holds({ permission, fromAppFrame })
+    })
+  }
+
+  async screenSources(types: CaptureKind[], thumbnailSize: Size): Promise<Captures> {
+    const sources = await desktopCapturer.getSources({ types, thumbnailSize })
+    return {
+      sources: sources.map(({ id, name, thumbnail, display_id: displayId }) => {
+        return { id, name, displayId, thumbnail: thumbnail.isEmpty() ? null : thumbnail.toDataURL() }
+      }),
+      displays: screen
+        .getAllDisplays()
+        .map(({ id, displayFrequency }) => ({ id: `${id}`, refreshRate: displayFrequency })),
+    }
+  }
+
+  chooseSource(choose: (ask: CaptureAsk) => CaptureGrant | undefined): void {
+    session.defaultSession.setDisplayMediaRequestHandler(({ frame, audioRequested }, answer) => {
+      const grant = choose({ fromTopFrame: frame !== null && frame.parent === null, wantsSound: audioRequested })
+      answer(grant ? { video: { id: grant.id, name: grant.name }, ...(grant.withSound && { audio: 'loopback' }) } : {})
+    })
+  }
+
+  private callOf(
+    { sender, senderFrame }: Electron.IpcMainEvent | Electron.IpcMainInvokeEvent,
+    message: unknown,
+  ): PageCall {
+    const fromAppWindow = this.window?.shows(sender) === true && senderFrame === sender.mainFrame
+    return { channel: '', args: [], ...readCall(message), fromAppWindow }
+  }
+
+  private isAppFrame(contents: WebContents | null, address: string | undefined, isMainFrame: boolean): boolean {
+    return isMainFrame && this.window?.shows(contents) === true && this.window.isHome(address)
+  }
+}

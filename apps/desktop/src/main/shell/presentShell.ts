@@ -1,0 +1,29 @@
+import { existsSync, readFileSync } from 'node:fs'
+import { createRequire } from 'node:module'
+import { dirname, join } from 'node:path'
+
+export { findBrowser } from './chromium/findBrowser'
+
+export interface PresentShell {
+  name: 'electron' | 'chromium'
+  /** The program that runs the main process's script. */
+  program: string
+}
+
+/** Electron where its binary is installed and has a display, unless `VARLO_SHELL` says "chromium". */
+export function presentShell(env: NodeJS.ProcessEnv = process.env): PresentShell {
+  const electron = env.VARLO_SHELL !== 'chromium' && hasDisplay(env) && findElectron()
+  return electron ? { name: 'electron', program: electron } : { name: 'chromium', program: process.execPath }
+}
+
+export function hasDisplay(env: NodeJS.ProcessEnv = process.env): boolean {
+  return process.platform !== 'linux' || Boolean(env.DISPLAY || env.WAYLAND_DISPLAY)
+}
+
+/** Not by importing the package: that starts a download when the binary is missing. */
+function findElectron(): string | undefined {
+  const folder = dirname(createRequire(import.meta.url).resolve('electron'))
+  const pathFile = join(folder, 'path.txt')
+  const binary = existsSync(pathFile) && join(folder, 'dist', readFileSync(pathFile, 'utf8'))
+  return binary && existsSync(binary) ? binary : undefined
+}

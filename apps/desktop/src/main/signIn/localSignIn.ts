@@ -1,0 +1,61 @@
+import { randomUUID } from 'node:crypto'
+import { readFile, rm } from 'node:fs/promises'
+import { join } from 'node:path'
+import { isRecord } from '@varlo/protocol/isRecord'
+import { replacePrivateJson } from '@varlo/protocol/node/replaceFile'
+import { ensureLocalRoom, signInLocally } from '@varlo/room-host/localRoom'
+import type { LocalSession, LocalSignIn, Person, RoomAddresses } from '../../shared/signIn'
+
+/** The data folder remembers who is signed in, never a token: each is fetched anew with the room's owner key. */
+export class RoomSignIn implements LocalSignIn {
+  private readonly sessionFile: string
+
+  constructor(dataFolder: string) {
+    this.sessionFile = join(dataFolder, 'sign-in.json')
+  }
+
+  async room(): Promise<RoomAddresses> {
+    const { url, siteUrl } = await ensureLocalRoom()
+    return { url, siteUrl }
+  }
+
+  async session(): Promise<LocalSession | null> {
+    const saved: unknown = await readFile(this.sessionFile, 'utf8')
+      .then(JSON.parse)
+      .catch(() => null)
+    const person = readPerson(saved)
+    return person && isRecord(saved) && typeof saved.sessionId === 'string'
+      ? { ...person, sessionId: saved.sessionId }
+      : null
+  }
+
+  async signIn(given: unknown): Promise<LocalSession> {
+    const person = readPerson(given)
+    if (!person) throw new Error('Type your name and your e-mail address.')
+    await fetchToken(person)
+    const session = { ...person, sessionId: randomUUID() }
+    await replacePrivateJson(this.sessionFile, session).catch((cause) => {
+      throw new Error("Your sign-in couldn't be saved: free some disk space, then try again.", { cause })
+    })
+    return session
+  }
+
+  async token(): Promise<string | null> {
+    const session = await this.session()
+    return session && fetchToken(session)
+  }
+
+  async signOut(): Promise<void> {
+    await rm(this.sessionFile, { force: true })
+  }
+}
+
+async function fetchToken(person: Person): Promise<string> {
+  return signInLocally(await ensureLocalRoom(), person)
+}
+
+function readPerson(value: unknown): Person | undefined {
+  if (!isRecord(value) || typeof value.name !== 'string' || typeof value.email !== 'string') return undefined
+  const person = { name: value.name.trim(), email: value.email.trim() }
+  return person.name && person.email ? person : undefined
+}

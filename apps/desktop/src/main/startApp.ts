@@ -1,0 +1,137 @@
+import { homedir, tmpdir } from 'node:os'
+import { deepLinkFromArgv, parseDeepLink } from '../shared/deepLinks'
+import { APP_SCHEME, FRAME_SCHEME } from '../shared/origins'
+import { type App, assembleApp } from './app'
+import { appMenuTemplate } from './appMenu'
+import { APP_VERSION, SIGN_IN_KEY, WEBSITE } from './buildSettings'
+import { runFacts } from './diagnostics'
+import { reportFailure } from './failure'
+import { type Launch, makeDataFolder, realPath } from './launch'
+import { channelOf, inGym, logsFolder, startPathAllowed } from './launchRules'
+import { log, startLogging } from './log/log'
+import { logAppEvent } from './log/logEvents'
+import { appCsp, clerkHost } from './pages/appCsp'
+import { appResponse, frameOriginResponse } from './pages/origins'
+import { MEDIA_RULES } from './permissions'
+import { desktopOffer } from './requests/desktopOffer'
+import { Gate } from './requests/gate'
+import { localSignInOffer, tokenStoreOffer } from './requests/signInOffers'
+import type { DesktopShell } from './shell/desktopShell'
+import { guardedStorage } from './signIn/guardedStorage'
+
+const GYM_REFUSAL =
+  'Varlo Roda: the UI gym runs only in a development build with a --user-data-dir under the temp folder.'
+
+/** Returns before the shell is ready: Electron gets there only once its entry module has finished. */
+export async function startApp(shell: DesktopShell, launch: Launch): Promise<void> {
+  const dataFolder = makeDataFolder(launch, shell.facts.applicationData)
+  shell.useDataFolder(dataFolder)
+  const app = assembleApp(shell, launch, dataFolder)
+  followLinks(app)
+  if (!(await shell.claimInstance(launch.args, (args) => takeSecondLaunch(app, args)))) return shell.quit()
+
+  openLog(app)
+  quitInOrder(app)
+  if (inGym(launch.startPath)) shell.runAsAccessory?.()
+  shell
+    .whenReady()
+    .then(() => runWhenReady(app))
+    .catch((error) => fail(app, error))
+}
+
+function followLinks({ shell, launch, deepLinks }: App): void {
+  shell.onOpenAddress?.((address) => {
+    const link = parseDeepLink(address)
+    if (link) deepLinks.push(link)
+    return link !== undefined
+  })
+  const link = deepLinkFromArgv(launch.args)
+  if (link) deepLinks.push(link)
+}
+
+function takeSecondLaunch({ deepLinks, window }: App, args: string[]): void {
+  const link = deepLinkFromArgv(args)
+  if (link) deepLinks.push(link)
+  else window.bringForward()
+}
+
+function openLog({ shell, launch, dataFolder }: App): void {
+  const logsDir = logsFolder({
+    platform: process.platform,
+    home: homedir(),
+    dataFolder,
+    separateData: isSeparate(launch),
+  })
+  startLogging({ logsDir, packaged: launch.packaged })
+  log.info('app', 'starting', runFacts(shell, launch.packaged))
+  shell.onAppEvent(logAppEvent)
+}
+
+/** Every run but the person's everyday one keeps to its own data folder. */
+function isSeparate({ packaged, chosenDataFolder }: Launch): boolean {
+  return !packaged || chosenDataFolder !== undefined || channelOf(APP_VERSION) === 'test'
+}
+
+function quitInOrder({ shell, quitGuard, bridge }: App): void {
+  shell.onAppEvent(({ name }) => name === 'last-window-closed' && process.platform !== 'darwin' && shell.quit())
+  shell.onBeforeQuit(() => {
+    log.info('app', 'quitting')
+    if (!quitGuard.beforeQuit()) return false
+    void bridge.close()
+    return true
+  })
+}
+
+async function runWhenReady(app: App): Promise<void> {
+  const { shell, launch, dataFolder, window, bridge } = app
+  log.info('app', 'ready')
+  const run = { packaged: launch.packaged, dataFolder: realPath(dataFolder), tempFolder: realPath(tmpdir()) }
+  if (!startPathAllowed(launch.startPath, run)) throw new Error(GYM_REFUSAL)
+
+  // The room and the window start side by side; only the page itself waits for the room's addresses.
+  const policy = pagePolicy(app)
+  shell.serve(APP_SCHEME, async (address) => appResponse(launch, await policy, address))
+  shell.serve(FRAME_SCHEME, (address) => frameOriginResponse(launch, address))
+  const gate = answerWindow(app)
+  shell.allowMedia(MEDIA_RULES)
+  shell.chooseSource?.((ask) => app.sourcePick.take(ask, Date.now()))
+  shell.setMenu?.(
+    appMenuTemplate({
+      openSettings: () => window.openSettings(),
+      openWebsite: WEBSITE ? () => window.openOutside(WEBSITE) : undefined,
+    }),
+  )
+  window.start({ surfaces: gate.surfaces(), onFailure: (error) => fail(app, error) })
+  shell.onAppEvent(({ name }) => name === 'activated' && window.open())
+  shell.onPower((event) => {
+    log.info('power', event)
+    window.push('onPower', event)
+  })
+
+  await policy
+  bridge.start()
+  if (!isSeparate(launch))
+    await shell.claimScheme(APP_SCHEME).catch(() => log.warn('app', 'links will not open the app'))
+}
+
+async function pagePolicy({ localSignIn }: App): Promise<string> {
+  return appCsp(clerkHost(SIGN_IN_KEY), await localSignIn?.room())
+}
+
+function answerWindow(app: App): Gate {
+  const { shell, localSignIn } = app
+  const varlo = desktopOffer(app)
+  const gate = localSignIn
+    ? new Gate({ varloSignIn: localSignInOffer(localSignIn), varlo })
+    : new Gate({ varloTokens: tokenStoreOffer(guardedStorage(shell.secrets)), varlo })
+  shell.onRequest((call) => gate.answer(call))
+  shell.onNote((call) => gate.takeNote(call))
+  return gate
+}
+
+function fail({ shell, window }: App, error: unknown): void {
+  log.error('app', 'start failed')
+  reportFailure(error)
+  window.destroy()
+  shell.quit()
+}
