@@ -1,0 +1,19 @@
+import { readFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { chromium, type Page } from 'playwright-core'
+import { presentShell } from '../../src/main/shell/presentShell'
+import type { Computer } from './computer'
+
+const ACTION_PATIENCE_MS = 30_000
+
+/** Call it once the page has loaded: by then the browser has written down its port. */
+export async function attachToWindow({ dataFolder, env }: Computer): Promise<Page> {
+  const profile = presentShell(env).name === 'chromium' ? join(dataFolder, 'chromium') : dataFolder
+  const [port] = readFileSync(join(profile, 'DevToolsActivePort'), 'utf8').split('\n')
+  const browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`)
+  const page = browser.contexts()[0]?.pages()[0]
+  if (!page) throw new Error('The app has no window.')
+  page.setDefaultTimeout(ACTION_PATIENCE_MS)
+  await page.setViewportSize({ width: 1320, height: 840 })
+  return page
+}

@@ -1,0 +1,5 @@
+export * from './computer'
+export * from './openApp'
+export * from './processes'
+export * from './startedProgram'
+export * from './testApp'
