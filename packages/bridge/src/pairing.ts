@@ -16,10 +16,10 @@ export async function pairMachine(home: string, url: string, code: string): Prom
 }
 
 /** Limits and the T3 Code session are the computer's own: no room sets them. */
-export function readPairing(answer: unknown): Record<string, unknown> {
+export function readPairing(answer: unknown): { token: string } {
   if (!isRecord(answer) || typeof answer.token !== 'string' || !answer.token) {
     throw new Error("The room's answer holds no pairing token.")
   }
   const { limits: _limits, t3: _t3, ...pairing } = answer
-  return pairing
+  return { ...pairing, token: answer.token }
 }

@@ -1,0 +1,151 @@
+import { execFileSync } from 'node:child_process'
+import { once } from 'node:events'
+import { writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { setTimeout as sleep } from 'node:timers/promises'
+import { api } from '@varlo/backend/api'
+import { ptyHost } from '@varlo/bridge/terminals/ptyHost'
+import { teamWithBridge } from '@varlo/bridge/testing/teamWithBridge'
+import { isRecord } from '@varlo/protocol'
+import { TerminalText } from '@varlo/protocol/terminalText'
+import { ConvexClient } from 'convex/browser'
+import type { FunctionArgs, FunctionReturnType } from 'convex/server'
+import { expect, it, onTestFinished } from 'vitest'
+import { WebSocket, WebSocketServer } from 'ws'
+import { percentile, report, timeEach } from './figures'
+
+type Team = Awaited<ReturnType<typeof teamWithBridge>>
+type TerminalId = FunctionArgs<typeof api.terminals.output>['terminalId']
+type Chunk = FunctionReturnType<typeof api.terminals.output>['chunks'][number]
+
+const KEYS = 200
+const ECHO = 'stty raw -echo; echo ready; cat'
+const MB = 1_000_000
+
+it('echo', async () => {
+  const team = await teamWithBridge()
+  const { terminalId, printed } = await team.start(ECHO)
+  await printed('ready')
+  const [driver, watcher] = [await clientOf(team, team.ana), await clientOf(team, team.ben)]
+  let onEcho = () => {}
+  void follow(watcher, terminalId, ({ data }) => data.includes('x') && onEcho())
+  const samples = await timeEach(KEYS, () => {
+    const echoed = new Promise<void>((resolve) => (onEcho = resolve))
+    return Promise.all([echoed, driver.mutation(api.terminals.input, { terminalId, data: 'x' })])
+  })
+  const baseline = { name: 'over a bare WebSocket', value: percentile(await bareEcho(), 95) }
+  report({ name: 'Key to its echo, p95', value: percentile(samples, 95), unit: 'ms', atMost: 60, baseline })
+})
+
+it('output', async () => {
+  const team = await teamWithBridge()
+  const text = Array.from({ length: 500_000 }, (_, line) => `${line} ${'x'.repeat(72)}\n`).join('')
+  writeFileSync(join(team.bridge.folder, 'text'), text)
+  const { terminalId, printed } = await team.start('stty -echo; echo ready; read _; cat text')
+  await printed('ready')
+  const chunks: Chunk[] = []
+  const ended = follow(await clientOf(team, team.ben), terminalId, (chunk) => chunks.push(chunk))
+  const [ms = 0] = await timeEach(1, () =>
+    Promise.all([ended, team.ana.mutation(api.terminals.input, { terminalId, data: '\r' })]),
+  )
+  const received = chunks.map(({ data }) => data).join('')
+  const [bareMs = 0] = await timeEach(1, () => {
+    const program = spawnBare(`cat ${join(team.bridge.folder, 'text')}`)
+    return new Promise((resolve) => program.onExit(resolve))
+  })
+  const speed = (tookMs: number) => received.length / MB / (tookMs / 1000)
+  const baseline = { name: 'the pseudo-terminal alone', value: speed(bareMs) }
+  report({ name: 'Output to a reader', value: speed(ms), unit: 'MB/s', atLeast: 5, baseline })
+  expect(chunks.every(({ seq }, index) => seq === index + 1)).toBe(true)
+  expect(received.replaceAll('\r\n', '\n') === `ready\n${text}`).toBe(true)
+})
+
+it('memory', async () => {
+  const { bridge, start } = await teamWithBridge()
+  const residentMb = () => Number(execFileSync('ps', ['-o', 'rss=', '-p', `${bridge.child.pid}`])) / 1000
+  await start('yes')
+  const samples: number[] = []
+  while (samples.length < 60) samples.push(await sleep(1000).then(residentMb))
+  const baseline = { name: 'in its first 20 s', value: Math.max(...samples.slice(0, 20)) }
+  const value = Math.max(...samples)
+  report({ name: 'Bridge memory in a minute of yes', value, unit: 'MB', atMost: baseline.value * 1.25, baseline })
+})
+
+it('start', async () => {
+  const { bridge } = await teamWithBridge()
+  const samples: number[] = []
+  for (let running = { child: bridge.child, ended: bridge.ended }; samples.length < 9; ) {
+    running.child.kill()
+    await running.ended
+    const begun = performance.now()
+    running = await bridge.run()
+    samples.push(performance.now() - begun)
+  }
+  const bare = await timeEach(9, () => execFileSync(process.execPath, ['-e', '0']))
+  const baseline = { name: 'node -e 0', value: percentile(bare, 50) }
+  report({ name: 'Start until "Bridge running."', value: percentile(samples, 50), unit: 'ms', atMost: 1000, baseline })
+})
+
+it('offline', async () => {
+  const { bridge, machine } = await teamWithBridge()
+  bridge.child.kill('SIGKILL')
+  const [ms = 0] = await timeEach(1, () =>
+    expect.poll(machine, { timeout: 120_000, interval: 500 }).toMatchObject({ online: false }),
+  )
+  report({ name: 'Killed bridge until its machine is offline', value: ms / 1000, unit: 's', atLeast: 85, atMost: 92 })
+})
+
+it('terminal text', async () => {
+  const piece = `\x1b[32m✓\x1b[0m src/some/file.test.ts ${'.'.repeat(30)} 12 ms\r\n 42%\r\x1b[K`.repeat(200)
+  const speed = async (pieces: number) => {
+    const converter = new TerminalText()
+    const ms = (await timeEach(pieces, () => converter.push(piece))).reduce((sum, one) => sum + one)
+    return (pieces * piece.length) / MB / (ms / 1000)
+  }
+  const baseline = { name: 'a tenth of the input', value: await speed(300) }
+  report({ name: 'Terminal output to text', value: await speed(3000), unit: 'MB/s', atLeast: 20, baseline })
+})
+
+async function clientOf({ host }: Team, { name, email }: { name: string; email: string }): Promise<ConvexClient> {
+  const client = new ConvexClient(host.url)
+  client.setAuth(() => host.signIn(name, email))
+  onTestFinished(() => client.close())
+  return client
+}
+
+/** Reads as a window does, until the terminal has ended: a page after the last chunk, then the next. */
+async function follow(client: ConvexClient, terminalId: TerminalId, onChunk: (chunk: Chunk) => unknown): Promise<void> {
+  for (let afterSeq = 0; ; ) {
+    const { chunks } = await new Promise<{ chunks: Chunk[] }>((resolve) => {
+      const stop = client.onUpdate(api.terminals.output, { terminalId, afterSeq }, (page) => {
+        if (page.chunks.length === 0 && page.status !== 'ended') return
+        stop()
+        resolve(page)
+      })
+    })
+    if (chunks.length === 0) return
+    for (const chunk of chunks) onChunk(chunk)
+    afterSeq = chunks.at(-1)?.seq ?? afterSeq
+  }
+}
+
+async function bareEcho(): Promise<number[]> {
+  const server = new WebSocketServer({ host: '127.0.0.1', port: 0 })
+  server.on('connection', (socket) => {
+    const program = spawnBare(ECHO)
+    program.onData((data) => socket.send(data))
+    socket.on('message', (data) => program.write(data.toString())).on('close', () => program.kill())
+  })
+  await once(server, 'listening')
+  const address = server.address()
+  const socket = new WebSocket(`ws://127.0.0.1:${isRecord(address) && address.port}`)
+  await once(socket, 'message')
+  const samples = await timeEach(KEYS, () => Promise.all([once(socket, 'message'), socket.send('x')]))
+  socket.close()
+  server.close()
+  return samples
+}
+
+function spawnBare(command: string) {
+  return ptyHost.spawn('/bin/sh', ['-c', command], { name: 'xterm', cols: 120, rows: 30, cwd: '/', env: process.env })
+}
