@@ -6,7 +6,6 @@ const crons = cronJobs()
 crons.interval('forget old activity', { hours: 24 }, internal.activity.sweep, {})
 crons.interval('forget old alerts, post keys and uploads', { hours: 1 }, internal.messageJobs.sweepExpired, {})
 crons.interval('delete files that nothing keeps', { hours: 24 }, internal.messageJobs.sweepFiles, {})
-crons.interval('try queued tasks that were refused again', { minutes: 1 }, internal.tasks.retryQueues, {})
 crons.interval('forget expired pairing codes', { hours: 24 }, internal.machines.sweepCodes, {})
 crons.interval('forget the output of terminals that ended long ago', { hours: 24 }, internal.terminals.sweepHistory, {})
 

@@ -16,7 +16,7 @@ import { boardCards, boardPresenceFor, boardTasks, cardPage, openTasksToChoose, 
 import { createPlan, createTask } from './model/tasks/creating'
 import { closeTask, updateTask } from './model/tasks/editing'
 import { keepReading, linkToTask } from './model/tasks/pullRequests'
-import { leaveQueue, machinesWithRefusedTasks, queueTask, tryQueue } from './model/tasks/queue'
+import { leaveQueue, queueTask, retryTask } from './model/tasks/queue'
 import { taskChoice, taskDetail } from './model/tasks/showTask'
 import { vPullRequestFacts } from './model/tasks/tables'
 import { requireTask, seesTask } from './model/tasks/tasks'
@@ -205,9 +205,7 @@ export const keepPullRequest = internalMutation({
   handler: (ctx, { pullRequestId, facts }): Promise<void> => keepReading(ctx, pullRequestId, facts),
 })
 
-export const retryQueues = internalMutation({
-  args: {},
-  handler: async (ctx): Promise<void> => {
-    for (const machineId of await machinesWithRefusedTasks(ctx)) await tryQueue(ctx, machineId)
-  },
+export const retryQueued = internalMutation({
+  args: { taskId },
+  handler: (ctx, { taskId }): Promise<void> => retryTask(ctx, taskId),
 })

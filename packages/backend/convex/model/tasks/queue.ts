@@ -1,6 +1,8 @@
 import { refusalReason } from '@varlo/protocol'
+import { internal } from '../../_generated/api'
 import type { Doc, Id } from '../../_generated/dataModel'
 import type { MutationCtx, QueryCtx } from '../../_generated/server'
+import { MINUTE_MS } from '../../lib/durations'
 import { logActivity } from '../activity/activity'
 import { refuse } from '../call/refuse'
 import { getMember } from '../members/members'
@@ -58,7 +60,7 @@ export async function machineChanged(ctx: MutationCtx, machineId: Id<'machines'>
 
 /** What the bridge itself refused is left out, or failed runs would pile up. */
 export async function tryQueue(ctx: MutationCtx, machineId: Id<'machines'>): Promise<void> {
-  for (const entry of await entriesOn(ctx, machineId)) if (entry.retry !== 'machine') await tryEntry(ctx, entry)
+  for (const entry of await entriesOn(ctx, machineId)) if (!entry.waitsForMachine) await tryEntry(ctx, entry)
 }
 
 export async function tryTask(ctx: MutationCtx, taskId: Id<'tasks'>): Promise<void> {
@@ -66,12 +68,9 @@ export async function tryTask(ctx: MutationCtx, taskId: Id<'tasks'>): Promise<vo
   if (entry) await tryQueue(ctx, entry.machineId)
 }
 
-export async function machinesWithRefusedTasks(ctx: QueryCtx): Promise<Id<'machines'>[]> {
-  const entries = await ctx.db
-    .query('taskQueue')
-    .withIndex('by_retry', (q) => q.eq('retry', 'minute'))
-    .take(10 * MAX_QUEUED)
-  return [...new Set(entries.map((entry) => entry.machineId))]
+export async function retryTask(ctx: MutationCtx, taskId: Id<'tasks'>): Promise<void> {
+  const entry = await findQueueEntry(ctx, taskId)
+  if (entry && !entry.waitsForMachine) await tryEntry(ctx, entry)
 }
 
 export async function queuedRunStarted(ctx: MutationCtx, run: Doc<'runs'>): Promise<void> {
@@ -86,7 +85,7 @@ export async function queuedRunDidNotStart(ctx: MutationCtx, run: Doc<'runs'>, l
   const entry = await entryThatStarted(ctx, run)
   if (!entry) return
   if (lastRefusal === undefined) await dropEntry(ctx, entry)
-  else await ctx.db.patch(entry._id, { runId: undefined, lastRefusal, retry: 'machine' })
+  else await ctx.db.patch(entry._id, { runId: undefined, lastRefusal, waitsForMachine: true })
 }
 
 export function findQueueEntry(ctx: QueryCtx, taskId: Id<'tasks'>): Promise<Entry | null> {
@@ -103,13 +102,19 @@ async function tryEntry(ctx: MutationCtx, entry: Entry): Promise<void> {
       ...entry.start,
       taskId: entry.taskId,
     })
-    await ctx.db.patch(entry._id, { runId, lastRefusal: undefined, retry: undefined })
+    await ctx.db.patch(entry._id, { runId, lastRefusal: undefined, waitsForMachine: undefined })
   } catch (error) {
     const refusal = refusalReason(error)
     if (!refusal) throw error
-    const fields = { lastRefusal: refusal.message, retry: 'minute' } as const
-    if (differs(entry, fields)) await ctx.db.patch(entry._id, fields)
+    await noteRefusal(ctx, entry, refusal.message)
   }
+}
+
+async function noteRefusal(ctx: MutationCtx, entry: Entry, lastRefusal: string): Promise<void> {
+  const hasTimer = entry.retryAt !== undefined && entry.retryAt > Date.now()
+  const fields = { lastRefusal, waitsForMachine: undefined, ...(!hasTimer && { retryAt: Date.now() + MINUTE_MS }) }
+  if (differs(entry, fields)) await ctx.db.patch(entry._id, fields)
+  if (!hasTimer) await ctx.scheduler.runAfter(MINUTE_MS, internal.tasks.retryQueued, { taskId: entry.taskId })
 }
 
 async function dropEntry(ctx: MutationCtx, entry: Entry): Promise<void> {

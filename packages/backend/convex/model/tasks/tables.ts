@@ -66,14 +66,15 @@ export const tasksTables = {
     /** Of a start that the bridge has yet to report. */
     runId: v.optional(v.id('runs')),
     lastRefusal: v.optional(v.string()),
-    /** What brings the next try after a refusal. */
-    retry: v.optional(oneOf('minute', 'machine')),
+    /** When the timer after the room's last refusal is due. */
+    retryAt: v.optional(v.number()),
+    /** Its bridge refused it: only a change of the machine brings another try. */
+    waitsForMachine: v.optional(v.boolean()),
     createdAt: v.number(),
   })
     .index('by_task', ['taskId'])
     .index('by_machine', ['machineId', 'createdAt'])
-    .index('by_queuedBy', ['queuedBy'])
-    .index('by_retry', ['retry']),
+    .index('by_queuedBy', ['queuedBy']),
 
   taskPullRequests: defineTable({
     teamId,

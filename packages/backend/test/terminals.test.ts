@@ -1,0 +1,218 @@
+import type { Access } from '@varlo/protocol'
+import { describe, expect, it } from 'vitest'
+import { api } from '../convex/_generated/api'
+import { DAY_MS } from '../convex/lib/durations'
+import { openWorkshop, refusalOf } from '.'
+
+const firstPage = { numItems: 60, cursor: null }
+
+/** Cleo has started it on Ben's machine. */
+async function openTerminal(access: Access = 'drive') {
+  const workshop = await openWorkshop()
+  const run = await workshop.machine.start(workshop.cleo, { access })
+  return { ...workshop, run, terminalId: run.terminalId }
+}
+
+describe('output', () => {
+  it('is cut between characters into numbered chunks, and a repeat adds nothing', async () => {
+    const { ana, machine, run, terminalId } = await openTerminal()
+    const text = `x${'😀'.repeat(20_000)}`
+    await run.print(text)
+    await machine.send({ type: 'terminal_output', terminalId, seq: 1, data: text })
+    const { chunks, outputSeq, more } = await ana.query(api.terminals.output, { terminalId, afterSeq: 0 })
+    expect([chunks.map(({ seq }) => seq), outputSeq, more]).toEqual([[1, 2, 3], 3, false])
+    expect(chunks.map(({ data }) => Buffer.byteLength(data))).toEqual([32_765, 32_768, 14_468])
+    expect(chunks.map(({ data }) => data).join('')).toBe(text)
+    expect(await ana.query(api.terminals.output, { terminalId, afterSeq: 1, limit: 1 })).toMatchObject({
+      chunks: [{ seq: 2 }],
+      more: true,
+    })
+  })
+
+  it('changes the record of its terminal only once in four chunks', async () => {
+    const { ana, run, terminalId } = await openTerminal()
+    const record = await ana.watch(api.terminals.get, { terminalId })
+    for (let line = 0; line < 9; line++) await run.print('tick\r\n')
+    expect(record.values.map(({ outputSeq }) => outputSeq)).toEqual([0, 4, 8])
+  })
+
+  it('loses its oldest chunks above 4 MiB, and all of it 30 days after the end', async () => {
+    const { room, ana, cleo, run, terminalId } = await openTerminal()
+    for (let piece = 0; piece < 5; piece++) await run.print('x'.repeat(2 ** 20))
+    const firstChunks = async () =>
+      (await ana.query(api.terminals.output, { terminalId, afterSeq: 0, limit: 1 })).chunks
+    expect(await firstChunks()).toMatchObject([{ seq: 65 }])
+
+    await cleo.mutation(api.terminals.input, { terminalId, data: 'exit\r' })
+    await run.exit()
+    await room.advance(29 * DAY_MS)
+    expect(await firstChunks()).toHaveLength(1)
+    await room.advance(2 * DAY_MS)
+    expect(await firstChunks()).toEqual([])
+    expect((await ana.query(api.terminals.inputLog, { terminalId, paginationOpts: firstPage })).page).toEqual([])
+  })
+
+  it('reads as plain text, in pieces that join whatever the chunks cut in two', async () => {
+    const { ana, run, terminalId } = await openTerminal()
+    for (const data of ['\x1b[32mone \x1b[', '0mtwo\r', '\nthree 😀 four\r\n$ \x1b', '[3']) await run.print(data)
+    const whole = 'one two\nthree 😀 four\n$ '
+    const end = await ana.query(api.terminals.read, { terminalId, maxChars: 7 })
+    expect(end).toMatchObject({ text: whole.slice(-7), cursor: 2, cursorOffset: 18, status: 'live' })
+
+    for (const maxChars of [1, 3, 100]) {
+      let [text, position] = ['', { afterSeq: 0, afterOffset: 0 }]
+      for (let reads = 0; reads < 30; reads++) {
+        const piece = await ana.query(api.terminals.read, { terminalId, maxChars, ...position })
+        text += piece.text
+        position = { afterSeq: piece.cursor, afterOffset: piece.cursorOffset ?? 0 }
+      }
+      expect([text, position]).toEqual([whole, { afterSeq: 2, afterOffset: 18 }])
+    }
+  })
+})
+
+describe('input', () => {
+  it('reaches the program only from the driver, while the machine is online and the terminal lives', async () => {
+    const { room, ana, cleo, machine, run, terminalId } = await openTerminal()
+    const type = (by: typeof ana, data = 'ls\r') => by.mutation(api.terminals.input, { terminalId, data })
+    await expect(type(ana)).rejects.toThrow('Cleo is in control.')
+    expect(await refusalOf(type(cleo, 'é'.repeat(140_000)))).toBe('invalid')
+    await type(cleo)
+    await cleo.mutation(api.terminals.resize, { terminalId, cols: 1000, rows: 2 })
+    expect(await machine.take()).toMatchObject([
+      { type: 'input', data: 'ls\r', from: { memberId: cleo.memberId } },
+      { type: 'resize_terminal', cols: 500, rows: 5 },
+    ])
+    await room.advance(90_000)
+    await expect(type(cleo)).rejects.toThrow('Studio is offline.')
+    await run.exit()
+    await expect(type(cleo)).rejects.toThrow('This terminal has ended.')
+  })
+
+  it("takes a screen's replies only from the screen that claimed them last", async () => {
+    const { ana, cleo, machine, terminalId } = await openTerminal()
+    const reply = (screenId: string) =>
+      refusalOf(cleo.mutation(api.terminals.input, { terminalId, data: '\x1b[I', reply: true, screenId }))
+    for (const screenId of ['left', 'right']) await cleo.mutation(api.terminals.claimReplies, { terminalId, screenId })
+    expect(await refusalOf(ana.mutation(api.terminals.claimReplies, { terminalId, screenId: 'left' }))).toBe(
+      'forbidden',
+    )
+    expect([await reply('left'), await reply('right')]).toEqual(['conflict', 'accepted'])
+    expect(await machine.take()).toMatchObject([{ type: 'input', reply: true }])
+  })
+
+  it.each([
+    [['[sudo] password for cleo: '], '•••\r'],
+    [["Enter passphrase for key '/home/cleo/.ssh/id': \r\n"], '•••\r'],
+    [['\x1b[1mGITHUB_TO', 'KEN:\x1b[0m ', '*', '*'], '•••\r'],
+    [['Enter your PIN'], '•••\r'],
+    [['Password: \r\n', 'Welcome\r\n$ '], 'a😀b\r'],
+    [['spinning: 12k tokens > '], 'a😀b\r'],
+  ])('after the output %j is logged as %j, and the program gets what was typed', async (output, logged) => {
+    const { ana, cleo, machine, run, terminalId } = await openTerminal()
+    for (const data of output) await run.print(data)
+    await cleo.mutation(api.terminals.input, { terminalId, data: 'a😀b\r' })
+    const { page } = await ana.query(api.terminals.inputLog, { terminalId, paginationOpts: firstPage })
+    expect(page).toMatchObject([{ data: logged, kind: 'typed', by: { name: 'Cleo' } }])
+    expect(await machine.take()).toMatchObject([{ data: 'a😀b\r' }])
+  })
+})
+
+describe('control', () => {
+  it.each([
+    ['watch', 'forbidden', 'forbidden', 'forbidden', 'forbidden'],
+    ['suggest', 'accepted', 'forbidden', 'forbidden', 'forbidden'],
+    ['drive', 'accepted', 'accepted', 'forbidden', 'accepted'],
+    ['open', 'accepted', 'conflict', 'accepted', 'accepted'],
+  ] as const)(
+    'at %s, for an admin: suggesting %s, asking %s, taking %s, being handed it %s',
+    async (access, ...all) => {
+      const { ana, cleo, machine, terminalId } = await openTerminal(access)
+      const other = await machine.start(cleo, { access })
+      expect([
+        await refusalOf(ana.mutation(api.terminals.suggest, { terminalId, command: 'ls' })),
+        await refusalOf(ana.mutation(api.terminals.requestWheel, { terminalId })),
+        await refusalOf(ana.mutation(api.terminals.takeWheel, { terminalId })),
+        await refusalOf(cleo.mutation(api.terminals.passWheel, { terminalId: other.terminalId, to: ana.memberId })),
+      ]).toEqual(all)
+    },
+  )
+
+  it('is asked for once, granted only by the driver, and goes back when the bridge refuses the new one', async () => {
+    const { ana, ben, cleo, machine, run, terminalId } = await openTerminal()
+    for (const asker of [ana, ana, ben]) await asker.mutation(api.terminals.requestWheel, { terminalId })
+    const requests = await cleo.watch(api.terminals.wheelRequests, { terminalId })
+    const [first, second, third] = requests.value
+    if (!first || !second || third) throw new Error('Two requests should wait.')
+    const answer = (by: typeof ana, { requestId }: typeof first, grant: boolean) =>
+      refusalOf(by.mutation(api.terminals.answerWheelRequest, { requestId, grant }))
+    expect([
+      await answer(ana, first, true),
+      await answer(cleo, second, false),
+      await answer(cleo, first, true),
+    ]).toEqual(['forbidden', 'accepted', 'accepted'])
+    expect(requests.value).toEqual([])
+    expect(await machine.take()).toMatchObject([{ type: 'driver_changed', driver: { name: 'Ana' } }])
+
+    await machine.send({ type: 'input_rejected', terminalId, memberId: ana.memberId, reason: 'driver_change_rejected' })
+    expect(await ana.query(api.runs.get, { runId: run.runId })).toMatchObject({ driver: { name: 'Cleo' } })
+  })
+
+  it("is nobody's once the driver has left the team, and goes to the first who asks", async () => {
+    const { ana, cleo, machine, terminalId } = await openTerminal()
+    await ana.mutation(api.members.remove, { memberId: cleo.memberId })
+    await ana.mutation(api.terminals.requestWheel, { terminalId })
+    expect(await machine.take()).toEqual([
+      { v: 1, type: 'driver_changed', terminalId },
+      { v: 1, type: 'driver_changed', terminalId, driver: { memberId: ana.memberId, name: 'Ana' } },
+    ])
+  })
+})
+
+it("lets the starter set access up to the machine's limit, and the machine's person only lower it", async () => {
+  const { ana, ben, cleo, machineId, terminalId } = await openTerminal()
+  await ben.mutation(api.machines.updateSettings, { machineId, mostOpenAccess: 'drive' })
+  const terminal = await ana.watch(api.terminals.get, { terminalId })
+  const set = (by: typeof ana, access: Access) =>
+    refusalOf(by.mutation(api.terminals.setAccess, { terminalId, access }))
+  expect([
+    await set(ana, 'watch'),
+    await set(cleo, 'open'),
+    await set(ben, 'watch'),
+    await set(ben, 'suggest'),
+  ]).toEqual(['forbidden', 'forbidden', 'accepted', 'forbidden'])
+  await set(cleo, 'suggest')
+  expect(terminal.values.map(({ access, loweredFrom }) => [access, loweredFrom])).toEqual([
+    ['drive', undefined],
+    ['watch', 'drive'],
+    ['suggest', undefined],
+  ])
+})
+
+it('sends a suggestion as the driver edited it, and takes none that hides a second command', async () => {
+  const { ana, cleo, machine, terminalId } = await openTerminal('suggest')
+  expect(await refusalOf(ana.mutation(api.terminals.suggest, { terminalId, command: 'ls\rrm -r .' }))).toBe('invalid')
+  await ana.mutation(api.terminals.suggest, { terminalId, command: ' npm test' })
+  const [suggestion] = await cleo.query(api.terminals.suggestions, { terminalId })
+  if (!suggestion) throw new Error('A suggestion should wait.')
+  const { suggestionId } = suggestion
+  expect(await refusalOf(ana.mutation(api.terminals.sendSuggestion, { suggestionId }))).toBe('forbidden')
+  await cleo.mutation(api.terminals.sendSuggestion, { suggestionId, command: `${suggestion.command} -u` })
+
+  expect(await machine.take()).toMatchObject([{ data: ' npm test -u\r', from: { name: 'Cleo' } }])
+  const { page } = await ana.query(api.terminals.inputLog, { terminalId, paginationOpts: firstPage })
+  expect(page).toMatchObject([{ by: { name: 'Cleo' }, suggestedBy: { name: 'Ana' } }])
+  expect(await cleo.query(api.terminals.suggestions, { terminalId })).toEqual([])
+})
+
+it('shows a watcher until 45 seconds after their last beat', async () => {
+  const { room, ana, terminalId } = await openTerminal()
+  const terminal = await ana.watch(api.terminals.get, { terminalId })
+  for (const pauseMs of [15_000, 44_000]) {
+    await ana.mutation(api.terminals.watch, { terminalId })
+    await room.advance(pauseMs)
+  }
+  expect(terminal.value.watching).toMatchObject([{ name: 'Ana' }])
+  await room.advance(1_000)
+  expect(terminal.values.map(({ watching }) => watching.length)).toEqual([0, 1, 0])
+})
