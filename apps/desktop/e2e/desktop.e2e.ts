@@ -5,10 +5,7 @@ import { expect, it, onTestFinished } from 'vitest'
 import { DesktopBus } from '../../../stand-ins/desktop-bus/testing'
 import { PATH_WITH_STAND_INS } from '../../../stand-ins/testing'
 import { frameOrigin } from '../src/shared/origins'
-import { freshComputer, openApp, TestApp } from './support'
-
-// A page that leaves the desktop interface alone, so that the test is its only caller.
-const SILENT_PAGE = { VARLO_START_PATH: '/samples.html' }
+import { freshComputer, openApp, SILENT_PAGE, TestApp } from './support'
 
 declare global {
   var heard: unknown[]

@@ -73,7 +73,7 @@ describe('a start that fails ends with one sentence', () => {
 it.runIf(process.platform === 'linux')(
   'without a display, serves the window to the one browser that has the code',
   async () => {
-    const computer = freshComputer({ env: { DISPLAY: '', WAYLAND_DISPLAY: '', VARLO_START_PATH: '/samples.html' } })
+    const computer = freshComputer({ env: { DISPLAY: '', WAYLAND_DISPLAY: '' } })
     const start = npmStart(computer, ['--user-data-dir', computer.dataFolder])
     const address = await start.waitFor('the address', () => /http:\S+(?=\n)/.exec(start.output)?.[0])
     const { origin } = new URL(address)
@@ -83,6 +83,7 @@ it.runIf(process.platform === 'linux')(
     onTestFinished(() => browser.close())
     const page = await browser.newPage()
     await page.goto(address)
+    await page.getByLabel('Name').waitFor()
     expect(await page.evaluate(() => typeof varlo)).toBe('undefined')
     await page.evaluate((person) => varloSignIn?.signIn(person), ANA)
     expect(claimsOf(await page.evaluate(() => varloSignIn?.token()))).toMatchObject(ANA)

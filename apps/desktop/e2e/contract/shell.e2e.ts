@@ -10,8 +10,7 @@ import { DesktopBus } from '../../../../stand-ins/desktop-bus/testing'
 import { PATH_WITH_STAND_INS } from '../../../../stand-ins/testing'
 import { presentShell } from '../../src/main/shell/presentShell'
 import { frameOrigin } from '../../src/shared/origins'
-import { Computer, REPOSITORY, type StartedProgram, stillRunning } from '../support'
-import { attachToWindow } from '../support/attach'
+import { attachToWindow, Computer, REPOSITORY, type StartedProgram, stillRunning } from '../support'
 import type { Probed } from './probe'
 
 declare const probe: {

@@ -1,5 +1,7 @@
+export * from './attach'
 export * from './computer'
 export * from './openApp'
 export * from './processes'
 export * from './startedProgram'
 export * from './testApp'
+export * from './waitFor'
