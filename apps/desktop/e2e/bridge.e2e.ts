@@ -27,12 +27,12 @@ it('pairs this computer, and a quit takes the bridge and its terminals along, al
   expect(await app.page.evaluate(() => varlo?.bridgePairing?.())).toEqual({ status: 'paired', machineId })
 
   const found = join(app.computer.folder, 'found')
-  const command = `command -v varlo-bridge > ${found}.new; mv ${found}.new ${found}; sleep 600`
+  const command = `echo $VARLO_BRIDGE_BIN_DIR > ${found}.new; mv ${found}.new ${found}; sleep 600`
   await ana.mutation(api.runs.start, { machineId, harness: 'shell', command })
   await expect.poll(() => existsSync(found)).toBe(true)
   expect(await app.page.evaluate(() => varlo?.restartTerminals?.())).toBe(1)
   const typed = await app.page.evaluate(() => varlo?.bridgeCommand?.())
-  expect(typed).toBe(`'${readFileSync(found, 'utf8').trim()}'`)
+  expect(typed).toBe(`'${readFileSync(found, 'utf8').trim()}/varlo-bridge'`)
   expect(execFileSync('sh', ['-c', `${typed} --help`], { encoding: 'utf8', env: app.computer.env })).toContain('pair')
 
   const pids = app.main.processIds()
