@@ -1,6 +1,7 @@
 export * from './attach'
 export * from './computer'
 export * from './openApp'
+export * from './openTeam'
 export * from './processes'
 export * from './startedProgram'
 export * from './testApp'
