@@ -18,8 +18,8 @@ export function drawAntenna(group: Shape, id: string) {
     for (const stroke of shapes.stalk) stroke.set('d', stalk)
 
     const lit = clamp(glow, 0, 1)
-    shapes.halo.place(tipX, tipY).fade(0.85 * lit)
-    shapes.tip.place(tipX, tipY).set('fill', rgb(205 + 35 * lit, 150 + 17 * lit, 80 - 22 * lit))
+    shapes.halo.centre(tipX, tipY).fade(0.85 * lit)
+    shapes.tip.centre(tipX, tipY).set('fill', rgb(205 + 35 * lit, 150 + 17 * lit, 80 - 22 * lit))
   }
 }
 

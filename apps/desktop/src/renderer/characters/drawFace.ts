@@ -29,7 +29,7 @@ export function drawFace(parent: Shape) {
 function drawCheek(parent: Shape, side: number) {
   const cheek = parent.add('ellipse', { rx: 11, ry: 6.5, fill: '#F28B7E' })
   return (values: Values, { eyeSpread, eyeLine }: Figure): void => {
-    cheek.place(side * (eyeSpread + 10), eyeLine + 19).fade(values.cheek)
+    cheek.centre(side * (eyeSpread + 10), eyeLine + 19).fade(values.cheek)
   }
 }
 
@@ -45,7 +45,7 @@ function drawEye(group: Shape, side: number) {
     group.place(side * figure.eyeSpread + figure.gazeX, figure.eyeLine + figure.gazeY, side * values.tilt)
     ball.set('d', `${path`M${-rx} 0`}${lid(rx, -ry * kt)}${lid(-rx, ry * kb)}Z`)
 
-    glint.place(0.32 * rx + 0.25 * values.lx, -0.42 * ry * kt + 0.2 * values.ly)
+    glint.centre(0.32 * rx + 0.25 * values.lx, -0.42 * ry * kt + 0.2 * values.ly)
     glint.set('r', hundredths(0.3 * rx)).fade((ry * Math.min(kt, kb + 1) - 4) / 6)
 
     // From the open eye's height, so that the brows stay put through a blink.

@@ -28,6 +28,11 @@ export class Shape {
     return this.set(by, hundredths(clamp(opacity, 0, 1)))
   }
 
+  /** For circles and ellipses; cheaper to paint than `place`. */
+  centre(x: number, y: number): this {
+    return this.set('cx', tenths(x)).set('cy', tenths(y))
+  }
+
   /** Moves the element's origin to a point, turned by `degrees`. */
   place(x: number, y: number, degrees = 0, scale = 1): this {
     const moved = `translate(${tenths(x)} ${tenths(y)}) rotate(${tenths(degrees)})`

@@ -14,3 +14,13 @@ export type RosterEntry = FunctionReturnType<typeof api.teams.roster>[number]
 export type Channel = FunctionReturnType<typeof api.channels.list>[number]
 
 export type Project = FunctionReturnType<typeof api.projects.list>[number]
+export type Run = NonNullable<FunctionReturnType<typeof api.runs.get>>
+export type UnfiledRun = FunctionReturnType<typeof api.runs.unfiled>[number]
+export type LiveRun = FunctionReturnType<typeof api.runs.live>[number]
+export type RunMessageList = FunctionReturnType<typeof api.runs.inbox>
+export type TaskDetail = NonNullable<FunctionReturnType<typeof api.tasks.get>>
+export type TaskRow = FunctionReturnType<typeof api.tasks.boardPaged>['page'][number]
+export type TaskChoice = FunctionReturnType<typeof api.tasks.openChoices>[number]
+export type Machine = FunctionReturnType<typeof api.machines.list>[number]
+export type SharedTerminal = FunctionReturnType<typeof api.terminals.get>
+export type TerminalOutputPage = FunctionReturnType<typeof api.terminals.output>
