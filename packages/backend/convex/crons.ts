@@ -8,5 +8,7 @@ crons.interval('forget old alerts, post keys and uploads', { hours: 1 }, interna
 crons.interval('delete files that nothing keeps', { hours: 24 }, internal.messageJobs.sweepFiles, {})
 crons.interval('forget expired pairing codes', { hours: 24 }, internal.machines.sweepCodes, {})
 crons.interval('forget the output of terminals that ended long ago', { hours: 24 }, internal.terminals.sweepHistory, {})
+crons.interval('forget expired pair codes', { hours: 1 }, internal.pairs.sweepCodes, {})
+crons.interval('end joined runs that fell silent', { minutes: 1 }, internal.joined.sweepSilent, {})
 
 export default crons

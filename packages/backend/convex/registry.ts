@@ -4,10 +4,12 @@ import * as channels from './channels'
 import * as github from './github'
 import * as inbox from './inbox'
 import * as invites from './invites'
+import * as joined from './joined'
 import * as machines from './machines'
 import * as members from './members'
 import * as messages from './messages'
 import { gatherFunctions } from './model/call/catalogue'
+import * as pairs from './pairs'
 import * as people from './people'
 import * as profiles from './profiles'
 import * as projects from './projects'
@@ -31,6 +33,8 @@ export const REGISTRY = gatherFunctions({
   profiles,
   github,
   agents,
+  pairs,
+  joined,
   invites,
   people,
   activity,

@@ -1,4 +1,5 @@
 export * from './support/machines'
 export * from './support/rooms'
+export * from './support/talk'
 export * from './support/teams'
 export * from './support/workshop'

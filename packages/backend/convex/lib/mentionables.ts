@@ -46,6 +46,10 @@ export function runDetail(run: MentionableRun): string | undefined {
   return run.hearsYou ? workOf(run) : `Takes messages only from ${(run.accountable ?? run.driver).name}`
 }
 
+export function teamRunWarning(label: string): string {
+  return `${label}'s output is visible to the whole team, so messages to it aren't private.`
+}
+
 /** The room refuses a whole post that addresses any other run there. */
 export function isReachableIn(
   place: PrivatePlace,

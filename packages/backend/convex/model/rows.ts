@@ -15,6 +15,16 @@ export async function findRow<Table extends TableNames>(ctx: QueryCtx, table: Ta
   return id && (await ctx.db.get(id))
 }
 
+/** For one answer that asks for the same few rows many times: each is read once. */
+export function remembered<Key, Answer>(read: (key: Key) => Promise<Answer>): (key: Key) => Promise<Answer> {
+  const answers = new Map<Key, Promise<Answer>>()
+  return (key) => {
+    const answer = answers.get(key) ?? read(key)
+    answers.set(key, answer)
+    return answer
+  }
+}
+
 /** A write that changes nothing would still run every query again that read the row. */
 export function differs<Row extends Record<string, Value | undefined>>(row: Row, fields: Partial<Row>): boolean {
   return Object.entries(fields).some(([name, value]) => written(value) !== written(row[name]))

@@ -4,6 +4,7 @@ import { isCharacterColor } from '../../lib/characters'
 import { logActivity } from '../activity/activity'
 import { refuse } from '../call/refuse'
 import { addMember } from '../members/joining'
+import { accountableId } from '../members/memberRefs'
 import { accountableFor, getMember } from '../members/members'
 import type { Character } from '../members/tables'
 
@@ -22,7 +23,7 @@ export async function addAgent(ctx: MutationCtx, caller: Doc<'members'>, wanted:
   }
   const { teamId } = caller
   // A person answers for every agent, also for one that their agent adds.
-  const addedBy = caller.addedBy ?? caller._id
+  const addedBy = accountableId(caller)
   const member = await addMember(ctx, teamId, { agent: { name, character, addedBy } }, 'member')
   const agentId = await ctx.db.insert('agents', { teamId, memberId: member._id, connection, createdAt: Date.now() })
   await ctx.db.patch(member._id, { agentId })

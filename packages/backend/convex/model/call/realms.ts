@@ -21,11 +21,13 @@ export interface Rights {
   scope: Scope | 'none'
   /** Narrows a team or Pair function to people, or a team function to admins. */
   only?: 'people' | 'admins'
+  /** What an agent is told by a function that is not for agents. */
+  toAgents?: string
 }
 
 export async function admit(
   ctx: QueryCtx,
-  { realm, scope, only }: Rights & { realm: Realm },
+  { realm, scope, only, toAgents }: Rights & { realm: Realm },
   credential: Credential,
   teamId: unknown,
 ): Promise<Callers[Realm]> {
@@ -35,7 +37,7 @@ export async function admit(
   }
   if (realm === 'run') refuse('forbidden', 'Only a joined run can call this, with its own token.')
   if (credential.kind === 'agentKey' && (realm === 'account' || only === 'people')) {
-    refuse('forbidden', 'Only a person can do this, not an agent.')
+    refuse('forbidden', toAgents ?? 'Only a person can do this, not an agent.')
   }
   if (realm !== 'team') {
     if (credential.kind !== 'agentKey') return { person: credential.person, credential }

@@ -32,7 +32,11 @@ type Registered<K extends Kind, Args extends Arguments, Result> = K extends 'que
   ? RegisteredQuery<'public', Args & { acceptsRefusals?: boolean }, Result>
   : RegisteredMutation<'public', Args & { acceptsRefusals?: boolean }, Result>
 
-type RightsIn<R extends Realm> = R extends 'team' ? Rights : R extends 'pair' ? { only?: 'people' } : unknown
+type RightsIn<R extends Realm> = R extends 'team'
+  ? Rights
+  : R extends 'pair'
+    ? { only?: 'people' }
+    : Pick<Rights, 'toAgents'>
 type TeamIn<R extends Realm> = R extends 'team' ? { teamId?: Id<'teams'> } : unknown
 
 export const teamQuery = wrapperFor('query', 'team')

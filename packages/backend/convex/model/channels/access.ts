@@ -1,8 +1,8 @@
-import type { GenericId } from 'convex/values'
 import type { Doc, Id } from '../../_generated/dataModel'
 import type { QueryCtx } from '../../_generated/server'
 import { refuse } from '../call/refuse'
 import { getMember, MAX_MEMBERS } from '../members/members'
+import { getRow } from '../rows'
 
 export const MAX_TEAM_CHANNELS = 500
 const MAX_CONVERSATIONS = 400
@@ -33,20 +33,13 @@ export async function canRead(ctx: QueryCtx, memberId: Id<'members'>, channel: D
   return isIn(ctx, await getMember(ctx, memberId), channel)
 }
 
-export async function wasOpenedWith(
-  ctx: QueryCtx,
-  channelId: Id<'channels'>,
-  runId: GenericId<'runs'>,
-): Promise<boolean> {
+export async function wasOpenedWith(ctx: QueryCtx, channelId: Id<'channels'>, runId: Id<'runs'>): Promise<boolean> {
   const channel = await getChannel(ctx, channelId)
   return channel.runs?.some((run) => run.runId === runId) ?? false
 }
 
-/** Channels are never deleted, so an id that a row holds always finds one. */
-export async function getChannel(ctx: QueryCtx, channelId: Id<'channels'>): Promise<Doc<'channels'>> {
-  const channel = await ctx.db.get(channelId)
-  if (!channel) throw new Error('A channel is missing.')
-  return channel
+export function getChannel(ctx: QueryCtx, channelId: Id<'channels'>): Promise<Doc<'channels'>> {
+  return getRow(ctx, channelId)
 }
 
 export function teamChannels(ctx: QueryCtx, teamId: Id<'teams'>): Promise<Doc<'channels'>[]> {

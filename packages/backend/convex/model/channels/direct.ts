@@ -1,8 +1,8 @@
-import type { GenericId } from 'convex/values'
 import type { Doc, Id } from '../../_generated/dataModel'
 import type { MutationCtx } from '../../_generated/server'
 import { refuse } from '../call/refuse'
-import { driverAndAccountable, requireReachableRun } from './directRuns'
+import { personBehind } from '../runs/rights'
+import { requireLiveRun } from './directRuns'
 import { insertChannel } from './making'
 import { requireMembers } from './membership'
 
@@ -12,15 +12,15 @@ const MAX_SIZE = 10
 export async function findOrMakeDirect(
   ctx: MutationCtx,
   caller: Doc<'members'>,
-  wanted: { memberIds: Id<'members'>[]; runIds?: GenericId<'runs'>[] },
+  wanted: { memberIds: Id<'members'>[]; runIds?: Id<'runs'>[] },
 ): Promise<Id<'channels'>> {
   const memberIds = new Set([caller._id, ...wanted.memberIds])
   const runIds = new Set(wanted.runIds)
   requireSize(memberIds.size + runIds.size)
   await requireMembers(ctx, caller, wanted.memberIds)
-  const runs = await Promise.all([...runIds].map((runId) => requireReachableRun(ctx, caller, runId)))
+  const runs = await Promise.all([...runIds].map((runId) => requireLiveRun(ctx, caller, runId)))
   for (const run of runs) {
-    for (const memberId of Object.values(await driverAndAccountable(ctx, run))) if (memberId) memberIds.add(memberId)
+    for (const memberId of [run.driver, await personBehind(ctx, run)]) if (memberId) memberIds.add(memberId)
   }
   requireSize(memberIds.size + runIds.size)
 

@@ -1,7 +1,6 @@
-import type { GenericId } from 'convex/values'
 import type { Doc, Id } from '../../_generated/dataModel'
 import type { QueryCtx } from '../../_generated/server'
-import { memberReader, type NamedMember, namedMember, type ReadMember } from '../members/reader'
+import { type MemberRef, memberReader, type ReadMember } from '../members/memberRefs'
 import { getTeam } from '../teams/teams'
 import { conversationsOf, memberIdsIn, teamChannels } from './access'
 import { withinTeamLimit } from './callQuality'
@@ -17,7 +16,7 @@ export interface Channel {
   channelId: Id<'channels'>
   kind: Doc<'channels'>['kind']
   name: string
-  projectId?: GenericId<'projects'>
+  projectId?: Id<'projects'>
   createdBy: Id<'members'>
   readSeq: number
   lastSeq: number
@@ -25,7 +24,7 @@ export interface Channel {
   mentions: number
   notify: NotifyLevel
   closed?: boolean
-  members?: NamedMember[]
+  members?: MemberRef[]
   runs?: DirectRun[]
   callQuality: CallQuality
   callQualityChosen: CallQuality
@@ -64,8 +63,7 @@ export async function listChannels(ctx: QueryCtx, viewer: Doc<'members'>): Promi
 }
 
 export async function membersIn(ctx: QueryCtx, channelId: Id<'channels'>, readMember = memberReader(ctx)) {
-  const members = await Promise.all((await memberIdsIn(ctx, channelId)).map(readMember))
-  return members.map(namedMember)
+  return Promise.all((await memberIdsIn(ctx, channelId)).map(readMember))
 }
 
 export async function nameFor(ctx: QueryCtx, viewer: Doc<'members'>, channel: Doc<'channels'>, readMember: ReadMember) {
@@ -106,7 +104,7 @@ async function showChannel(ctx: QueryCtx, listing: Listing, { channel, head }: H
 }
 
 /** A direct message is named after the others in it, or else after its runs. */
-function directName({ runs = [] }: Doc<'channels'>, members: NamedMember[], viewer: Doc<'members'>): string {
+function directName({ runs = [] }: Doc<'channels'>, members: MemberRef[], viewer: Doc<'members'>): string {
   const others = members.filter(({ memberId }) => memberId !== viewer._id).map(({ name }) => name)
   return (others.length > 0 ? others : runs.map(({ label }) => label)).join(', ')
 }

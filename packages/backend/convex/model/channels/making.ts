@@ -1,5 +1,4 @@
 import type { WithoutSystemFields } from 'convex/server'
-import type { GenericId } from 'convex/values'
 import type { Doc, Id } from '../../_generated/dataModel'
 import type { MutationCtx, QueryCtx } from '../../_generated/server'
 import { refuse } from '../call/refuse'
@@ -12,7 +11,7 @@ export async function makeChannel(
   teamId: Id<'teams'>,
   wanted: string,
   createdBy: Id<'members'>,
-  projectId?: GenericId<'projects'>,
+  projectId?: Id<'projects'>,
 ): Promise<Id<'channels'>> {
   await requireRoomForChannel(ctx, teamId)
   let name = fittedName(wanted)

@@ -1,13 +1,12 @@
 import { internal } from '../../_generated/api'
 import type { Doc, Id } from '../../_generated/dataModel'
 import type { MutationCtx, QueryCtx } from '../../_generated/server'
-import { getMember } from '../members/members'
-import { type NamedMember, namedMember } from '../members/reader'
+import { type MemberRef, memberRef } from '../members/memberRefs'
 
 const TYPING_SHOWN_MS = 6_000
 const MAX_TYPISTS = 50
 
-export type Typist = { member: NamedMember; at: number; replyTo?: Id<'messages'>; working?: boolean }
+export type Typist = { member: MemberRef; at: number; replyTo?: Id<'messages'>; working?: boolean }
 
 type Box = { channelId: Id<'channels'>; replyTo?: Id<'messages'> }
 
@@ -33,7 +32,7 @@ export async function typistsIn(ctx: QueryCtx, viewer: Doc<'members'>, channelId
   return Promise.all(
     rows
       .filter(({ memberId }) => memberId !== viewer._id)
-      .map(async ({ memberId, at, replyTo }) => ({ member: namedMember(await getMember(ctx, memberId)), at, replyTo })),
+      .map(async ({ memberId, at, replyTo }) => ({ member: await memberRef(ctx, memberId), at, replyTo })),
   )
 }
 

@@ -1,7 +1,9 @@
 import type { Doc } from '../../_generated/dataModel'
 import type { MutationCtx } from '../../_generated/server'
 import { leaveChannels } from '../channels/membership'
+import { endJoinsOfMember } from '../joined/ending'
 import { unlinkMachinesOf } from '../machines/sharing'
+import { agentLeavesPairs } from '../pairs/leaving'
 import { removeProfilesOf } from '../profiles/profiles'
 import { unqueueTasksOf } from '../tasks/queue'
 import { leaveTerminals } from '../terminals/leaving'
@@ -14,6 +16,8 @@ export async function memberLeft(ctx: MutationCtx, member: Doc<'members'>): Prom
   await ctx.db.patch(member._id, { removedAt: Date.now(), status: undefined })
   await forgetPresence(ctx, member)
   await leaveChannels(ctx, member)
+  await endJoinsOfMember(ctx, member)
+  await agentLeavesPairs(ctx, member._id)
   await unqueueTasksOf(ctx, member)
   await removeProfilesOf(ctx, member)
   await unlinkMachinesOf(ctx, member)

@@ -1,5 +1,6 @@
 import type { Doc, Id } from '../../_generated/dataModel'
 import type { QueryCtx } from '../../_generated/server'
+import { remembered } from '../rows'
 import { getMember } from './members'
 
 export interface MemberName {
@@ -23,6 +24,12 @@ export async function memberRef(ctx: QueryCtx, memberId: Id<'members'>): Promise
   const member = await getMember(ctx, memberId)
   const { kind, avatarUrl, character, addedBy } = member
   return { ...named(member), kind, avatarUrl, character, addedBy: addedBy && named(await getMember(ctx, addedBy)) }
+}
+
+export type ReadMember = (memberId: Id<'members'>) => Promise<MemberRef>
+
+export function memberReader(ctx: QueryCtx): ReadMember {
+  return remembered((memberId) => memberRef(ctx, memberId))
 }
 
 /** The id of `accountableFor(member)`, without a read. */

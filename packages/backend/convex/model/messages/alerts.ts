@@ -5,10 +5,9 @@ import { refuse } from '../call/refuse'
 import { getChannel } from '../channels/access'
 import { nameFor } from '../channels/listing'
 import type { NamedRun } from '../channels/tables'
+import { type MemberRef, memberReader } from '../members/memberRefs'
 import { MAX_MEMBERS } from '../members/members'
-import { memberReader } from '../members/reader'
 import { requireLimit } from './paging'
-import { type Author, showAuthor } from './showing'
 import type { AlertReason } from './tables'
 import { bodyWithNames, firstWords, MAX_LINE_LENGTH, shortened } from './words'
 
@@ -20,7 +19,7 @@ export interface AddressedAlert {
   messageId: Id<'messages'>
   channelId: Id<'channels'>
   channel: { kind: Doc<'channels'>['kind']; label: string }
-  author: Author
+  author: MemberRef
   asRun?: NamedRun
   reason: AlertReason
   preview: string
@@ -42,7 +41,7 @@ export async function listAlerts(
       const channel = await getChannel(ctx, channelId)
       const name = await nameFor(ctx, viewer, channel, readMember)
       const place = { kind: channel.kind, label: channel.kind === 'direct' ? name : `#${name}` }
-      const author = await showAuthor(readMember, alert.authorId)
+      const author = await readMember(alert.authorId)
       return { seq, messageId, channelId, channel: place, author, asRun, reason, preview, replyTo: rootId, at }
     }),
   )

@@ -2,6 +2,7 @@ import type { Doc } from '../../_generated/dataModel'
 import type { MutationCtx } from '../../_generated/server'
 import { deliveriesOf } from '../agents/deliveries'
 import { dropPreviewImages } from '../previews/previews'
+import { dropRunMessages } from '../runs/waitingMessages'
 import { alertsAbout } from './alerts'
 import { mentionsBy } from './mentions'
 import { reactionsTo } from './reactions'
@@ -33,6 +34,7 @@ async function dropTraces(ctx: MutationCtx, message: Doc<'messages'>): Promise<v
   for (const { storageId } of attachments) await dropFile(ctx, storageId)
   await dropPreviewImages(ctx, previews)
   await forgetWords(ctx, messageId)
+  await dropRunMessages(ctx, messageId)
 }
 
 function leavePlaceholder(ctx: MutationCtx, message: Doc<'messages'>): Promise<void> {

@@ -27,8 +27,6 @@ export async function editMessage(
   await forgetWords(ctx, messageId)
   await indexWords(ctx, message)
   await tellMembersAnew(ctx, { message, channel }, before)
-  const sentBefore = new Set([...before.addressedRuns, ...(channel.runs ?? [])].map(({ runId }) => runId))
-  const newlyAddressed = addressedRuns.filter(({ runId }) => !sentBefore.has(runId))
-  await sendToRuns(ctx, writer, message, newlyAddressed)
+  await sendToRuns(ctx, writer, message, addressedRuns)
   await refreshPreviews(ctx, message)
 }

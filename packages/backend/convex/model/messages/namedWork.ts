@@ -1,13 +1,68 @@
+import type { Doc, Id } from '../../_generated/dataModel'
+import type { MutationCtx, QueryCtx } from '../../_generated/server'
+import { isReachableIn } from '../../lib/mentionables'
+import { type MessageFormat, namedIn } from '../../lib/mentionTokens'
+import { refuse } from '../call/refuse'
+import { memberIdsIn } from '../channels/access'
+import { requireLiveRun } from '../channels/directRuns'
 import type { NamedRun } from '../channels/tables'
+import { getRow } from '../rows'
+import { isLive, maySeeRun, personBehind, requireRun } from '../runs/rights'
+import { addRunMessage, findCopy } from '../runs/waitingMessages'
+import { requireTask } from '../tasks/tasks'
+import type { Writer } from './posting'
 
-// The room has no tasks or runs yet, so no message names one.
+const MAX_CHIPS = 50
 
-export async function requireMentionedWork(..._all: unknown[]) {
-  return { mentionedTasks: [], mentionedRuns: [] }
+type Chips = { mentionedTasks: Id<'tasks'>[]; mentionedRuns: Id<'runs'>[] }
+
+/** The tasks and runs that a message points at. Pointing at a run sends it nothing. */
+export async function requireMentionedWork(
+  ctx: QueryCtx,
+  member: Doc<'members'>,
+  post: Partial<Chips>,
+): Promise<Chips> {
+  const mentionedTasks = [...new Set(post.mentionedTasks)]
+  const mentionedRuns = [...new Set(post.mentionedRuns)]
+  if (mentionedTasks.length + mentionedRuns.length > MAX_CHIPS) {
+    refuse('invalid', `A message can point at up to ${MAX_CHIPS} tasks and runs.`)
+  }
+  for (const taskId of mentionedTasks) await requireTask(ctx, member, taskId)
+  for (const runId of mentionedRuns) await requireRun(ctx, member, runId)
+  return { mentionedTasks, mentionedRuns }
 }
 
-export async function requireAddressedRuns(..._all: unknown[]): Promise<NamedRun[]> {
-  return []
+/** The runs whose tokens stand in the body. One of `kept`, which the message addressed before, stays, ended or not. */
+export async function requireAddressedRuns(
+  ctx: QueryCtx,
+  { member }: Writer,
+  channel: Doc<'channels'>,
+  { body, format }: { body: string; format: MessageFormat },
+  kept: NamedRun[] = [],
+): Promise<NamedRun[]> {
+  const runIds = namedIn(body, format).runIds.flatMap((id): Id<'runs'> | [] => ctx.db.normalizeId('runs', id) ?? [])
+  return Promise.all(
+    runIds.map((runId) => kept.find((run) => run.runId === runId) ?? requireReachable(ctx, member, channel, runId)),
+  )
 }
 
-export async function sendToRuns(..._all: unknown[]): Promise<void> {}
+/** Each run is sent a message once, however often it is edited. */
+export async function sendToRuns(ctx: MutationCtx, writer: Writer, message: Doc<'messages'>, runs: NamedRun[]) {
+  const fromRun = message.asRun?.runId
+  for (const runId of new Set(runs.map((run) => run.runId))) {
+    const run = await getRow(ctx, runId)
+    // A joined run may have been closed since a direct message was opened with it.
+    if (runId === fromRun || !isLive(run) || !maySeeRun(writer.member, run)) continue
+    if (await findCopy(ctx, runId, message._id)) continue
+    await addRunMessage(ctx, run, { messageId: message._id, from: message.authorId, fromRun })
+  }
+}
+
+async function requireReachable(ctx: QueryCtx, member: Doc<'members'>, channel: Doc<'channels'>, runId: Id<'runs'>) {
+  const run = await requireLiveRun(ctx, member, runId)
+  if (channel.kind === 'channel') return { runId, label: run.label }
+  const members = (await memberIdsIn(ctx, channel._id)).map((memberId) => ({ memberId }))
+  const behind = { runId, driverId: run.driver, accountableId: await personBehind(ctx, run) }
+  if (isReachableIn({ members, runs: channel.runs }, behind)) return { runId, label: run.label }
+  return refuse('forbidden', `${run.label} can't be reached here: its driver isn't in this conversation.`)
+}

@@ -1,7 +1,7 @@
 import type { Doc, Id } from '../../_generated/dataModel'
 import type { MutationCtx, QueryCtx } from '../../_generated/server'
 import { refuse } from '../call/refuse'
-import type { ReadMember } from '../members/reader'
+import type { ReadMember } from '../members/memberRefs'
 
 const MAX_REACTIONS = 300
 const MAX_EMOJI_LENGTH = 64

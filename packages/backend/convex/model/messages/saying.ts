@@ -1,4 +1,3 @@
-import type { GenericId } from 'convex/values'
 import { type ObjectType, v } from 'convex/values'
 import type { Doc, Id } from '../../_generated/dataModel'
 import type { MutationCtx, QueryCtx } from '../../_generated/server'
@@ -18,14 +17,19 @@ export const sayFields = {
 }
 export type Saying = ObjectType<typeof sayFields>
 
-export type Said = { label: string; place: string; messageId: Id<'messages'> | Id<'pairMessages'> }
+export type Said = {
+  label: string
+  place: string
+  messageId: Id<'messages'> | Id<'pairMessages'>
+  notDelivered?: string[]
+}
 
 type Target = Place & { alsoInChannel?: boolean }
 
 /** Posts as the run, with its driver's rights. `noSuchPlace` words the refusal of a place that they aren't in. */
 export async function sayAsRun(
   ctx: MutationCtx,
-  run: { _id: GenericId<'runs'>; label: string; driver?: Id<'members'>; endedAt?: number },
+  run: Doc<'runs'>,
   saying: Saying,
   noSuchPlace?: string,
 ): Promise<Said> {

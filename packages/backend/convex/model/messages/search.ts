@@ -4,11 +4,12 @@ import type { MutationCtx, QueryCtx } from '../../_generated/server'
 import { refuse } from '../call/refuse'
 import { readableChannel, requireChannel } from '../channels/access'
 import { nameFor } from '../channels/listing'
-import { memberReader, type ReadMember } from '../members/reader'
+import { memberReader, type ReadMember } from '../members/memberRefs'
+import { remembered } from '../rows'
 import { showAttachments } from './attachments'
 import { htmlWords } from './html'
 import { readCursor, whileTextsFit } from './paging'
-import { type Message, showAuthor } from './showing'
+import type { Message } from './showing'
 import { bodyWithNames } from './words'
 
 const PAGE_SIZE = 20
@@ -73,13 +74,12 @@ async function findHits(ctx: QueryCtx, viewer: Doc<'members'>, choice: SearchCho
   // The index finds texts with any of the words, and only the last from its start.
   const starts = words.map((word) => new RegExp(`(?<![\\p{L}\\p{N}])${word}`, 'iu'))
   const { from = -Infinity, to = Infinity } = choice
-  const channels = new Map<Id<'channels'>, Doc<'channels'> | null>()
+  const readChannel = remembered((channelId: Id<'channels'>) => readableChannel(ctx, viewer, channelId))
   const hits: Hit[] = []
   const rows = whileTextsFit(lookUp(ctx, viewer.teamId, words, choice), ({ text }) => text, MAX_HITS)
   for await (const { messageId, channelId, postedAt, text } of rows) {
     if (postedAt < from || postedAt > to || !starts.every((start) => start.test(text))) continue
-    if (!channels.has(channelId)) channels.set(channelId, await readableChannel(ctx, viewer, channelId))
-    const channel = channels.get(channelId)
+    const channel = await readChannel(channelId)
     if (channel) hits.push({ messageId, postedAt, channel })
     if (hits.length === wanted) break
   }
@@ -107,7 +107,7 @@ async function showHit(
     messageId,
     channelId: channel._id,
     channel: { kind: channel.kind, name: await nameFor(ctx, viewer, channel, readMember) },
-    author: await showAuthor(readMember, message.authorId),
+    author: await readMember(message.authorId),
     asRun: message.asRun,
     attachments: showAttachments(message.attachments, { restricted: channel.kind !== 'channel' }),
     body: message.body,

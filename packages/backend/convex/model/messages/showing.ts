@@ -1,11 +1,9 @@
-import type { GenericId } from 'convex/values'
 import type { Doc, Id } from '../../_generated/dataModel'
 import type { QueryCtx } from '../../_generated/server'
 import { type MessageFormat, memberToken, mentionsEveryone } from '../../lib/mentionTokens'
 import { deliveriesOf } from '../agents/deliveries'
 import type { NamedRun } from '../channels/tables'
-import { memberReader, type NamedMember, namedMember, type ReadMember } from '../members/reader'
-import type { Character } from '../members/tables'
+import { type MemberName, type MemberRef, memberReader, type ReadMember } from '../members/memberRefs'
 import { type LinkPreview, showPreview } from '../previews/previews'
 import { type MessageAttachment, showAttachments } from './attachments'
 import { type Reaction, showReactions } from './reactions'
@@ -15,11 +13,7 @@ import { firstWords } from './words'
 
 const SHOWN_REPLIERS = 5
 
-type Person = { memberId: Id<'members'>; name: string }
-
-export type Author = NamedMember & { avatarUrl?: string; character?: Character; addedBy?: Person }
-
-export type Delivery = { to: Person } & Pick<Doc<'deliveries'>, 'via' | 'status' | 'reason'>
+export type Delivery = { to: MemberName } & Pick<Doc<'deliveries'>, 'via' | 'status' | 'reason'>
 
 export interface Message {
   messageId: Id<'messages'>
@@ -30,7 +24,7 @@ export interface Message {
   editedAt?: number
   deletedAt?: number
   /** For a run's post, whoever drove the run then. */
-  author: Author
+  author: MemberRef
   asRun?: NamedRun
   body: string
   format: MessageFormat
@@ -39,16 +33,16 @@ export interface Message {
   previews: LinkPreview[]
   reactions: Reaction[]
   deliveries?: Delivery[]
-  mentionedTasks: GenericId<'tasks'>[]
-  mentionedRuns: GenericId<'runs'>[]
+  mentionedTasks: Id<'tasks'>[]
+  mentionedRuns: Id<'runs'>[]
   addressedRuns: NamedRun[]
   mentionsMe: boolean
-  pinned?: { by: Person }
+  pinned?: { by: MemberName }
   replyTo?: Id<'messages'>
   /** On a reply that was also posted in the channel. */
-  threadOf?: { messageId: Id<'messages'>; author: Author; excerpt?: string }
+  threadOf?: { messageId: Id<'messages'>; author: MemberRef; excerpt?: string }
   replyCount: number
-  repliers: Author[]
+  repliers: MemberRef[]
   lastReplyAt?: number
   lastReplySeq?: number
 }
@@ -70,12 +64,6 @@ export function messageShower(ctx: QueryCtx, viewer: Doc<'members'>, channel: Do
   return (message: Doc<'messages'>) => showMessage(ctx, showing, message)
 }
 
-export async function showAuthor(readMember: ReadMember, memberId: Id<'members'>): Promise<Author> {
-  const member = await readMember(memberId)
-  const { avatarUrl, character, addedBy } = member
-  return { ...namedMember(member), avatarUrl, character, addedBy: addedBy && (await showPerson(readMember, addedBy)) }
-}
-
 async function showMessage(ctx: QueryCtx, showing: Showing, message: Doc<'messages'>): Promise<Message> {
   const { viewer, channel, readMember } = showing
   const { _id: messageId, body, format, system, rootId, pinnedBy } = message
@@ -88,7 +76,7 @@ async function showMessage(ctx: QueryCtx, showing: Showing, message: Doc<'messag
     postedAt: message.postedAt,
     editedAt: message.editedAt,
     deletedAt: message.deletedAt,
-    author: await showAuthor(readMember, message.authorId),
+    author: await readMember(message.authorId),
     asRun: message.asRun,
     body,
     format,
@@ -101,11 +89,11 @@ async function showMessage(ctx: QueryCtx, showing: Showing, message: Doc<'messag
     mentionedRuns: message.mentionedRuns,
     addressedRuns: message.addressedRuns,
     mentionsMe: format === 'markdown' && (body.includes(memberToken(viewer._id)) || mentionsEveryone(body)),
-    pinned: pinnedBy && { by: await showPerson(readMember, pinnedBy) },
+    pinned: pinnedBy && { by: await showName(readMember, pinnedBy) },
     replyTo: rootId,
     threadOf: rootId && message.inChannel ? await showThreadOf(ctx, readMember, rootId) : undefined,
     replyCount: thread?.replyCount ?? 0,
-    repliers: await Promise.all(repliers.map((memberId) => showAuthor(readMember, memberId))),
+    repliers: await Promise.all(repliers.map(readMember)),
     lastReplyAt: thread?.lastReplyAt,
     lastReplySeq: thread?.lastReplySeq,
   }
@@ -115,7 +103,7 @@ async function showDeliveries(ctx: QueryCtx, readMember: ReadMember, messageId: 
   const deliveries = await deliveriesOf(ctx, messageId)
   return Promise.all(
     deliveries.map(async ({ to, via, status, reason }) => ({
-      to: await showPerson(readMember, to),
+      to: await showName(readMember, to),
       via,
       status,
       reason,
@@ -129,9 +117,9 @@ async function showThreadOf(ctx: QueryCtx, readMember: ReadMember, messageId: Id
   // The window says "Message deleted" where there is no excerpt, so a message of files alone gets their names.
   const words = firstWords(root) || root.attachments.map(({ name }) => name).join(', ')
   const excerpt = root.deletedAt === undefined ? words || '…' : undefined
-  return { messageId, author: await showAuthor(readMember, root.authorId), excerpt }
+  return { messageId, author: await readMember(root.authorId), excerpt }
 }
 
-async function showPerson(readMember: ReadMember, memberId: Id<'members'>): Promise<Person> {
+async function showName(readMember: ReadMember, memberId: Id<'members'>): Promise<MemberName> {
   return { memberId, name: (await readMember(memberId)).name }
 }

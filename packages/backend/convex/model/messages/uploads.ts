@@ -1,4 +1,3 @@
-import type { GenericId } from 'convex/values'
 import { type Infer, v } from 'convex/values'
 import type { Id } from '../../_generated/dataModel'
 import type { MutationCtx, QueryCtx } from '../../_generated/server'
@@ -13,7 +12,7 @@ const MAX_NAME_LENGTH = 200
 export const vUploadedFile = v.object({ uploadId: v.id('uploads'), storageId: v.id('_storage'), name: v.string() })
 export type UploadedFile = Infer<typeof vUploadedFile>
 
-export type UploadOwner = Id<'members'> | Id<'people'> | GenericId<'runs'>
+export type UploadOwner = Id<'members'> | Id<'people'> | Id<'runs'>
 
 export async function newUpload(
   ctx: MutationCtx,

@@ -1,17 +1,18 @@
-import type { GenericId } from 'convex/values'
 import type { Doc, Id } from '../../_generated/dataModel'
 import type { QueryCtx } from '../../_generated/server'
 import { refuse } from '../call/refuse'
+import { getRow } from '../rows'
 
-/** Of each kind: people, runs, agents. */
+/** People, runs and agents together. */
 export const MAX_SEATS = 50
 export const MAX_PAIRS = 200
 
 export type Party =
   | { kind: 'person'; person: Doc<'people'> }
   | { kind: 'agent'; member: Doc<'members'> }
-  | { kind: 'run'; person: Doc<'people'>; run: { _id: GenericId<'runs'>; label: string; harness: string } }
+  | { kind: 'run'; person: Doc<'people'>; run: Doc<'runs'> }
 
+export type RunParty = Extract<Party, { kind: 'run' }>
 export type ReadingParty = Exclude<Party, { kind: 'run' }>
 export type ReadingSeat = Doc<'pairPeople'> | Doc<'pairAgents'>
 export type Seat = ReadingSeat | Doc<'pairRuns'>
@@ -25,7 +26,7 @@ export async function requirePair(
     ? findPersonSeat(ctx, pairId, party.person._id)
     : findAgentSeat(ctx, pairId, party.member._id))
   if (!seat || seat.leftAt !== undefined) refuseNoPair()
-  return { pair: await getPair(ctx, pairId), seat }
+  return { pair: await getRow(ctx, pairId), seat }
 }
 
 export function refuseNoPair(): never {
@@ -34,13 +35,6 @@ export function refuseNoPair(): never {
 
 export function requireLive(pair: Doc<'pairs'>): void {
   if (pair.endedAt !== undefined) refuse('conflict', 'This Pair has ended.')
-}
-
-/** Pairs are never deleted, so an id that a row holds always finds one. */
-export async function getPair(ctx: QueryCtx, pairId: Id<'pairs'>): Promise<Doc<'pairs'>> {
-  const pair = await ctx.db.get(pairId)
-  if (!pair) throw new Error('A Pair is missing.')
-  return pair
 }
 
 // The three below also find the seat of one who left: who comes back gets the same.
@@ -59,7 +53,7 @@ export function findAgentSeat(ctx: QueryCtx, pairId: Id<'pairs'>, memberId: Id<'
     .first()
 }
 
-export function findRunSeat(ctx: QueryCtx, pairId: Id<'pairs'>, runId: GenericId<'runs'>) {
+export function findRunSeat(ctx: QueryCtx, pairId: Id<'pairs'>, runId: Id<'runs'>) {
   return ctx.db
     .query('pairRuns')
     .withIndex('by_pair_run', (q) => q.eq('pairId', pairId).eq('runId', runId))
@@ -103,7 +97,7 @@ export function seatsOfAgent(ctx: QueryCtx, memberId: Id<'members'>) {
     .take(MAX_PAIRS)
 }
 
-export function seatsOfRun(ctx: QueryCtx, runId: GenericId<'runs'>) {
+export function seatsOfRun(ctx: QueryCtx, runId: Id<'runs'>) {
   return ctx.db
     .query('pairRuns')
     .withIndex('by_run_left', (q) => q.eq('runId', runId).eq('leftAt', undefined))

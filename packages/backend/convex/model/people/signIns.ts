@@ -2,6 +2,7 @@ import { internal } from '../../_generated/api'
 import type { Doc, Id } from '../../_generated/dataModel'
 import type { MutationCtx, QueryCtx } from '../../_generated/server'
 import { DAY_MS, MINUTE_MS } from '../../lib/durations'
+import { endJoinsOfSignIn } from '../joined/ending'
 import { hashSecret, newSecret, SHOWN_PREFIX_LENGTH } from '../secrets'
 
 export const SIGN_IN_PREFIX = 'vrs_'
@@ -46,6 +47,7 @@ export async function workingSignIn(ctx: QueryCtx, token: string): Promise<Doc<'
 export async function endSignIn(ctx: MutationCtx, signIn: Doc<'signIns'>): Promise<void> {
   if (signIn.revokedAt !== undefined) return
   await ctx.db.patch(signIn._id, { revokedAt: Date.now() })
+  await endJoinsOfSignIn(ctx, signIn)
 }
 
 export function lastUseOf(ctx: QueryCtx, signInId: Id<'signIns'>): Promise<Doc<'signInUses'> | null> {

@@ -2,9 +2,9 @@ import type { Doc } from '../../_generated/dataModel'
 import type { MutationCtx } from '../../_generated/server'
 import { logActivity } from '../activity/activity'
 import { refuse } from '../call/refuse'
+import { stopJoined } from '../joined/ending'
 import { getRow } from '../rows'
 import { askToStop, closeTerminal } from '../terminals/ending'
-import { endRun } from './lifecycle'
 import { isBehindRun, isKnownToTeam } from './rights'
 
 export async function stopRun(ctx: MutationCtx, member: Doc<'members'>, run: Doc<'runs'>): Promise<void> {
@@ -13,7 +13,7 @@ export async function stopRun(ctx: MutationCtx, member: Doc<'members'>, run: Doc
     refuse('forbidden', 'Only whoever started or controls this run, owns its task or machine, or an admin can stop it.')
   }
   if (await isKnownToTeam(ctx, run)) await logActivity(ctx, member, 'run.stopped', run._id)
-  if (!run.terminalId) return endRun(ctx, run, 'stopped', `${member.name} stopped this run.`)
+  if (!run.terminalId) return stopJoined(ctx, run, member)
 
   const terminal = await getRow(ctx, run.terminalId)
   await askToStop(ctx, terminal)

@@ -1,8 +1,8 @@
 import type { Doc, Id } from '../../_generated/dataModel'
 import type { QueryCtx } from '../../_generated/server'
 import { readableChannel } from '../channels/access'
-import { type MemberRef, memberRef } from '../members/memberRefs'
-import { getRow } from '../rows'
+import { type MemberRef, memberReader } from '../members/memberRefs'
+import { getRow, remembered } from '../rows'
 
 /** Whom work is shown to. A long list names the same few members and machines, so each is read once. */
 export interface Viewer {
@@ -17,20 +17,11 @@ export interface Viewer {
 export function openViewer(ctx: QueryCtx, member: Doc<'members'>): Viewer {
   return {
     member,
-    memberRef: remembered((memberId) => memberRef(ctx, memberId)),
+    memberRef: memberReader(ctx),
     linkedMachine: remembered(async (machineId) => {
       const machine = await getRow(ctx, machineId)
       return machine.unlinkedAt === undefined ? machine : undefined
     }),
     canRead: remembered(async (channelId) => (await readableChannel(ctx, member, channelId)) !== null),
-  }
-}
-
-function remembered<Key, Answer>(read: (key: Key) => Promise<Answer>): (key: Key) => Promise<Answer> {
-  const answers = new Map<Key, Promise<Answer>>()
-  return (key) => {
-    const answer = answers.get(key) ?? read(key)
-    answers.set(key, answer)
-    return answer
   }
 }

@@ -38,6 +38,13 @@ export async function dropRunMessages(ctx: MutationCtx, messageId: Id<'messages'
   }
 }
 
+export function findCopy(ctx: QueryCtx, runId: Id<'runs'>, messageId: Id<'messages'>): Promise<RunMessage | null> {
+  return ctx.db
+    .query('runMessages')
+    .withIndex('by_message', (q) => q.eq('messageId', messageId).eq('runId', runId))
+    .first()
+}
+
 /** Claimed ones are left out. */
 export async function countWaiting(ctx: QueryCtx, runId: Id<'runs'>): Promise<number> {
   return (await messagesWithStatus(ctx, runId, 'waiting')).length

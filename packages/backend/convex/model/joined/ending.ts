@@ -1,0 +1,56 @@
+import type { Doc, Id } from '../../_generated/dataModel'
+import type { MutationCtx, QueryCtx } from '../../_generated/server'
+import { runLeavesPairs } from '../pairs/leaving'
+import { getRow } from '../rows'
+import { endRun } from '../runs/lifecycle'
+import { findBeat } from './beats'
+
+export const MAX_JOINED_RUNS = 100
+
+/** The one way in which a joined run ends. From then on its token is refused with the sentence `why`. */
+export async function endJoined(
+  ctx: MutationCtx,
+  joined: Doc<'joinedRuns'>,
+  why: string,
+  state: 'done' | 'stopped' = 'done',
+): Promise<void> {
+  if (joined.endedAt !== undefined) return
+  await ctx.db.patch(joined._id, { endedAt: Date.now(), endedWhy: why })
+  const beat = await findBeat(ctx, joined._id)
+  if (beat) await ctx.db.delete(beat._id)
+  await runLeavesPairs(ctx, joined.runId)
+  await endRun(ctx, await getRow(ctx, joined.runId), state)
+}
+
+export async function stopJoined(ctx: MutationCtx, run: Doc<'runs'>, stopper: Doc<'members'>): Promise<void> {
+  const joined = await findJoined(ctx, run._id)
+  if (joined) await endJoined(ctx, joined, `${stopper.name} stopped this run.`, 'stopped')
+}
+
+export async function endJoinsOfSignIn(ctx: MutationCtx, signIn: Doc<'signIns'>): Promise<void> {
+  const why = signIn.expiresAt <= Date.now() ? 'Its sign-in expired.' : 'Its sign-in was revoked.'
+  for (const joined of await liveJoinsOf(ctx, signIn.personId)) {
+    if (joined.signInId === signIn._id) await endJoined(ctx, joined, why)
+  }
+}
+
+export async function endJoinsOfMember(ctx: MutationCtx, { personId, teamId, name }: Doc<'members'>): Promise<void> {
+  for (const joined of personId ? await liveJoinsOf(ctx, personId) : []) {
+    const run = await getRow(ctx, joined.runId)
+    if (run.teamId === teamId) await endJoined(ctx, joined, `${name} is no longer in this run's team.`)
+  }
+}
+
+export function findJoined(ctx: QueryCtx, runId: Id<'runs'>): Promise<Doc<'joinedRuns'> | null> {
+  return ctx.db
+    .query('joinedRuns')
+    .withIndex('by_run', (q) => q.eq('runId', runId))
+    .first()
+}
+
+export function liveJoinsOf(ctx: QueryCtx, personId: Id<'people'>): Promise<Doc<'joinedRuns'>[]> {
+  return ctx.db
+    .query('joinedRuns')
+    .withIndex('by_person_ended', (q) => q.eq('personId', personId).eq('endedAt', undefined))
+    .take(MAX_JOINED_RUNS)
+}

@@ -1,0 +1,180 @@
+import { describe, expect, it } from 'vitest'
+import { api } from '../convex/_generated/api'
+import { channelOf, makeTeam, refusalOf, signUp, talkingTeam } from '.'
+
+describe('a channel', () => {
+  it.each([
+    [' #Q3  launch ', 'Q3-launch'],
+    ['Größe_1', 'Größe_1'],
+    ['GENERAL', 'conflict'],
+    ['--', 'invalid'],
+    ['a/b', 'invalid'],
+    ['x'.repeat(81), 'invalid'],
+  ])('named %j: %s', async (name, outcome) => {
+    const { ben } = await talkingTeam()
+    const making = ben.mutation(api.channels.create, { name })
+    const code = await refusalOf(making)
+    expect(code === 'accepted' ? (await channelOf(ben, await making))?.name : code).toBe(outcome)
+  })
+
+  it('is listed by name, ahead of direct messages, of which the latest comes first', async () => {
+    const { room, ana, ben, cy, post } = await talkingTeam()
+    const withBen = await ana.mutation(api.channels.openDirect, { memberIds: [ben.memberId] })
+    await ana.mutation(api.channels.openDirect, { memberIds: [ben.memberId, cy.memberId] })
+    await ana.mutation(api.channels.create, { name: 'Zoo' })
+    await ana.mutation(api.channels.createPrivate, { name: 'hiring', memberIds: [] })
+    await room.advance(1)
+    await post(ben, 'hi', { channelId: withBen.channelId })
+    const names = (await ana.query(api.channels.list, {})).map(({ name }) => name)
+    expect(names).toEqual(['general', 'hiring', 'Zoo', 'Ben', 'Ben, Cy'])
+  })
+
+  it("has calls no better than the team's limit, chosen by admins", async () => {
+    const { ana, ben, general: channelId } = await talkingTeam()
+    const music = { channelId, quality: 'music' } as const
+    expect(await refusalOf(ben.mutation(api.channels.setCallQuality, music))).toBe('forbidden')
+    await ana.mutation(api.channels.setCallQuality, music)
+    await ana.mutation(api.teams.setCallQualityLimit, { limit: 'high' })
+    expect(await channelOf(ben, channelId)).toMatchObject({ callQuality: 'high', callQualityChosen: 'music' })
+    expect(await refusalOf(ana.mutation(api.channels.setCallQuality, music))).toBe('invalid')
+  })
+})
+
+describe('a private channel', () => {
+  it('is not there for an admin outside it, nor for another team', async () => {
+    const { room, ana, ben, post } = await talkingTeam()
+    const { dee } = await makeTeam(room, ['Dee'], 'Other')
+    const channelId = await ben.mutation(api.channels.createPrivate, { name: 'secret', memberIds: [] })
+    const messageId = await post(ben, `plans <@${ana.memberId}> @everyone`, { channelId })
+    for (const outsider of [ana, dee]) {
+      const attempts = [
+        post(outsider, 'hi', { channelId }),
+        outsider.query(api.messages.list, { channelId, limit: 1 }),
+        outsider.query(api.messages.replies, { messageId }),
+        outsider.query(api.messages.unreadThreads, { channelId }),
+        outsider.query(api.channels.pins, { channelId }),
+        outsider.query(api.channels.members, { channelId }),
+        outsider.query(api.channels.whoIsTyping, { channelId }),
+        outsider.mutation(api.channels.addMembers, { channelId, memberIds: [outsider.memberId] }),
+        outsider.mutation(api.messages.react, { messageId, emoji: '👍' }),
+        outsider.mutation(api.messages.pin, { messageId }),
+        outsider.mutation(api.messages.delete, { messageId }),
+        outsider.mutation(api.messages.attachmentLink, { messageId, attachmentIndex: 0, download: false }),
+      ]
+      expect(new Set(await Promise.all(attempts.map(refusalOf)))).toEqual(new Set(['not_found']))
+      expect(await outsider.query(api.messages.get, { messageId })).toBeNull()
+      expect(await outsider.query(api.messages.around, { messageId })).toBeNull()
+      expect((await outsider.query(api.messages.search, { query: 'plans' })).results).toEqual([])
+      expect(await outsider.query(api.messages.addressed, {})).toEqual([])
+      expect(await channelOf(outsider, channelId)).toBeUndefined()
+    }
+    expect(await refusalOf(ben.mutation(api.channels.addMembers, { channelId, memberIds: [dee.memberId] }))).toBe(
+      'not_found',
+    )
+    expect(await refusalOf(ana.mutation(api.channels.create, { name: 'secret' }))).toBe('accepted')
+  })
+
+  it('shows newcomers its past as read, and takes its alerts from whoever loses it', async () => {
+    const { ana, ben, cy, post } = await talkingTeam()
+    const channelId = await ben.mutation(api.channels.createPrivate, { name: 'secret', memberIds: [ana.memberId] })
+    await post(ben, 'before', { channelId })
+    await ana.mutation(api.channels.addMembers, { channelId, memberIds: [cy.memberId, ben.memberId] })
+    await post(ben, `<@${cy.memberId}>`, { channelId })
+    expect(await channelOf(cy, channelId)).toMatchObject({ unread: 1, mentions: 1, members: { length: 3 } })
+    const removal = (memberId: typeof cy.memberId) => ({ channelId, memberId })
+    expect(await refusalOf(cy.mutation(api.channels.removeMember, removal(ana.memberId)))).toBe('forbidden')
+
+    const reading = await cy.watch(api.messages.list, { channelId })
+    expect(reading.value).toHaveLength(2)
+    await ana.mutation(api.channels.removeMember, removal(cy.memberId))
+    expect(() => reading.value).toThrow('Not found in this team.')
+    expect(await cy.query(api.messages.addressed, {})).toEqual([])
+  })
+})
+
+describe('a direct message', () => {
+  it('is the same one whoever opens it, and comes back with the next post when closed', async () => {
+    const { ana, ben, post } = await talkingTeam()
+    const { channelId } = await ana.mutation(api.channels.openDirect, { memberIds: [ben.memberId] })
+    expect(await ben.mutation(api.channels.openDirect, { memberIds: [ana.memberId] })).toEqual({
+      channelId,
+      warnings: [],
+    })
+    expect(await refusalOf(ana.mutation(api.channels.openDirect, { memberIds: [ana.memberId] }))).toBe('invalid')
+    await ben.mutation(api.channels.close, { channelId })
+    expect([(await channelOf(ben, channelId))?.closed, (await channelOf(ana, channelId))?.closed]).toEqual([
+      true,
+      undefined,
+    ])
+    await post(ana, 'there?', { channelId })
+    expect((await channelOf(ben, channelId))?.closed).toBeUndefined()
+    expect(await ben.query(api.messages.addressed, {})).toMatchObject([{ reason: 'direct', channel: { label: 'Ana' } }])
+  })
+
+  it('outlasts a member who is removed, unlike their place in private channels', async () => {
+    const { ana, ben } = await talkingTeam()
+    const memberIds = [ben.memberId]
+    const { channelId } = await ana.mutation(api.channels.openDirect, { memberIds })
+    const secret = await ana.mutation(api.channels.createPrivate, { name: 'secret', memberIds })
+    await ana.mutation(api.members.remove, { memberId: ben.memberId })
+    expect((await channelOf(ana, channelId))?.name).toBe('Ben')
+    expect((await channelOf(ana, secret))?.members).toMatchObject([{ name: 'Ana' }])
+  })
+})
+
+describe('reading', () => {
+  it("counts others' messages and replies, but no line of the room and nothing deleted", async () => {
+    const { ana, ben, general: channelId, post } = await talkingTeam()
+    const first = await post(ana, 'one')
+    const reply = await post(ana, `<@${ben.memberId}>`, { replyTo: first })
+    await ana.mutation(api.messages.pin, { messageId: first })
+    await ana.mutation(api.messages.delete, { messageId: await post(ana, '@everyone') })
+    const own = await post(ben, 'mine')
+    expect(await channelOf(ben, channelId)).toMatchObject({ readSeq: 0, lastSeq: 5, unread: 2, mentions: 1 })
+    expect(await channelOf(ana, channelId)).toMatchObject({ readSeq: 4, unread: 1 })
+
+    await ben.mutation(api.channels.markSeen, { channelId, messageIds: [reply] })
+    expect(await channelOf(ben, channelId)).toMatchObject({ unread: 2, mentions: 0 })
+    await ben.mutation(api.channels.markRead, { channelId, upTo: own })
+    await ben.mutation(api.channels.markRead, { channelId, upTo: first })
+    expect(await channelOf(ben, channelId)).toMatchObject({ readSeq: 5, unread: 0 })
+    await ben.mutation(api.channels.markUnread, { channelId, from: reply })
+    expect(await channelOf(ben, channelId)).toMatchObject({ readSeq: 1, unread: 1, mentions: 1 })
+  })
+
+  it('starts at the end for someone who joins the team later', async () => {
+    const { room, ana, general, post } = await talkingTeam()
+    await post(ana, 'old')
+    const dee = await signUp(room, 'Dee')
+    const { token } = await ana.mutation(api.invites.create, { email: dee.email, role: 'member', sendEmail: false })
+    await dee.mutation(api.invites.accept, { token })
+    expect(await dee.query(api.channels.list, {})).toMatchObject([{ channelId: general, readSeq: 1, unread: 0 }])
+  })
+
+  it('lists the threads with unread replies of others, the latest first, in pages', async () => {
+    const { ana, ben, general: channelId, post } = await talkingTeam()
+    const [a, b, own] = [await post(ana, 'a'), await post(ana, 'b'), await post(ana, 'own')]
+    await post(ben, 'mine', { replyTo: own })
+    for (const replyTo of [a, b, a]) await post(ana, 'reply', { replyTo })
+    const first = await ben.query(api.messages.unreadThreads, { channelId, limit: 1 })
+    expect(first).toMatchObject({ isDone: false, page: [{ message: { body: 'a' }, newReplies: 2, firstNewSeq: 5 }] })
+    const second = await ben.query(api.messages.unreadThreads, { channelId, limit: 1, cursor: first.continueCursor })
+    expect(second).toMatchObject({ isDone: true, page: [{ message: { body: 'b' }, newReplies: 1 }] })
+  })
+})
+
+it('typing shows to the others until 6 seconds after the last note, or until the post', async () => {
+  const { room, ana, ben, general: channelId, post } = await talkingTeam()
+  const typists = await ben.watch(api.channels.whoIsTyping, { channelId })
+  await ana.mutation(api.channels.typing, { channelId })
+  await room.advance(3_000)
+  await ana.mutation(api.channels.typing, { channelId })
+  await room.advance(5_000)
+  expect(typists.value).toMatchObject([{ member: { name: 'Ana' } }])
+  expect(await ana.query(api.channels.whoIsTyping, { channelId })).toEqual([])
+  await room.advance(1_000)
+  expect(typists.value).toEqual([])
+  await ana.mutation(api.channels.typing, { channelId })
+  await post(ana, 'done')
+  expect(typists.value).toEqual([])
+})

@@ -1,0 +1,271 @@
+import { describe, expect, it } from 'vitest'
+import { api } from '../convex/_generated/api'
+import { DAY_MS, MINUTE_MS } from '../convex/lib/durations'
+import { channelOf, makeTeam, refusalOf, type TestMember, talkingTeam, uploadTo } from '.'
+
+const alertsOf = async (member: TestMember) =>
+  (await member.query(api.messages.addressed, { after: 0 })).map(({ reason, preview }) => `${reason}: ${preview}`)
+
+describe('a post', () => {
+  it.each([
+    ['nothing but blanks', ' \n', 'invalid'],
+    ['150,000 bytes', 'é'.repeat(75_000), 'accepted'],
+    ['one byte more', `${'é'.repeat(75_000)}.`, 'invalid'],
+    ['a megabyte', 'x'.repeat(1_000_000), 'invalid'],
+    ['marks that never close', `@everyone ${'[![**_`<'.repeat(18_000)}`, 'accepted'],
+  ])('of %s', async (_case, body, outcome) => {
+    const { ana, post } = await talkingTeam()
+    expect(await refusalOf(post(ana, body))).toBe(outcome)
+  })
+
+  it('is made once for a key within a day, even when it was deleted', async () => {
+    const { room, ana, ben, post } = await talkingTeam()
+    const once = { idempotencyKey: 'k' }
+    const messageId = await post(ana, 'one', once)
+    await ana.mutation(api.messages.delete, { messageId })
+    expect(await post(ana, 'one', once)).toBe(messageId)
+    expect(await post(ben, 'one', once)).not.toBe(messageId)
+    await room.advance(DAY_MS)
+    expect(await post(ana, 'one', once)).not.toBe(messageId)
+  })
+
+  it('is listed in each of the three forms, and around any message', async () => {
+    const { ana, general: channelId, post } = await talkingTeam()
+    const ids = []
+    for (let number = 1; number <= 30; number++) ids.push(await post(ana, String(number)))
+    const reply = await post(ana, 'reply', { replyTo: ids[27] })
+    const [twentyNine, thirty] = [{ body: '29' }, { body: '30' }]
+    expect(await ana.query(api.messages.list, { channelId, limit: 2 })).toMatchObject([twentyNine, thirty])
+    const paginationOpts = { numItems: 2, cursor: null }
+    expect(await ana.query(api.messages.list, { channelId, paginationOpts })).toMatchObject({
+      page: [thirty, twentyNine],
+    })
+    const first = await ana.query(api.messages.list, { channelId, cursor: null, limit: 29 })
+    const cursor = 'continueCursor' in first && !first.isDone ? first.continueCursor : null
+    const last = await ana.query(api.messages.list, { channelId, cursor, limit: 1 })
+    expect(last).toMatchObject({ page: [{ body: '1' }], isDone: true })
+    const stretch = await ana.query(api.messages.around, { messageId: reply })
+    expect(stretch).toMatchObject({ hasOlder: true, hasNewer: false, messages: { length: 28, 25: { body: '28' } } })
+  })
+})
+
+describe('a thread', () => {
+  it('takes a reply to a reply, and refuses one that came too late', async () => {
+    const { ana, ben, cy, post } = await talkingTeam()
+    const root = await post(ana, '**Ship** it?')
+    const first = await post(ben, 'yes', { replyTo: root, afterMessageId: root })
+    expect(await refusalOf(post(cy, 'no', { replyTo: root, afterMessageId: root }))).toBe('conflict')
+    await post(cy, 'ok', { replyTo: first, afterMessageId: first, alsoInChannel: true })
+    expect(await ana.query(api.messages.replies, { messageId: root })).toMatchObject([
+      { body: 'yes', replyTo: root },
+      { body: 'ok', replyTo: root, threadOf: { excerpt: 'Ship it?', author: { name: 'Ana' } } },
+    ])
+    const shown = await ana.query(api.messages.get, { messageId: root })
+    expect(shown).toMatchObject({ replyCount: 2, lastReplySeq: 3, repliers: [{ name: 'Cy' }, { name: 'Ben' }] })
+    const elsewhere = await ana.mutation(api.channels.create, { name: 'other' })
+    expect(await refusalOf(post(ana, 'x', { channelId: elsewhere, replyTo: root }))).toBe('not_found')
+  })
+
+  it('keeps a placeholder of its deleted first message until the last reply is gone', async () => {
+    const { ana, ben, cy, general: channelId, post } = await talkingTeam()
+    const root = await post(ben, 'secret')
+    const [early, late] = [await post(ben, 'a', { replyTo: root }), await post(cy, 'b', { replyTo: root })]
+    await cy.mutation(api.messages.react, { messageId: root, emoji: '👍' })
+    await cy.mutation(api.messages.pin, { messageId: root })
+    expect(await refusalOf(cy.mutation(api.messages.delete, { messageId: root }))).toBe('forbidden')
+    await ana.mutation(api.messages.delete, { messageId: root })
+    await cy.mutation(api.messages.delete, { messageId: late })
+    expect(await cy.query(api.messages.get, { messageId: root })).toMatchObject({
+      ...{ body: '', deletedAt: expect.any(Number), reactions: [] },
+      ...{ replyCount: 1, lastReplySeq: 2, repliers: [{ name: 'Ben' }] },
+    })
+    expect(await cy.query(api.channels.pins, { channelId })).toEqual([])
+    expect((await cy.query(api.messages.search, { query: 'secret' })).results).toEqual([])
+    expect(await refusalOf(post(cy, 'c', { replyTo: root }))).toBe('not_found')
+    await ben.mutation(api.messages.delete, { messageId: early })
+    expect(await cy.query(api.messages.get, { messageId: root })).toBeNull()
+  })
+})
+
+describe('members are told', () => {
+  it('once, for the first reason there is, as far as they want to hear', async () => {
+    const { ana, ben, cy, general: channelId, post } = await talkingTeam()
+    await cy.mutation(api.channels.setNotify, { channelId, level: 'all' })
+    const root = await post(ben, 'plain')
+    await post(ana, `*hi* <@${ben.memberId}>\n@Everyone`, { replyTo: root })
+    await post(ana, 'again', { replyTo: root })
+    await post(ana, `<p>@everyone <b>page</b></p><script>x</script>`, { format: 'html' })
+    await ben.mutation(api.channels.setNotify, { channelId, level: 'none' })
+    await post(cy, `<@${ben.memberId}>`)
+    expect(await alertsOf(ana)).toEqual([])
+    expect(await alertsOf(ben)).toEqual(['mention: hi @Ben @Everyone', 'reply: again'])
+    expect(await alertsOf(cy)).toEqual([
+      'all: plain',
+      'everyone: hi @Ben @Everyone',
+      'all: again',
+      'all: @everyone page',
+    ])
+    expect(await channelOf(ben, channelId)).toMatchObject({ mentions: 3 })
+  })
+
+  it('of no name from another team', async () => {
+    const { room, ana, ben, post } = await talkingTeam()
+    const { dee } = await makeTeam(room, ['Dee'], 'Other')
+    await post(ana, `<@${ben.memberId}> <@${dee.memberId}>`)
+    expect([await alertsOf(ben), await alertsOf(dee)]).toEqual([[`mention: @Ben <@${dee.memberId}>`], []])
+  })
+
+  it('anew after an edit, which only the author may make', async () => {
+    const { ana, ben, cy, general, post } = await talkingTeam()
+    const messageId = await post(cy, `password <@${ben.memberId}>`)
+    expect(await refusalOf(ana.mutation(api.messages.edit, { messageId, body: 'x' }))).toBe('forbidden')
+    for (const word of ['oops', 'sorry']) {
+      await cy.mutation(api.messages.edit, { messageId, body: `${word} <@${ana.memberId}>` })
+    }
+    expect([await alertsOf(ana), await alertsOf(ben)]).toEqual([['mention: sorry @Ana'], ['mention: sorry @Ana']])
+    expect([(await channelOf(ana, general))?.mentions, (await channelOf(ben, general))?.mentions]).toEqual([1, 0])
+    const edited = await ana.query(api.messages.get, { messageId })
+    expect(edited).toMatchObject({ mentionsMe: true, editedAt: (edited?.postedAt ?? 0) + 2 })
+    expect((await ana.query(api.messages.search, { query: 'password' })).results).toEqual([])
+  })
+
+  it('in numbers that never start over, though alerts go after a week', async () => {
+    const { room, ana, ben, post } = await talkingTeam()
+    const seqs = async (choice: object) => (await ben.query(api.messages.addressed, choice)).map(({ seq }) => seq)
+    await post(ana, '@everyone')
+    await room.run(async (ctx) => {
+      for (const alert of await ctx.db.query('alerts').collect())
+        await ctx.db.patch(alert._id, { at: alert.at - 7 * DAY_MS })
+    })
+    await room.advance(61 * MINUTE_MS)
+    for (let count = 0; count < 3; count++) await post(ana, '@everyone')
+    expect(await seqs({})).toEqual([4, 3, 2])
+    expect(await seqs({ after: 2 })).toEqual([3, 4])
+    expect(await seqs({ since: 0, limit: 2 })).toEqual([3, 2])
+    expect(await refusalOf(seqs({ since: 0, after: 0 }))).toBe('invalid')
+  })
+
+  it('all, also in a team of hundreds', async () => {
+    const { room, teamId, ana, post } = await talkingTeam()
+    await room.run(async (ctx) => {
+      for (let joinedAt = 0; joinedAt < 900; joinedAt++) {
+        await ctx.db.insert('members', { teamId, kind: 'person', name: `P${joinedAt}`, role: 'member', joinedAt })
+      }
+    })
+    await post(ana, '@everyone')
+    expect(await room.run((ctx) => ctx.db.query('alerts').collect())).toHaveLength(902)
+  })
+})
+
+it('a reaction counts once for each member, however its emoji was typed', async () => {
+  const { ana, ben, post } = await talkingTeam()
+  const messageId = await post(ana, 'hi')
+  for (const emoji of ['❤️', '❤', '🧑🏽‍💻', '🇵🇹', '1️⃣']) await ana.mutation(api.messages.react, { messageId, emoji })
+  await ben.mutation(api.messages.react, { messageId, emoji: '❤' })
+  await ben.mutation(api.messages.unreact, { messageId, emoji: '🇵🇹' })
+  await ana.mutation(api.messages.unreact, { messageId, emoji: '1⃣' })
+  expect((await ben.query(api.messages.get, { messageId }))?.reactions).toEqual([
+    { emoji: '❤️', count: 2, mine: true, names: ['Ana', 'Ben'] },
+    { emoji: '🧑🏽‍💻', count: 1, mine: false, names: ['Ana'] },
+    { emoji: '🇵🇹', count: 1, mine: false, names: ['Ana'] },
+  ])
+  for (const emoji of ['', '1', '👍👍', '👍<b>']) {
+    expect(await refusalOf(ana.mutation(api.messages.react, { messageId, emoji }))).toBe('invalid')
+  }
+})
+
+it('a pin leaves one line in the channel, and is taken off by its pinner or an admin', async () => {
+  const { ana, ben, cy, general: channelId, post } = await talkingTeam()
+  const messageId = await post(ana, 'hi')
+  for (const member of [ben, cy]) await member.mutation(api.messages.pin, { messageId })
+  const listed = await ana.query(api.messages.list, { channelId })
+  expect(listed).toMatchObject([{ pinned: { by: { name: 'Ben' } } }, { system: { kind: 'pin', messageId } }])
+  expect(listed).not.toHaveProperty('1.seq')
+  expect(await refusalOf(cy.mutation(api.messages.unpin, { messageId }))).toBe('forbidden')
+  await ana.mutation(api.messages.unpin, { messageId })
+  expect(await ana.query(api.channels.pins, { channelId })).toEqual([])
+})
+
+describe('a file', () => {
+  async function withUploads() {
+    const team = await talkingTeam()
+    const upload = async (member: TestMember, name: string, type?: string) =>
+      uploadTo(team.room, await member.mutation(api.messages.attachUrl, {}), name, type)
+    return { ...team, upload }
+  }
+
+  it('is served at its address until its message is deleted', async () => {
+    const { room, ana, post, upload } = await withUploads()
+    const messageId = await post(ana, '', { attachments: [await upload(ana, 'a.png', 'image/png')] })
+    await ana.mutation(api.messages.edit, { messageId, addAttachments: [await upload(ana, 'b.png', 'text/html')] })
+    const { attachments = [] } = (await ana.query(api.messages.get, { messageId })) ?? {}
+    expect(attachments).toMatchObject([{ kind: 'image' }, { kind: 'file', index: 1, size: 8 }])
+    const url = attachments[0]?.url ?? ''
+    expect(await (await room.fetch(url)).text()).toBe('in a.png')
+    await ana.mutation(api.messages.delete, { messageId })
+    expect((await room.fetch(url)).status).toBe(404)
+  })
+
+  it('in a private place has only links that expire', async () => {
+    const { room, ana, post, upload } = await withUploads()
+    const channelId = await ana.mutation(api.channels.createPrivate, { name: 'secret', memberIds: [] })
+    const messageId = await post(ana, '', { channelId, attachments: [await upload(ana, 'a.txt')] })
+    const shown = [await ana.query(api.messages.get, { messageId }), await ana.query(api.messages.list, { channelId })]
+    expect(JSON.stringify(shown)).not.toContain('/files/')
+    const { url } = await ana.mutation(api.messages.attachmentLink, { messageId, attachmentIndex: 0, download: true })
+    expect((await room.fetch(url)).status).toBe(200)
+    await room.advance(10 * MINUTE_MS)
+    expect((await room.fetch(url)).status).toBe(404)
+  })
+
+  it('is kept once, by its uploader, and a refused post uses none up', async () => {
+    const { ana, ben, post, upload } = await withUploads()
+    const [file, svg, bens] = [await upload(ana, 'a.txt'), await upload(ana, 'a.svg'), await upload(ben, 'b.txt')]
+    const attach = (member: TestMember, ...attachments: (typeof file)[]) => refusalOf(post(member, '', { attachments }))
+    expect([await attach(ana, file, svg), await attach(ana, file, file), await attach(ben, file)]).toEqual(
+      Array(3).fill('invalid'),
+    )
+    expect([await attach(ana, file), await attach(ana, file)]).toEqual(['accepted', 'invalid'])
+    expect(await attach(ben, { ...bens, storageId: file.storageId })).toBe('invalid')
+  })
+
+  it('that nothing keeps is deleted after two days', async () => {
+    const { room, ana, post, upload } = await withUploads()
+    const kept = await upload(ana, 'kept.txt')
+    await upload(ana, 'abandoned.txt')
+    await post(ana, '', { attachments: [kept] })
+    await room.advance(3 * DAY_MS + MINUTE_MS)
+    expect(await room.run((ctx) => ctx.db.system.query('_storage').collect())).toMatchObject([{ _id: kept.storageId }])
+    expect(await room.run((ctx) => ctx.db.query('uploads').collect())).toHaveLength(1)
+  })
+})
+
+describe('search', () => {
+  it('finds messages with all the words, from their start, narrowed as asked', async () => {
+    const { room, ana, ben, post } = await talkingTeam()
+    const root = await post(ana, 'Deployment failed')
+    await room.advance(10)
+    await post(ben, `redeploy FAILED, <@${ana.memberId}>`, { replyTo: root })
+    await post(ben, '<h1 class="failed">Deploys</h1> https://example.com', { format: 'html' })
+    const found = async (query: string, choice?: object) =>
+      (await ana.query(api.messages.search, { query, sort: 'newest', ...choice })).results.map(({ body }) =>
+        body.slice(0, 3),
+      )
+    expect(await found('depl fail')).toEqual(['Dep'])
+    expect(await found('failed')).toEqual(['red', 'Dep'])
+    expect(await found('ana')).toEqual(['red'])
+    expect(await found('failed', { authorId: ana.memberId })).toEqual(['Dep'])
+    expect(await found('failed', { from: room.now() })).toEqual(['red'])
+    expect(await found('deploy', { has: 'link' })).toEqual(['<h1'])
+    expect(await found('" * (')).toEqual([])
+  })
+
+  it('answers in pages of 20', async () => {
+    const { ana, post } = await talkingTeam()
+    for (let count = 0; count < 21; count++) await post(ana, 'word')
+    const first = await ana.query(api.messages.search, { query: 'word', cursor: null })
+    const second = await ana.query(api.messages.search, { query: 'word', cursor: first.cursor })
+    expect([first.isDone, second.isDone]).toEqual([false, true])
+    expect(new Set([...first.results, ...second.results].map(({ messageId }) => messageId)).size).toBe(21)
+  })
+})
