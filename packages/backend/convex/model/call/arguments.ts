@@ -37,7 +37,7 @@ function valueMismatch(
   path: string,
 ): Mismatch | undefined {
   if (!hasType(validator, value)) return invalid(`Pass ${path} as ${describeValue(validator)}.`)
-  if (validator.kind === 'id' && !db.normalizeId(validator.tableName as TableNames, String(value))) {
+  if (validator.kind === 'id' && !isIdOf(db, validator.tableName, String(value))) {
     return { code: 'not_found', message: `There's no ${nounFor(validator.tableName)} with that ${path}.` }
   }
   if (validator.kind === 'union') {
@@ -56,6 +56,12 @@ function valueMismatch(
         valueMismatch(db, validator.key, key, path) ?? valueMismatch(db, validator.value, item, `${path}.${key}`),
     )
   }
+}
+
+function isIdOf(db: DatabaseReader, table: string, text: string): boolean {
+  return (
+    (table === '_storage' ? db.system.normalizeId(table, text) : db.normalizeId(table as TableNames, text)) !== null
+  )
 }
 
 function hasType(validator: GenericValidator, value: unknown): boolean {
