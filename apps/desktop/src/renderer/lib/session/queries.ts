@@ -58,7 +58,7 @@ export function useZozuPaginatedQuery<Query extends PaginatedQueryReference>(
 
 function useRequests(query: AnyQuery, argsList: object[]): RequestForQueries {
   const teamId = useTeamId()
-  // The function and its arguments are new objects at every drawing; only their texts tell a change.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: both are new objects at every drawing; only their texts tell a change
   return useMemo(
     () => Object.fromEntries(argsList.map((args, index) => [index, { query, args: { teamId, ...args } }])),
     [getFunctionName(query), JSON.stringify(argsList), teamId],

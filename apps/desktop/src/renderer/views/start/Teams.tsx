@@ -69,7 +69,7 @@ function TeamsReady({ prefs, teams }: { prefs: Preferences; teams: Team[] }) {
 
 function useTeamOpenedEvent(team: Team | undefined, teamCount: number): void {
   const { memberId, teamId } = team ?? {}
-  // The count is left out on purpose: joining one more team does not open this one again.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: joining one more team does not open this one again
   useEffect(() => {
     if (!memberId || !teamId) return
     analytics.identify({ memberId, teamId })
