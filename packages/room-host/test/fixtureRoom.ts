@@ -1,5 +1,5 @@
 import { fileURLToPath } from 'node:url'
-import { ConvexClient } from 'convex/browser'
+import { ConvexClient, type ConvexClientOptions } from 'convex/browser'
 import { onTestFinished } from 'vitest'
 import { openTestRoom, startTestHost, type TestHost, type TestRoom } from '../src/testing'
 import type { DataModel } from './fixture/server'
@@ -25,8 +25,8 @@ export async function startFixtureHost(functions = FIXTURE): Promise<TestHost> {
   return host
 }
 
-export function connectClient({ url }: Pick<TestHost, 'url'>): ConvexClient {
-  const client = new ConvexClient(url, { logger: false })
+export function connectClient({ url }: TestHost, options?: ConvexClientOptions): ConvexClient {
+  const client = new ConvexClient(url, { logger: false, ...options })
   onTestFinished(() => client.close())
   return client
 }

@@ -6,6 +6,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { describe, expect, it, onTestFinished } from 'vitest'
+import { WebSocket } from 'ws'
 import { ensureLocalRoom, readLocalRoom, runningLocalRoom, stopLocalRoom } from '../src/localRoom'
 import type { TestHost } from '../src/testing'
 import { api } from './fixture/server'
@@ -26,7 +27,13 @@ const oneSentence = (about: string) => expect.stringMatching(new RegExp(`^[^\\n]
 
 it('loses no acknowledged mutation and doubles none when it is killed in the middle of writes', async () => {
   const host = await startFixtureHost()
-  const client = connectClient(host)
+  let areAnswersLost = false
+  class LossySocket extends WebSocket {
+    override emit(event: string, ...args: unknown[]): boolean {
+      return !(event === 'message' && areAnswersLost) && super.emit(event, ...args)
+    }
+  }
+  const client = connectClient(host, { webSocketConstructor: LossySocket as never })
   const acknowledged: string[] = []
   let count = 0
   let isWriting = true
@@ -40,6 +47,14 @@ it('loses no acknowledged mutation and doubles none when it is killed in the mid
   for (let kills = 0; kills < 4; kills++) {
     const enough = acknowledged.length + 100
     await expect.poll(() => acknowledged.length, { ...PATIENTLY, interval: 1 }).toBeGreaterThan(enough)
+    // By luck alone a kill seldom falls between a commit and its answer.
+    if (kills % 2 === 1) {
+      areAnswersLost = true
+      await expect.poll(async () => (await textsOf(host)).length, PATIENTLY).toBeGreaterThan(acknowledged.length)
+    }
+    await host.kill()
+    await expect.poll(() => client.connectionState().isWebSocketConnected, PATIENTLY).toBe(false)
+    areAnswersLost = false
     await host.restart()
   }
   isWriting = false
