@@ -5,9 +5,13 @@ import { ConvexHttpClient } from 'convex/browser'
 import { createRemoteJWKSet, jwtVerify } from 'jose'
 import { afterAll, beforeAll, describe, expect, it } from 'vitest'
 import { WebSocket } from 'ws'
+import { realClock } from '../src/clock'
+import { SignIn } from '../src/signIn'
 import { startTestHost, type TestHost } from '../src/testing'
 import { api } from './fixture/server'
 import { ADA, connectClient, FIXTURE, openFixtureRoom, PATIENTLY } from './fixtureRoom'
+
+const deep = JSON.parse('['.repeat(100) + ']'.repeat(100))
 
 let host: TestHost
 
@@ -71,6 +75,24 @@ describe('the WebSocket client', () => {
     expect(await client.query(api.notes.whoAmI, {})).toBeNull()
   })
 
+  it('is told when its token expires on an open connection', async () => {
+    const almostThirtyDaysAgo = { ...realClock, now: () => Date.now() - 30 * 24 * 60 * 60_000 + 4000 }
+    const issuer = new SignIn(readFileSync(join(host.dataFolder, 'signing.key'), 'utf8'), almostThirtyDaysAgo)
+    const authenticate = {
+      type: 'Authenticate',
+      tokenType: 'User',
+      baseVersion: 0,
+      value: await issuer.issueToken(ADA),
+    }
+    const { socket, received } = await rawSocket({ type: 'Connect', sessionId: 'expiring' }, authenticate)
+    const events = setInterval(() => socket.send('{"type":"Event"}', () => {}), 100)
+    await once(socket, 'close').finally(() => clearInterval(events))
+    expect(received).toMatchObject([
+      { type: 'Transition', endVersion: { identity: 1 } },
+      { type: 'AuthError', baseVersion: 0, authUpdateAttempted: false },
+    ])
+  })
+
   it('gets the first answer again for a mutation that it sends twice, which is not stored in the clear', async () => {
     const connect = { type: 'Connect', sessionId: 'a session' }
     const mutation = { type: 'Mutation', requestId: 0, udfPath: 'work:uploadAddress', args: [{}] }
@@ -87,6 +109,7 @@ describe('the WebSocket client', () => {
 
   it.each([
     ['no message of the protocol', { type: 'Mutation', requestId: 'one' }],
+    ['arguments nested without end', { type: 'Action', requestId: 1, udfPath: 'a:b', args: [{ deep }] }],
     ['a version out of step', { type: 'ModifyQuerySet', baseVersion: 4, newVersion: 5, modifications: [] }],
   ])('is sent away for %s', async (_what, message) => {
     const { socket, received } = await rawSocket({ type: 'Connect', sessionId: 'rude' }, message)

@@ -1,6 +1,6 @@
 import { execFile, spawn } from 'node:child_process'
 import { once } from 'node:events'
-import { cpSync, existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { cpSync, existsSync, readFileSync, rmSync, utimesSync, writeFileSync } from 'node:fs'
 import { createServer } from 'node:http'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
@@ -86,6 +86,17 @@ it('keeps people, settings and scheduled functions across a restart', async () =
   await host.restart()
   expect(await state()).toEqual(before)
   await expect.poll(() => textsOf(host), PATIENTLY).toEqual(['late'])
+})
+
+it("keeps the end of a client's page when the client connects again", async () => {
+  const host = await startFixtureHost()
+  const client = connectClient(host)
+  await client.mutation(api.notes.addMany, { topic: 't', count: 4 })
+  const watch = client.onUpdate(api.notes.page, { topic: 't', paginationOpts: { cursor: null, numItems: 2 } }, () => {})
+  await expect.poll(() => watch.getCurrentValue()?.page, PATIENTLY).toEqual(['3', '2'])
+  await host.restart()
+  await client.mutation(api.notes.add, { topic: 't', text: 'new' })
+  expect(watch.getCurrentValue()?.page).toEqual(['new', '3', '2'])
 })
 
 describe('a changed schema', () => {
@@ -217,12 +228,13 @@ describe('whoever needs the room', () => {
     }
   })
 
-  it('gets the functions of the newest build', async () => {
+  it('gets a new one in place of a room whose functions were built anew', async () => {
     const host = await startFixtureHost()
-    const bundleFile = join(host.dataFolder, 'test-functions.json')
-    writeFileSync(bundleFile, readFileSync(bundleFile, 'utf8').replace('Gone.', 'Gone for good.'))
-    await ensureLocalRoom(host.dataFolder)
-    await expect(host.anonymous.query(api.faults.failing)).rejects.toThrow('Gone for good.')
+    const before = await ensureLocalRoom(host.dataFolder)
+    utimesSync(join(host.dataFolder, 'test-functions.json'), 1, 1)
+    const after = await ensureLocalRoom(host.dataFolder)
+    expect([after.url === before.url, after.pid === before.pid]).toEqual([true, false])
+    expect((await host.fetch('/api/v1/functions')).status).toBe(401)
   })
 })
 

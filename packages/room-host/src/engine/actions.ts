@@ -2,7 +2,7 @@ import { readFile } from 'node:fs/promises'
 import type { Clock } from '../clock'
 import { asFunctionError, type Call, type Identity } from '../functions/call'
 import type { Copy } from '../functions/copy'
-import type { BlobRequest, Syscalls } from '../functions/globals'
+import { alreadyEnded, type BlobRequest, type Syscalls } from '../functions/globals'
 import { FILES_TABLE } from '../store/schema'
 import type { Transaction } from '../transaction/transaction'
 import { newId } from '../values/ids'
@@ -12,7 +12,11 @@ import { SERVICE_SYSCALLS, type Services, unknownSyscall } from './serviceSyscal
 const MAX_ACTION_MS = 10 * 60_000
 
 /** Runs actions and HTTP routes beside the engine's loop, which they reach as any client does. */
-export class Actions {
+export class Actions implements Syscalls {
+  /** Who called each running action, by its `requestId`. */
+  private readonly callers = new Map<string, Identity>()
+  private count = 0
+
   constructor(
     private readonly engine: Engine,
     private readonly services: Services,
@@ -22,57 +26,53 @@ export class Actions {
   /** Answers the result as JSON text, or throws a `FunctionError`. */
   run(call: Call): Promise<string> {
     const { tableNameOf } = this.engine.store.catalog
-    const runtime = this.services.functions.runtimeOf(call.name)
-    return this.inOwnCopy(runtime, call.identity, (copy) => copy.call('action', call, tableNameOf))
+    const copy = this.services.functions.forActions(call.name)
+    return this.track(copy, call.identity, (requestId) => copy.call('action', call, tableNameOf, requestId))
   }
 
   /** Nothing when no route matches. */
   route(request: Request, identity: Identity): Promise<Response | undefined> {
-    return this.inOwnCopy('action', identity, async (copy) => {
-      const answer = copy.route(request.method, new URL(request.url).pathname)
-      if (!answer) return undefined
-      const response = await answer(request)
-      if (response instanceof Response) return response
-      throw new Error('An HTTP action must answer a Response.')
-    })
+    const copy = this.services.functions.forActions()
+    return this.track(copy, identity, (requestId) => copy.route(request, requestId))
   }
 
-  private async inOwnCopy<T>(runtime: 'action' | 'node', identity: Identity, work: (copy: Copy) => Promise<T>) {
-    const { copy, giveBack } = this.services.functions.borrow(runtime)
-    let unanswered = 0
-    const counted = <Answer>(answer: Promise<Answer>) => {
-      unanswered++
-      return answer.catch((error) => Promise.reject(asFunctionError(error))).finally(() => unanswered--)
-    }
-    const syscalls: Syscalls = {
-      now: () => this.clock.now(),
-      sync: (name) => {
-        throw unknownSyscall(name)
-      },
-      async: (name, json) => counted(this.answer(name.replace(/^1\.0\/(actions\/)?/, ''), json, identity)),
-      blob: (name, request) => counted(name === 'storage/storeBlob' ? this.store(request) : this.load(request)),
-    }
-    copy.syscalls = syscalls
+  now(): number {
+    return this.clock.now()
+  }
+
+  sync(name: string): never {
+    throw unknownSyscall(name)
+  }
+
+  async(name: string, json: string): Promise<string> {
+    return this.answer(name.replace(/^1\.0\/(actions\/)?/, ''), json).catch(rethrow)
+  }
+
+  async blob(name: string, request: BlobRequest): Promise<unknown> {
+    if (!this.callers.has(request.requestId)) alreadyEnded()
+    return name === 'storage/storeBlob' ? this.store(request) : this.load(request)
+  }
+
+  private async track<T>(copy: Copy, identity: Identity, work: (requestId: string) => Promise<T>): Promise<T> {
+    const requestId = String(++this.count)
+    copy.syscalls = this
+    this.callers.set(requestId, identity)
     let timer: NodeJS.Timeout | undefined
     const tooLong = new Promise<never>((_resolve, reject) => {
       timer = setTimeout(() => reject(new Error('The action timed out after ten minutes.')), MAX_ACTION_MS).unref()
     })
     try {
-      const result = await Promise.race([work(copy), tooLong])
-      // What an action leaves running must not go on as the next caller, so then its copy isn't used again.
-      if (unanswered === 0) giveBack()
-      return result
-    } catch (error) {
-      throw asFunctionError(error)
+      return await Promise.race([work(requestId), tooLong]).catch(rethrow)
     } finally {
       clearTimeout(timer)
-      copy.syscalls = undefined
+      this.callers.delete(requestId)
     }
   }
 
-  private async answer(name: string, json: string, identity: Identity): Promise<string> {
-    if (name === 'getUserIdentity') return identity
+  private async answer(name: string, json: string): Promise<string> {
     const request = JSON.parse(json)
+    const identity = this.callers.get(request.requestId) ?? alreadyEnded()
+    if (name === 'getUserIdentity') return identity
     const call = { name: request.name, args: request.args, identity, isFromRoom: true }
     if (name === 'query' || name === 'mutation') return this.engine[name](call)
     if (name === 'action') return this.run(call)
@@ -99,4 +99,8 @@ export class Actions {
     const facts = await this.engine.read((transaction) => files.facts(transaction, storageId))
     return facts ? new Blob([await readFile(files.pathOf(storageId))], { type: facts.contentType }) : null
   }
+}
+
+function rethrow(error: unknown): never {
+  throw asFunctionError(error)
 }

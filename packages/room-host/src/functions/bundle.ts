@@ -12,7 +12,7 @@ export async function bundleFunctions(folder: string): Promise<Bundle> {
   const nodeModules = modules.filter((file) => USE_NODE.test(readFileSync(join(folder, file), 'utf8')))
   const plainModules = modules.filter((file) => !nodeModules.includes(file))
   const [source, nodeSource] = await Promise.all([
-    bundleEntry(folder, `${gather(plainModules)}\nexport { mutationGeneric } from 'convex/server'`, {
+    bundleEntry(folder, `${gather(plainModules)}\nexport { actionGeneric, mutationGeneric } from 'convex/server'`, {
       platform: 'browser',
       conditions: ['convex', 'module'],
     }),

@@ -1,5 +1,5 @@
 import { isRecord } from '@varlo/protocol/isRecord'
-import type { HttpRouter, mutationGeneric } from 'convex/server'
+import type { actionGeneric, mutationGeneric } from 'convex/server'
 import { checkValue } from '../transaction/limits'
 import { describeMismatch, type TableNameOf, type Validator } from '../values/validators'
 import type { Call, FunctionKind } from './call'
@@ -8,6 +8,7 @@ import type { Syscalls } from './globals'
 /** What a bundle exports. The one for Node has only `modules`. */
 export interface BundleExports {
   modules: Map<string, Record<string, unknown>>
+  actionGeneric: typeof actionGeneric
   mutationGeneric: typeof mutationGeneric
 }
 
@@ -21,15 +22,19 @@ interface Registered {
   exportReturns(): string
 }
 
+interface Router {
+  lookup(path: string, method: string): [{ _handler(ctx: unknown, request: Request): unknown }] | null
+}
+
 interface Callable {
   kind: FunctionKind
   isPublic: boolean
   args: Validator
   returns: Validator | null
-  invoke(args: string): Promise<string>
+  invoke(args: string, requestId?: string): Promise<string>
 }
 
-/** One evaluation of a bundle. It runs one function at a time, so that syscalls never mix. */
+/** One evaluation of a bundle. Queries and mutations take turns in theirs; an action's syscalls carry its `requestId`. */
 export class Copy {
   syscalls: Syscalls | undefined
   readonly exports: BundleExports
@@ -40,7 +45,7 @@ export class Copy {
   }
 
   /** Answers the result as JSON text. */
-  async call(kind: FunctionKind, call: Call, tableNameOf: TableNameOf): Promise<string> {
+  async call(kind: FunctionKind, call: Call, tableNameOf: TableNameOf, requestId?: string): Promise<string> {
     const callable = this.find(call.name)
     if (!callable || !(callable.isPublic || call.isFromRoom)) {
       throw new Error(`Could not find ${call.isFromRoom ? '' : 'public '}function for '${call.name}'.`)
@@ -51,7 +56,7 @@ export class Copy {
     const badArgument = describeMismatch(callable.args, call.args, tableNameOf)
     if (badArgument) throw new Error(`ArgumentValidationError: ${badArgument}`)
 
-    const result = await callable.invoke(args)
+    const result = await callable.invoke(args, requestId)
     checkValue('The result is', result)
     const badResult = callable.returns && describeMismatch(callable.returns, JSON.parse(result), tableNameOf)
     if (badResult) throw new Error(`ReturnsValidationError: ${badResult}`)
@@ -74,11 +79,19 @@ export class Copy {
     return isRecord(described) && typeof described.export === 'function' ? described.export() : undefined
   }
 
-  route(method: string, path: string): ((request: Request) => Promise<unknown>) | undefined {
+  /** Nothing when no route matches. */
+  async route(request: Request, requestId: string): Promise<Response | undefined> {
     const router = this.exports.modules.get('http')?.default
-    const [action] = (isRouter(router) && router.lookup(path, method as 'GET')) || []
-    const invoke: unknown = action && Reflect.get(action, 'invokeHttpAction')
-    return typeof invoke === 'function' ? (request) => invoke(request) : undefined
+    const [route] = (isRouter(router) && router.lookup(new URL(request.url).pathname, request.method)) || []
+    if (!route) return undefined
+    let response: unknown
+    // Invoked as an HTTP action it would have no `requestId`, so its handler runs as a plain action's.
+    const action = this.exports.actionGeneric(async (ctx) => {
+      response = await route._handler(ctx, request)
+    })
+    await toCallable(action)?.invoke('[{}]', requestId)
+    if (response instanceof Response) return response
+    throw new Error('An HTTP action must answer a Response.')
   }
 }
 
@@ -89,7 +102,8 @@ export function moduleOf(name: string): string {
 export function toCallable(exported: unknown): Callable | undefined {
   if (!isRegistered(exported)) return undefined
   const { invokeQuery, invokeMutation, invokeAction } = exported
-  const invoke = invokeQuery ?? invokeMutation ?? invokeAction?.bind(undefined, '')
+  const asAction = invokeAction && ((args: string, requestId = '') => invokeAction(requestId, args))
+  const invoke = invokeQuery ?? invokeMutation ?? asAction
   return (
     invoke && {
       kind: invokeQuery ? 'query' : invokeMutation ? 'mutation' : 'action',
@@ -105,6 +119,6 @@ function isRegistered(exported: unknown): exported is Registered {
   return typeof exported === 'function' && 'exportArgs' in exported
 }
 
-function isRouter(exported: unknown): exported is HttpRouter {
+function isRouter(exported: unknown): exported is Router {
   return isRecord(exported) && exported.isRouter === true
 }

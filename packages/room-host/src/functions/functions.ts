@@ -4,9 +4,7 @@ import type { Clock } from '../clock'
 import type { Schema } from '../store/schema'
 import type { FunctionKind } from './call'
 import { Copy, moduleOf } from './copy'
-import { globalsFor, type Runtime } from './globals'
-
-const MAX_IDLE_COPIES = 8
+import { alreadyEnded, globalsFor, type Runtime } from './globals'
 
 export interface Bundle {
   source: string
@@ -15,12 +13,11 @@ export interface Bundle {
   nodeModules: string[]
 }
 
-/** The room's functions, in as many copies as run at once. */
+/** The room's functions, evaluated once for each kind of surroundings that they run in. */
 export class Functions {
   private environment: Record<string, string> = {}
-  private transactionCopies: Copy[] = []
-  private idleCopies: Record<'action' | 'node', Copy[]> = { action: [], node: [] }
-  private readonly compiled = new Map<Runtime, ReturnType<typeof compileFunction>>()
+  private readonly copies = new Map<string, Copy>()
+  private readonly compiled = new Map<string, ReturnType<typeof compileFunction>>()
 
   constructor(
     private readonly bundle: Bundle,
@@ -33,31 +30,33 @@ export class Functions {
   }
 
   kindOf(name: string): FunctionKind | undefined {
-    return this.runtimeOf(name) === 'node' ? 'action' : this.forTransactions().find(name)?.kind
-  }
-
-  runtimeOf(actionName: string): 'action' | 'node' {
-    return this.bundle.nodeModules.includes(moduleOf(actionName)) ? 'node' : 'action'
+    return this.isForNode(name) ? 'action' : this.forTransactions().find(name)?.kind
   }
 
   /** Modules may have read a setting as they loaded, so all copies are made anew. */
   setEnvironment(environment: Record<string, string>): void {
     this.environment = environment
-    this.transactionCopies = []
-    this.idleCopies = { action: [], node: [] }
+    this.copies.clear()
   }
 
   /** `depth` counts the queries and mutations that wait for this one. */
   forTransactions(depth = 0): Copy {
-    this.transactionCopies[depth] ??= this.evaluate('transaction')
-    return this.transactionCopies[depth]
+    return this.copy('transaction', depth)
   }
 
-  /** A copy for one action alone. One that isn't given back is simply dropped. */
-  borrow(runtime: 'action' | 'node'): { copy: Copy; giveBack(): void } {
-    const idle = this.idleCopies[runtime]
-    const copy = idle.pop() ?? this.evaluate(runtime)
-    return { copy, giveBack: () => idle.length < MAX_IDLE_COPIES && idle.push(copy) }
+  /** Without a name, for the HTTP routes. */
+  forActions(name = ''): Copy {
+    return this.copy(this.isForNode(name) ? 'node' : 'action')
+  }
+
+  private isForNode(name: string): boolean {
+    return this.bundle.nodeModules.includes(moduleOf(name))
+  }
+
+  private copy(runtime: Runtime, depth = 0): Copy {
+    const copy = this.copies.get(runtime + depth) ?? this.evaluate(runtime)
+    this.copies.set(runtime + depth, copy)
+    return copy
   }
 
   // A function body whose parameters shadow the globals. In a context of its own, `instanceof ArrayBuffer` would fail.
@@ -65,7 +64,7 @@ export class Functions {
     return new Copy((copy) => {
       const module = { exports: Object.create(null) }
       const globals = globalsFor(runtime, {
-        syscalls: () => copy.syscalls ?? tooLate(),
+        syscalls: () => copy.syscalls ?? alreadyEnded(),
         now: () => (copy.syscalls ?? this.clock).now(),
         environment: this.environment,
         log: this.log,
@@ -77,13 +76,10 @@ export class Functions {
   }
 
   private compile(runtime: Runtime, parameters: string[]) {
-    const source = `'use strict';${runtime === 'node' ? this.bundle.nodeSource : this.bundle.source}`
-    const body = this.compiled.get(runtime) ?? compileFunction(source, parameters, { filename: `${runtime}-functions` })
-    this.compiled.set(runtime, body)
+    const { source, nodeSource } = this.bundle
+    const [filename, code] = runtime === 'node' ? ['node-functions', nodeSource] : ['functions', source]
+    const body = this.compiled.get(filename) ?? compileFunction(`'use strict';${code}`, parameters, { filename })
+    this.compiled.set(filename, body)
     return body
   }
-}
-
-function tooLate(): never {
-  throw new Error('The function has already ended: an `await` is missing.')
 }

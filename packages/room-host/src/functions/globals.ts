@@ -3,9 +3,9 @@ import { instantCrypto } from './instantCrypto'
 
 export type Runtime = 'transaction' | 'action' | 'node'
 
-export type BlobRequest = { blob?: Blob; storageId?: string; options?: { sha256?: string } }
+export type BlobRequest = { requestId: string; blob?: Blob; storageId?: string; options?: { sha256?: string } }
 
-/** Whoever answers for the function that is running in a copy. */
+/** Whoever answers for the functions that run in a copy. */
 export interface Syscalls {
   now(): number
   sync(name: string, json: string): string
@@ -20,8 +20,9 @@ export interface Surroundings {
   log(line: string): void
 }
 
-/** What the functions see in place of Node's globals. */
+/** What the functions see in place of Node's globals. The names are the same for every runtime. */
 export function globalsFor(runtime: Runtime, { syscalls, now, environment, log }: Surroundings) {
+  const isTransaction = runtime === 'transaction'
   const env = { ...environment }
   const print = (...parts: unknown[]) => log(format(...parts))
   const globals: Record<string, unknown> = {
@@ -34,15 +35,17 @@ export function globalsFor(runtime: Runtime, { syscalls, now, environment, log }
     console: { ...console, debug: print, log: print, info: print, warn: print, error: print },
     process: runtime === 'node' ? overlay(process, { env }) : { env },
     window: undefined,
-    ...(runtime !== 'node' && { Buffer: undefined }),
-    ...(runtime === 'transaction' && {
-      crypto: instantCrypto,
-      fetch: onlyInActions('fetch'),
-      setTimeout: onlyInActions('setTimeout'),
-      setInterval: onlyInActions('setInterval'),
-    }),
+    Buffer: runtime === 'node' ? Buffer : undefined,
+    crypto: isTransaction ? instantCrypto : crypto,
+    fetch: isTransaction ? onlyInActions('fetch') : (...args: Parameters<typeof fetch>) => fetch(...args),
+    setTimeout: isTransaction ? onlyInActions('setTimeout') : setTimeout,
+    setInterval: isTransaction ? onlyInActions('setInterval') : setInterval,
   }
   return { ...globals, globalThis: overlay(globalThis, globals) }
+}
+
+export function alreadyEnded(): never {
+  throw new Error('The function has already ended: an `await` is missing.')
 }
 
 function dateWith(now: () => number): DateConstructor {

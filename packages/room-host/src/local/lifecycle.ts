@@ -1,10 +1,11 @@
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { isRunning } from '@varlo/protocol/node/isRunning'
+import { systemErrorCode } from '@varlo/protocol/node/systemErrorCode'
 import { RoomError } from '../RoomError'
 import { LOG_FILE, type LocalRoom, roomDataFolder } from './dataFolder'
 import { launchRoom } from './launch'
-import { runningLocalRoom } from './status'
+import { askStatus, runningLocalRoom } from './status'
 
 // Long enough for a room that hangs to be ended and started again by its watcher.
 const START_WAIT_MS = 30_000
@@ -13,7 +14,7 @@ const PAUSE_MS = 25
 
 const starts = new Map<string, Promise<LocalRoom>>()
 
-/** The running room; started first, and left running, if it has to be. Fails with one sentence for the person. */
+/** The running room; started first, and left running, if none runs or it was built anew since. Fails with one sentence. */
 export function ensureLocalRoom(dataFolder = roomDataFolder()): Promise<LocalRoom> {
   const start = starts.get(dataFolder) ?? findOrStart(dataFolder).finally(() => starts.delete(dataFolder))
   starts.set(dataFolder, start)
@@ -24,7 +25,7 @@ export function ensureLocalRoom(dataFolder = roomDataFolder()): Promise<LocalRoo
 export async function stopLocalRoom(dataFolder = roomDataFolder()): Promise<boolean> {
   const room = await runningLocalRoom(dataFolder)
   if (!room) return false
-  process.kill(room.pid)
+  askToStop(room)
   // An ended process counts as running until its parent has taken note, which some parents never do.
   for (const deadline = Date.now() + STOP_WAIT_MS; isRunning(room.pid) && Date.now() < deadline; ) await sleep(PAUSE_MS)
   if (!(await runningLocalRoom(dataFolder))) return true
@@ -34,8 +35,9 @@ export async function stopLocalRoom(dataFolder = roomDataFolder()): Promise<bool
 async function findOrStart(dataFolder: string): Promise<LocalRoom> {
   const deadline = Date.now() + START_WAIT_MS
   for (;;) {
-    const room = await runningLocalRoom(dataFolder)
-    if (room) return room
+    const status = await askStatus(dataFolder)
+    if (status && !status.isOutdated) return status.room
+    if (status) askToStop(status.room)
     if (Date.now() > deadline) {
       const log = join(dataFolder, LOG_FILE)
       throw new RoomError('not_started', `The room doesn't answer: look at ${log}, end its processes and try again.`)
@@ -45,5 +47,13 @@ async function findOrStart(dataFolder: string): Promise<LocalRoom> {
       if (!(error instanceof RoomError && error.code === 'already_running')) throw error
       return sleep(PAUSE_MS + Math.random() * 4 * PAUSE_MS)
     })
+  }
+}
+
+function askToStop({ pid }: LocalRoom): void {
+  try {
+    process.kill(pid)
+  } catch (error) {
+    if (systemErrorCode(error) !== 'ESRCH') throw error
   }
 }

@@ -6,16 +6,21 @@ export const STATUS_PATH = '/local/status'
 
 const STATUS_TIMEOUT_MS = 3000
 
-/** The room, if it answers. It must prove that it knows the owner key: anything may have taken a stopped room's port. */
 export async function runningLocalRoom(dataFolder = roomDataFolder()): Promise<LocalRoom | undefined> {
+  return (await askStatus(dataFolder))?.room
+}
+
+/** Nothing unless the room answers and proves that it knows the owner key: anything may have taken its port. */
+export async function askStatus(dataFolder: string): Promise<{ room: LocalRoom; isOutdated: boolean } | undefined> {
   const room = readLocalRoom(dataFolder)
   if (!room) return undefined
   const challenge = randomUUID()
   try {
     const address = `${room.siteUrl}${STATUS_PATH}?challenge=${challenge}`
-    const { proof } = await askRoom(address, { timeoutMs: STATUS_TIMEOUT_MS })
-    // The file may have been written anew since it was read, by a room that was just starting.
-    return proof === proofOf(readOwnerKey(room), challenge) ? readLocalRoom(dataFolder) : undefined
+    const { proof, pid, isOutdated } = await askRoom(address, { timeoutMs: STATUS_TIMEOUT_MS })
+    if (proof !== proofOf(readOwnerKey(room), challenge) || typeof pid !== 'number') return undefined
+    // A room that has only just started may not have put its own process into the file yet.
+    return { room: { ...room, pid }, isOutdated: isOutdated === true }
   } catch {
     return undefined
   }

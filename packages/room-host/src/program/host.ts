@@ -13,7 +13,7 @@ process.umask(0o077)
 process.on('unhandledRejection', (error) => log(`A promise failed that nobody waited for: ${inspect(error)}`))
 for (const event of ['SIGINT', 'SIGTERM', 'SIGHUP', 'disconnect']) process.on(event, close)
 
-const opening = openHost(options, close)
+const opening = openHost(options)
 opening.then(
   ({ localRoom }) => {
     tell({ type: 'ready', room: localRoom })

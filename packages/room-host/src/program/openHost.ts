@@ -20,8 +20,8 @@ const USUAL_PORT = 3210
 // Checking a larger file would hold up every start. Damage there is reported when a function meets it.
 const CHECK_UP_TO_BYTES = 32 * 1024 * 1024
 
-/** Opens the data folder and serves it. `onOutdated` is called when someone asks for the room after a new build. */
-export async function openHost(options: HostOptions, onOutdated: () => void) {
+/** Opens the data folder and serves it. */
+export async function openHost(options: HostOptions) {
   const { dataFolder, functionsFile = join(dirname(roomProgram()), 'functions.json') } = options
   const log = logTo(dataFolder)
   const builtAt = statSync(functionsFile).mtimeMs
@@ -36,18 +36,15 @@ export async function openHost(options: HostOptions, onOutdated: () => void) {
   const filesFolder = join(dataFolder, 'files')
   const room = new Room({ functions, store, filesFolder, secrets, url, siteUrl, clock: realClock, log, guard })
 
-  const saved = replacePrivateJson(join(dataFolder, ROOM_FILE), { url, siteUrl, pid: process.ppid })
-  const closePorts = serve(room, ports, async (request) => {
+  const pid = process.ppid
+  const closePorts = serve(room, ports, (request) => {
     const { pathname, searchParams } = new URL(request.url)
     if (pathname !== STATUS_PATH) return undefined
-    await saved
-    const isCurrent = (statSync(functionsFile, { throwIfNoEntry: false })?.mtimeMs ?? builtAt) === builtAt
-    if (isCurrent) return Response.json({ proof: proofOf(secrets.ownerKey, searchParams.get('challenge') ?? '') })
-    onOutdated()
-    return new Response(null, { status: 503 })
+    const isOutdated = (statSync(functionsFile, { throwIfNoEntry: false })?.mtimeMs ?? builtAt) !== builtAt
+    return Response.json({ proof: proofOf(secrets.ownerKey, searchParams.get('challenge') ?? ''), pid, isOutdated })
   })
-  await saved
-  const localRoom: LocalRoom = { url, siteUrl, pid: process.ppid, ownerKeyFile: join(dataFolder, OWNER_KEY_FILE) }
+  await replacePrivateJson(join(dataFolder, ROOM_FILE), { url, siteUrl, pid })
+  const localRoom: LocalRoom = { url, siteUrl, pid, ownerKeyFile: join(dataFolder, OWNER_KEY_FILE) }
   return {
     localRoom,
     close() {

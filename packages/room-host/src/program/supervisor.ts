@@ -11,8 +11,8 @@ import { BEAT_MS, DATABASE_FILE, type HostMessage, type HostOptions } from './ho
 import { logTo } from './logFile'
 
 // Silence is counted in beats, not in time: a computer that slept has missed none.
-const SILENT_BEATS_IN_A_CALL = 12
-const SILENT_BEATS_OTHERWISE = 60
+const MAX_BEATS_IN_ONE_CALL = 16
+const MAX_SILENT_BEATS = 60
 const STOP_WAIT_MS = 5000
 const MAX_CRASHES_A_MINUTE = 10
 
@@ -58,6 +58,8 @@ async function runHost(options: HostOptions, stop: AbortController, onReady: (ro
   })
   const end: HostEnd = { wasReady: false }
   let silentBeats = 0
+  let beatsInCall = 0
+  let lastCall = ''
   host.stderr?.on('data', (chunk) => logTo(options.dataFolder)(String(chunk).trim()))
   host.on('message', (message: HostMessage) => {
     silentBeats = 0
@@ -71,9 +73,11 @@ async function runHost(options: HostOptions, stop: AbortController, onReady: (ro
     if (!end.wasReady) return
     // A room whose data was deleted would go on writing into nothing, and keep its port.
     if (!existsSync(join(options.dataFolder, DATABASE_FILE))) return stop.abort()
-    if (++silentBeats < SILENT_BEATS_IN_A_CALL) return
-    end.endlessCall = readNotedCall(note) || undefined
-    if (end.endlessCall || silentBeats >= SILENT_BEATS_OTHERWISE) host.kill('SIGKILL')
+    const call = readNotedCall(note)
+    beatsInCall = call && call === lastCall && silentBeats > 0 ? beatsInCall + 1 : 0
+    lastCall = call
+    if (beatsInCall >= MAX_BEATS_IN_ONE_CALL) end.endlessCall = call
+    if (end.endlessCall || ++silentBeats >= MAX_SILENT_BEATS) host.kill('SIGKILL')
   }, BEAT_MS)
   const onStop = () => stopHost(host)
   stop.signal.addEventListener('abort', onStop)

@@ -1,6 +1,7 @@
 import { isRecord } from '@varlo/protocol/isRecord'
 import type { QueryUpdate, WatchedQuery } from '../engine/watcher'
 import type { FunctionError } from '../functions/call'
+import { MAX_VALUE_LEVELS } from '../transaction/limits'
 import type { JsonObject } from '../values/json'
 
 export type QueryChange = { queryId: number; added?: WatchedQuery }
@@ -47,7 +48,7 @@ export function readMessage(text: string): ClientMessage {
 /** Takes parsed JSON: the argument object, alone or in a list. */
 export function readArguments(value: unknown): JsonObject | undefined {
   const args = (Array.isArray(value) ? value[0] : value) ?? {}
-  return isRecord(args) ? (args as JsonObject) : undefined
+  return isRecord(args) && isJson(args, MAX_VALUE_LEVELS) ? args : undefined
 }
 
 // Results are JSON text already, and often large: they are set into the message, not parsed and written again.
@@ -73,6 +74,12 @@ export function success({ type, requestId }: FunctionRequest, result: string, ti
 export function failure({ type, requestId }: FunctionRequest, { message, data }: FunctionError): string {
   const response = { type: `${type}Response`, requestId, success: false, logLines: [] }
   return JSON.stringify({ ...response, result: message, errorData: data })
+}
+
+// It came from `JSON.parse`, so only its depth is in doubt: too deep a value would overflow the stack further in.
+function isJson(value: object, levelsLeft: number): value is JsonObject {
+  const isInner = (item: unknown) => typeof item !== 'object' || item === null || isJson(item, levelsLeft - 1)
+  return levelsLeft > 0 && Object.values(value).every(isInner)
 }
 
 function withJson(fields: object, name: string, json: string): string {

@@ -13,18 +13,14 @@ const SYNC_PATH = /^\/api\/(?:[^/]+\/)?sync$/
 type Answer = (request: Request) => Promise<Response>
 
 /** Puts the room on its ports, and answers a function that closes them. `answerFirst` may take site requests. */
-export function serve(
-  room: Room,
-  ports: Ports,
-  answerFirst: (request: Request) => Promise<Response | undefined>,
-): () => void {
+export function serve(room: Room, ports: Ports, answerFirst: (request: Request) => Response | undefined): () => void {
   const sockets = new WebSocketServer({ noServer: true, maxPayload: MAX_BODY_BYTES })
   ports.client.on('upgrade', (request, connection, head) => {
     if (!SYNC_PATH.test(request.url ?? '')) connection.destroy()
     else sockets.handleUpgrade(request, connection, head, (socket) => new Session(room, socket, connection))
   })
   const client: Answer = (request) => answerClient(room, request)
-  const site: Answer = async (request) => (await answerFirst(request)) ?? answerSite(room, request)
+  const site: Answer = async (request) => answerFirst(request) ?? answerSite(room, request)
   ports.client.on('request', listener(ports.url, client))
   ports.site.on('request', listener(ports.siteUrl, site))
   return () => {

@@ -3,11 +3,12 @@ import { isObject, type Json, type JsonObject, kindOf, wrappedBytes } from '../v
 const MIB = 1024 * 1024
 
 // The limits of a hosted deployment: what runs here must run there.
-export const MAX_VALUE_BYTES = 16 * MIB
+export const MAX_VALUE_LEVELS = 64
+const MAX_VALUE_BYTES = 16 * MIB
 export const MAX_OWN_CODE_MS = 1000
 const MAX_DOCUMENT_BYTES = MIB
 const MAX_FIELDS = 1024
-const MAX_LEVELS = 16
+const MAX_DOCUMENT_LEVELS = 16
 const MAX_ELEMENTS = 8192
 
 const PER_FUNCTION = {
@@ -39,7 +40,7 @@ export class Budget {
 
 /** Answers the document's size in bytes. */
 export function checkDocument(document: JsonObject): number {
-  const size = sizeOf(document, MAX_LEVELS)
+  const size = sizeOf(document, MAX_DOCUMENT_LEVELS)
   if (size > MAX_DOCUMENT_BYTES) throw new Error(`The document is too large (limit: ${MAX_DOCUMENT_BYTES} bytes).`)
   return size
 }
@@ -48,7 +49,7 @@ export function checkDocument(document: JsonObject): number {
 export function checkValue(what: string, json: string): void {
   // Shorter text can break none of the limits, and most values are that short.
   if (json.length < MAX_FIELDS * 5) return
-  if (sizeOf(JSON.parse(json), 4 * MAX_LEVELS) > MAX_VALUE_BYTES) {
+  if (sizeOf(JSON.parse(json), MAX_VALUE_LEVELS) > MAX_VALUE_BYTES) {
     throw new Error(`${what} too large (limit: ${MAX_VALUE_BYTES} bytes).`)
   }
 }
