@@ -3,7 +3,7 @@ import { personCalled, signUp } from '@varlo/backend/testing'
 import type { Page } from 'playwright-core'
 import { expect, it } from 'vitest'
 import type { Person } from '../src/shared/signIn'
-import { inShell, openApp, openTeam } from './support'
+import { inShell, openApp, openSettings, openTeam } from './support'
 
 const [maya, tomas] = [personCalled('Maya Lindqvist'), personCalled('Tomas Ferrer')]
 
@@ -13,7 +13,7 @@ it('lets two people make a team and join it, and finds both there after everythi
   await first.page.getByLabel('Create a team').fill('Tidewater')
   await first.page.keyboard.press('Enter')
   await inShell(first.page)
-  const settings = await openMembers(first.page)
+  const settings = await openSettings(first.page, 'Members')
   await settings.getByRole('button', { name: 'Invite someone' }).click()
   await first.page.getByLabel('Email', { exact: true }).fill(tomas.email)
   await first.page.getByRole('checkbox', { name: 'Email them the invite' }).click()
@@ -36,7 +36,7 @@ it('lets two people make a team and join it, and finds both there after everythi
   await Promise.all([first.start(), second.start()])
   for (const { page, pageErrors } of [first, second]) {
     await inShell(page)
-    const table = (await openMembers(page)).getByRole('table')
+    const table = (await openSettings(page, 'Members')).getByRole('table')
     expect(await table.innerText()).toMatch(/Maya Lindqvist.*Admin.*Tomas Ferrer.*Member/s)
     expect(pageErrors).toEqual([])
   }
@@ -73,12 +73,4 @@ async function signInByCard(page: Page, { name, email }: Person): Promise<void> 
   await page.getByLabel('Name', { exact: true }).fill(name)
   await page.getByLabel('Email').fill(email)
   await page.keyboard.press('Enter')
-}
-
-async function openMembers(page: Page) {
-  await page.getByRole('button', { name: 'Settings' }).click()
-  const settings = page.getByRole('dialog', { name: 'Settings' })
-  await settings.getByRole('button', { name: 'Members' }).click()
-  await settings.getByRole('table').waitFor()
-  return settings
 }

@@ -1,0 +1,58 @@
+import { api } from '@varlo/backend/api'
+import { expect, it } from 'vitest'
+import { openSettings, openTeam } from './support'
+
+it('lets admins alone invite, renew, revoke, change roles and remove, and shows it all to the others', async () => {
+  const { ana, ben } = await openTeam(['Ana', 'Ben'])
+  const [hers, his] = await Promise.all([openSettings(ana.page, 'Members'), openSettings(ben.page, 'Members')])
+  const press = (name: string) => ana.page.getByRole('button', { name, exact: true }).click()
+  const address = ana.page.getByLabel('Email', { exact: true })
+  const link = ana.page.getByText(/\/invite#/)
+
+  await press('Invite someone')
+  await address.fill('nobody')
+  await press('Send invite')
+  await ana.page.getByText('Enter a valid email address.').waitFor()
+  await address.fill(ben.email)
+  await press('Send invite')
+  await ana.page
+    .getByRole('alert')
+    .getByText(/already/)
+    .waitFor()
+  expect(await address.getAttribute('aria-invalid')).toBe('false')
+  await address.fill('Cy@Example.com')
+  await address.press('Enter')
+  await ana.page.getByText('Email failed. Send cy@example.com this link directly.').waitFor()
+  const firstLink = await link.innerText()
+  await press('Done')
+
+  await his.getByRole('list', { name: 'Waiting invites' }).getByText('cy@example.com').waitFor()
+  expect(await his.getByRole('button', { name: 'Revoke' }).count()).toBe(0)
+  for (const control of await his.getByRole('combobox').or(his.getByRole('switch')).all()) {
+    expect(await control.isDisabled()).toBe(true)
+  }
+
+  await press('Regenerate token')
+  await ana.page.getByText('The previous token is invalid.').waitFor()
+  expect(await link.innerText()).not.toBe(firstLink)
+  await press('Done')
+  await press('Revoke')
+  await press('Revoke invite')
+  await his.getByText('Waiting invites').waitFor({ state: 'hidden' })
+
+  // The last admin can't step down: the room's sentence shows, and the role stays.
+  const chooseRole = async (name: string, role: string) => {
+    await hers.getByRole('combobox', { name: `Role of ${name}` }).click()
+    await ana.page.getByRole('option', { name: role }).click()
+  }
+  await chooseRole('Ana', 'Member')
+  await ana.page.getByRole('alert').getByText(/admin/).waitFor()
+  await chooseRole('Ben', 'Admin')
+  await his.getByRole('button', { name: 'Invite someone', disabled: false }).waitFor()
+
+  await hers.getByRole('button', { name: 'Remove', disabled: false }).click()
+  await ana.page.getByRole('alertdialog', { name: 'Remove Ben?' }).getByRole('button', { name: 'Remove' }).click()
+  await ben.page.getByRole('heading', { name: 'No team yet' }).waitFor()
+  expect(await ana.query(api.teams.members, {})).toMatchObject([{ name: 'Ana', role: 'admin' }])
+  expect([...ana.app.pageErrors, ...ben.app.pageErrors]).toEqual([])
+})
