@@ -1,0 +1,43 @@
+import { cp, readdir, readFile, rm } from 'node:fs/promises'
+import { homedir } from 'node:os'
+import { join, relative } from 'node:path'
+import type { Env } from './home'
+
+export const SKILL_TARGETS = ['claude', 'codex'] as const
+export const SKILL_TARGET_NAMES = { claude: 'Claude Code', codex: 'Codex' }
+
+export type SkillTarget = (typeof SKILL_TARGETS)[number]
+export type SkillState = 'missing' | 'outdated' | 'current'
+
+const SKILL_NAME = 'varlo'
+
+export function skillDir(target: SkillTarget, env: Env): string {
+  const home = env.HOME || env.USERPROFILE || homedir()
+  const harnessFolder = target === 'codex' ? join(home, '.agents') : env.CLAUDE_CONFIG_DIR || join(home, '.claude')
+  return join(harnessFolder, 'skills', SKILL_NAME)
+}
+
+/** Files that only the installed copy has don't make it outdated. */
+export async function skillState(target: SkillTarget, skills: string, env: Env): Promise<SkillState> {
+  const [source, installed] = [join(skills, SKILL_NAME), skillDir(target, env)]
+  if (!(await readIfThere(join(installed, 'SKILL.md')))) return 'missing'
+  for (const entry of await readdir(source, { recursive: true, withFileTypes: true })) {
+    if (!entry.isFile()) continue
+    const path = join(entry.parentPath, entry.name)
+    const copy = await readIfThere(join(installed, relative(source, path)))
+    if (!copy?.equals(await readFile(path))) return 'outdated'
+  }
+  return 'current'
+}
+
+export async function installSkill(target: SkillTarget, skills: string, env: Env): Promise<string> {
+  const [source, installed] = [join(skills, SKILL_NAME), skillDir(target, env)]
+  if (!(await readIfThere(join(source, 'SKILL.md')))) throw new Error(`The skill isn't at ${source}.`)
+  await rm(installed, { recursive: true, force: true })
+  await cp(source, installed, { recursive: true })
+  return installed
+}
+
+function readIfThere(path: string): Promise<Buffer | undefined> {
+  return readFile(path).catch(() => undefined)
+}

@@ -1,0 +1,57 @@
+import { existsSync } from 'node:fs'
+import { dirname, join, posix, resolve, win32 } from 'node:path'
+import { fileURLToPath } from 'node:url'
+import type { Env } from './home'
+
+// How other processes start this program. The desktop app's launchers run it on the app's own executable in script
+// mode and name their folder in VARLO_BIN_DIR; without them it runs from its package.
+
+/** Words to run directly, or one text for a shell. */
+export type HookProgram = { exec: string[] } | { shell: string }
+
+const ENTRY_SCRIPT = join('bin', 'varlo.js')
+
+/** A hook's environment lacks the script-mode switch, so it must name the launcher, never the app's executable. */
+export function hookProgram(env: Env, platform = process.platform): HookProgram {
+  if (!env.VARLO_BIN_DIR) return { exec: [process.execPath, ...process.execArgv, entryScript()] }
+  if (platform !== 'win32') return { exec: [posix.join(env.VARLO_BIN_DIR, 'varlo')] }
+  // Only Claude Code's hook shell can start a launcher script there.
+  return { shell: shQuote(win32.join(env.VARLO_BIN_DIR, 'varlo').replaceAll('\\', '/')) }
+}
+
+export function keeperProgram(env: Env): { words: string[]; env: Env } {
+  const script = (env.VARLO_BIN_DIR && process.argv[1]) || entryScript()
+  return {
+    words: [process.execPath, ...process.execArgv, script],
+    env: process.versions.electron ? { ...env, ELECTRON_RUN_AS_NODE: '1' } : env,
+  }
+}
+
+/** Hooks and the keeper are told the home, whatever environment and folder they are later run in. */
+export function homeWords(env: Env): string[] {
+  return env.VARLO_HOME ? ['--home', resolve(env.VARLO_HOME)] : []
+}
+
+export function skillsSource(env: Env): string {
+  return join(env.VARLO_BIN_DIR ? dirname(env.VARLO_BIN_DIR) : packageFolder(), 'skills')
+}
+
+/** For a POSIX shell; a word that needs no quotes gets none. */
+export function shQuote(word: string): string {
+  return /^[\w@%+=:,./-]+$/.test(word) ? word : singleQuoted(word)
+}
+
+export function singleQuoted(word: string): string {
+  return `'${word.replaceAll("'", "'\\''")}'`
+}
+
+function entryScript(): string {
+  return join(packageFolder(), ENTRY_SCRIPT)
+}
+
+/** This module lies at one depth as source and at another once it is bundled. */
+function packageFolder(folder = dirname(fileURLToPath(import.meta.url))): string {
+  if (existsSync(join(folder, ENTRY_SCRIPT))) return folder
+  if (dirname(folder) === folder) throw new Error("This copy of varlo can't find its own files. Set VARLO_BIN_DIR.")
+  return packageFolder(dirname(folder))
+}
