@@ -19,10 +19,11 @@ export function hookProgram(env: Env, platform = process.platform): HookProgram 
   return { shell: shQuote(win32.join(env.VARLO_BIN_DIR, 'varlo').replaceAll('\\', '/')) }
 }
 
-export function keeperProgram(env: Env): { words: string[]; env: Env } {
+export function keeperProgram(env: Env): { program: string; args: string[]; env: Env } {
   const script = (env.VARLO_BIN_DIR && process.argv[1]) || entryScript()
   return {
-    words: [process.execPath, ...process.execArgv, script],
+    program: process.execPath,
+    args: [...process.execArgv, script],
     env: process.versions.electron ? { ...env, ELECTRON_RUN_AS_NODE: '1' } : env,
   }
 }

@@ -1,0 +1,56 @@
+import { wakeLocalRoom } from '../builtInRoom'
+import type { Fetch } from '../client/requests'
+import { isCliSignInToken, ZozuClient } from '../client/zozuClient'
+import { zozuCredentials } from '../config'
+import { CliError } from '../errors'
+import type { Env } from '../home'
+import { jsonLine } from '../json'
+import { processStreams, type Streams } from './streams'
+
+/** Each member replaces one piece of the real process. */
+export interface Io extends Partial<Streams> {
+  env?: Env
+  cwd?: string
+  fetch?: Fetch
+  openBrowser?(link: string): Promise<void>
+  sleep?(ms: number): Promise<unknown>
+}
+
+export type CommandContext = ReturnType<typeof commandContext>
+
+export const NOT_SIGNED_IN =
+  'Not signed in. Run `varlo login` to sign in as yourself, or `varlo login --key <agent key>` for an agent, ' +
+  'or set VARLO_AGENT_KEY.'
+
+/** What every command is given. `json` tells whether `--json` was passed. */
+export function commandContext(io: Io, json: () => boolean) {
+  const surroundings = { ...processStreams, env: process.env, cwd: process.cwd(), fetch, ...io }
+  const { env, out } = surroundings
+
+  async function clientOr(failure: CliError, isUsable = (_key: string) => true): Promise<ZozuClient> {
+    const { url, key } = await zozuCredentials(env)
+    if (!url || !key || !isUsable(key)) throw failure
+    await wakeLocalRoom(env, url)
+    return new ZozuClient({ url, key, fetch: surroundings.fetch })
+  }
+
+  /** With `--json` the value on one line, else the text for people. */
+  function print(value: unknown, text = renderResult(value)): Promise<void> {
+    return out(json() ? jsonLine(value) : `${text}\n`)
+  }
+
+  return {
+    ...surroundings,
+    json,
+    print,
+    exitCode: 0,
+    makeClient: (code = 'not_configured') => clientOr(new CliError(code, NOT_SIGNED_IN)),
+    /** For what only a person may do; `refusal` says so to everyone else. */
+    personClient: (refusal: string) => clientOr(new CliError('not_signed_in', refusal), isCliSignInToken),
+  }
+}
+
+function renderResult(result: unknown): string {
+  if (typeof result === 'string') return result
+  return result === null || result === undefined ? 'ok' : JSON.stringify(result, null, 2)
+}

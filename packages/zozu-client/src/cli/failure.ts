@@ -1,0 +1,8 @@
+import { CliError, messageOf, ZozuApiError } from '../errors'
+import { jsonLine } from '../json'
+
+export function failureLine(error: unknown, asJson: boolean): string {
+  const code = error instanceof ZozuApiError || error instanceof CliError ? error.code : 'error'
+  const message = messageOf(error)
+  return asJson ? jsonLine({ ok: false, error: { code, message } }) : `${code}: ${message}\n`
+}

@@ -1,0 +1,84 @@
+import { Command, CommanderError, Help } from 'commander'
+import { whichMember } from '../client/people'
+import { BUILTIN_COMMANDS } from './builtinCommands'
+import { type CommandContext, commandContext, type Io } from './context'
+import { failureLine } from './failure'
+import { addCatalogueCommands, addFunctionCommands, SUBCOMMAND_TERMS } from './functionCommands'
+import { CLI_GUIDE } from './guide'
+import { addHiddenCommands, addJoinCommands } from './joinCommands'
+import { addInboxCommand, addMessageCommands } from './messageCommands'
+import { addSignInCommands } from './signInCommands'
+import { addSkillCommands } from './skillCommands'
+import { addUploadCommand } from './uploadCommand'
+import { addWaitCommands } from './waitCommands'
+
+/** Runs the one command that the arguments name, and answers the exit code. It never ends the process itself. */
+export async function main(argv: string[], io: Io = {}): Promise<number> {
+  const program = new Command('varlo')
+  const context = commandContext(io, () => program.opts().json === true)
+  describeProgram(program, context)
+  addBuiltinCommands(program, context)
+  try {
+    await addRoomCommands(program, context, argv)
+  } catch (error) {
+    const options = argv.includes('--') ? argv.slice(0, argv.indexOf('--')) : argv
+    await context.err(failureLine(error, options.includes('--json')))
+    return 1
+  }
+  try {
+    await program.parseAsync(argv, { from: 'user' })
+    return context.exitCode
+  } catch (error) {
+    // The parser has said what it had to say.
+    if (error instanceof CommanderError) return error.exitCode
+    await context.err(failureLine(error, context.json()))
+    return 1
+  }
+}
+
+/** Commands copy these settings when they are added, so they come first. */
+function describeProgram(program: Command, { out, err }: CommandContext): void {
+  program
+    .description('Do anything in Varlo Roda from a shell, through the Roda API.')
+    .option('--json', 'print raw JSON')
+    .exitOverride()
+    .showHelpAfterError()
+    .configureOutput({ writeOut: out, writeErr: err })
+    .configureHelp({ subcommandTerm: (command) => SUBCOMMAND_TERMS.get(command) ?? new Help().subcommandTerm(command) })
+    .addHelpText('after', `\n${CLI_GUIDE}`)
+}
+
+function addBuiltinCommands(program: Command, context: CommandContext): void {
+  program
+    .command('guide')
+    .description('Where an agent starts: the functions most work needs, and how they fit together')
+    .action(() => context.out(`${CLI_GUIDE}\n`))
+  addSignInCommands(program, context)
+  addCatalogueCommands(program, context)
+  addUploadCommand(program, context)
+  addWaitCommands(program, context)
+  addSkillCommands(program, context)
+  addJoinCommands(program, context)
+  addMessageCommands(program, context)
+  addHiddenCommands(program, context)
+}
+
+/** The catalogue costs a request and a credential, so a built-in command goes without it and help only tries. */
+async function addRoomCommands(program: Command, context: CommandContext, argv: string[]): Promise<void> {
+  const [first = 'help', ...rest] = argv.filter((word) => !word.startsWith('-'))
+  const wantsHelp = first === 'help' || argv.includes('--help') || argv.includes('-h')
+  // Alone, the word is a joined session's command; with more, the module of a person's own Inbox.
+  if (first === 'inbox' && rest.length === 0 && !wantsHelp) return addInboxCommand(program, context)
+  if (first !== 'help' && BUILTIN_COMMANDS.has(first)) return
+  try {
+    const client = await context.makeClient()
+    const [{ functions }, member] = await Promise.all([
+      client.functions(),
+      wantsHelp ? whichMember(client).catch(() => undefined) : undefined,
+    ])
+    const lacks = { scopes: new Set(member?.lacksScopes), addedBy: member?.addedBy?.name }
+    addFunctionCommands(program, context, functions, lacks)
+  } catch (error) {
+    if (first !== 'help') throw error
+  }
+}

@@ -1,0 +1,119 @@
+import { hostname } from 'node:os'
+import type { Command } from 'commander'
+import { BUILT_IN_URL, builtInUrl, wakeLocalRoom } from '../builtInRoom'
+import { requireSecureUrl, withoutTrailingSlashes } from '../client/addresses'
+import { type Member, type Person, whichMember, whichPerson } from '../client/people'
+import { isCliSignInToken } from '../client/zozuClient'
+import { readSavedConfig } from '../config'
+import { usageError } from '../errors'
+import { openInBrowser } from '../signIn/openInBrowser'
+import { revokePending, saveReplacing, signOut } from '../signIn/savedSignIns'
+import type { CommandContext } from './context'
+
+interface LoginOptions {
+  url?: string
+  key?: string
+  device?: boolean
+  browser: boolean
+  name?: string
+}
+
+export function addSignInCommands(program: Command, context: CommandContext): void {
+  const builtIn = BUILT_IN_URL ?? 'the room on this computer'
+  program
+    .command('login')
+    .description(
+      "Sign in as yourself in the browser (Clerk), and save this computer's sign-in for later commands and varlo-mcp. " +
+        'With --key, save an agent key instead',
+    )
+    .option('--url <site url>', `the Convex deployment's site URL (default: VARLO_URL, or the one saved, else ${builtIn})`)
+    .option('--key <agent key>', 'save an agent key instead of signing in as yourself')
+    .option('--device', 'sign in on another device with a code, for a computer with no browser')
+    .option('--no-browser', 'print the sign-in link instead of opening the browser')
+    .option('--name <name>', "what to call this computer's sign-in (default: its host name)")
+    .action((options: LoginOptions) => login(context, options))
+
+  program
+    .command('logout')
+    .description(
+      'Sign this computer out: revoke its sign-in in the room and forget it (or forget a saved agent key). ' +
+        "Also revokes sign-ins it replaced but couldn't revoke then",
+    )
+    .option('--pending', "only revoke the sign-ins this computer replaced but couldn't revoke then, and stay signed in")
+    .action(async ({ pending }: { pending?: boolean }) => {
+      await context.out(`${await (pending ? revokePending : signOut)(context)}\n`)
+    })
+
+  program
+    .command('whoami')
+    .description('Who the saved sign-in or agent key acts as, and in which teams')
+    .action(async () => {
+      const client = await context.makeClient('not_signed_in')
+      if (isCliSignInToken(client.key)) await whichPerson(client).then((me) => context.print(me, personText(me)))
+      else await whichMember(client).then((me) => context.print(me, memberText(me)))
+    })
+}
+
+async function login(context: CommandContext, options: LoginOptions): Promise<void> {
+  const { env, fetch, sleep, err, openBrowser = openInBrowser } = context
+  const saved = await readSavedConfig(env, { damagedAsEmpty: true })
+  const url = siteUrl(options.url ?? env.VARLO_URL ?? saved.url ?? (await builtInUrl(env)))
+  if (options.key !== undefined) {
+    // An unset shell variable must not sign this computer out.
+    if (!options.key.trim()) throw usageError('--key is empty. Pass the agent key.')
+    return context.out(`Saved to ${await saveReplacing(context, saved, { url, key: options.key })}\n`)
+  }
+
+  await wakeLocalRoom(env, url)
+  const { signInFromCli } = await import('../signIn/signInFromCli')
+  const { token, signInId, expiresAt, person } = await signInFromCli({
+    url,
+    fetch,
+    sleep,
+    say: err,
+    name: options.name?.trim() || hostname(),
+    method: options.device ? 'device' : 'browser',
+    openBrowser: options.browser ? openBrowser : undefined,
+  })
+  const path = await saveReplacing(context, saved, { url, signIn: token })
+  await context.print(
+    { signInId, expiresAt, person },
+    `Signed in as ${nameAndAddress(person)}. This computer's sign-in lasts until ${day(expiresAt)}; ` +
+      `\`varlo logout\` ends it.\nSaved to ${path}`,
+  )
+}
+
+function siteUrl(raw: string | undefined): string {
+  if (!raw) throw usageError("Pass --url <site url>, the Convex deployment's site URL, such as https://<name>.convex.site.")
+  if (!URL.canParse(raw)) throw usageError(`--url must be a URL such as http://127.0.0.1:3211, got "${raw}".`)
+  if (!['http:', 'https:'].includes(new URL(raw).protocol)) throw usageError('--url must start with http:// or https://.')
+  requireSecureUrl(raw)
+  return withoutTrailingSlashes(raw)
+}
+
+function personText(person: Person): string {
+  const { signIn, teams } = person
+  const where = signIn ? `, signed in on this computer as "${signIn.name}" until ${day(signIn.expiresAt)}` : ''
+  const teamLines =
+    teams.length > 0
+      ? ['Teams:', ...teams.map(({ name, role, teamId }) => `  ${name} (${role}), teamId ${teamId}`)]
+      : ['No team yet. Account functions (varlo people ...) work; team functions need an invite to a team.']
+  return [`${nameAndAddress(person)}${where}.`, ...teamLines].join('\n')
+}
+
+function memberText({ name, kind, team, addedBy, key, scopes }: Member): string {
+  const sentences = [
+    `${name}, ${kind === 'agent' ? 'an agent' : 'a member'} in ${team.name}${addedBy ? `, added by ${addedBy.name}` : ''}.`,
+    key && `Agent key "${key.name}".`,
+    scopes && `Its scopes: ${scopes.map(({ scope }) => scope).join(', ')}.`,
+  ]
+  return sentences.filter(Boolean).join(' ')
+}
+
+function nameAndAddress({ name, email }: { name: string; email?: string }): string {
+  return email ? `${name} (${email})` : name
+}
+
+function day(ms: number): string {
+  return new Date(ms).toISOString().slice(0, 10)
+}

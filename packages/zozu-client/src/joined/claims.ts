@@ -1,0 +1,72 @@
+import { formatRunMessages, type RunMessageHow } from '@varlo/protocol'
+import { type Infer, v } from 'convex/values'
+import { ZozuClient } from '../client/zozuClient'
+import { hasCode, type ZozuApiError } from '../errors'
+import type { JoinedSession } from './sessionFiles'
+
+const FILES_HINT = 'To send files or images with it, add --file PATH for each, up to 10.'
+const ANSWER_HINT =
+  'This run can answer a message with: varlo reply <message id> "text". ' +
+  `It can post in a place with: varlo say --in "#place" "text". ${FILES_HINT}`
+const PAIR_ANSWER_HINT =
+  'This run can answer a message with: varlo reply <message id> "text" (in a Pair it reaches everyone there). ' +
+  'It can post in its Pair with: varlo say --in pair "text", ' +
+  `and in a place with: varlo say --in "#place" "text". ${FILES_HINT}`
+// The room packs a claim so that it leaves this much free for the hint and the blank line before it.
+const HINT_RESERVE = Math.max(ANSWER_HINT.length, PAIR_ANSWER_HINT.length) + 2
+
+const vDelivery = v.object({
+  messageId: v.string(),
+  pairId: v.optional(v.string()),
+  place: v.string(),
+  from: v.object({ name: v.string(), kind: v.string(), run: v.optional(v.string()) }),
+  accountable: v.object({ name: v.string() }),
+  fromDriver: v.boolean(),
+  text: v.string(),
+  cut: v.optional(v.boolean()),
+  attachments: v.optional(v.number()),
+  downloadable: v.optional(v.boolean()),
+})
+
+const vTake = v.object({
+  claimId: v.optional(v.union(v.string(), v.null())),
+  messages: v.array(vDelivery),
+  waiting: v.number(),
+})
+
+export type Take = Infer<typeof vTake>
+
+export function runClient({ url, token }: Pick<JoinedSession, 'url' | 'token'>): ZozuClient {
+  return new ZozuClient({ url, key: token })
+}
+
+/** The run's token has stopped working: it left, was stopped or lost its heartbeat, or its sign-in was revoked. */
+export function runEnded(error: unknown): error is ZozuApiError {
+  return hasCode(error, 'unauthenticated')
+}
+
+export function claimMessages(client: ZozuClient, how: RunMessageHow): Promise<Take> {
+  return client.ask('joined.take', { how, reserve: HINT_RESERVE }, vTake)
+}
+
+/** For callers that must never fail. */
+export async function take(client: ZozuClient, how: RunMessageHow): Promise<Take | 'nothing' | 'failed' | 'ended'> {
+  try {
+    const taken = await claimMessages(client, how)
+    return taken.messages.length > 0 ? taken : 'nothing'
+  } catch (error) {
+    return runEnded(error) ? 'ended' : 'failed'
+  }
+}
+
+/**
+ * Acknowledge only once the messages are in front of the session. A failure here loses nothing: the room gives an
+ * unsettled claim's messages back after two minutes.
+ */
+export async function settleTaken(client: ZozuClient, { claimId }: Take, how: 'ack' | 'release'): Promise<void> {
+  await client.call(`joined.${how}`, { claimId }).catch(() => {})
+}
+
+export function formatDeliveries({ messages }: Take): string {
+  return formatRunMessages(messages, messages.some(({ pairId }) => pairId) ? PAIR_ANSWER_HINT : ANSWER_HINT)
+}

@@ -1,0 +1,52 @@
+import { isRecord } from '@varlo/protocol/isRecord'
+import type { Env } from '../home'
+import { startedFromHarness } from './currentJoin'
+import { readJoined, readTurn, readWaiting, sessionKey, writeTurn } from './sessionFiles'
+
+// The agent waits for this after every tool call. Whatever needs the room is loaded only when there is work for it.
+
+const HOOK_EVENTS = ['post-tool-use', 'user-prompt-submit', 'stop', 'stop-failure', 'session-start', 'session-end'] as const
+
+export type HookEvent = (typeof HOOK_EVENTS)[number]
+
+export interface HookAnswer {
+  /** 2 wakes an idle session and shows it `stderr`. */
+  code: 0 | 2
+  stdout?: string
+  stderr?: string
+  /** To be called once the output has been written. */
+  ack?(): Promise<void>
+}
+
+export const SILENCE: HookAnswer = { code: 0 }
+
+export function isHookEvent(word: unknown): word is HookEvent {
+  return HOOK_EVENTS.some((event) => event === word)
+}
+
+/** A session that never joined, or can't reach the room, is never held up or failed. */
+export async function claudeHook(event: HookEvent, input: unknown, env: Env): Promise<HookAnswer> {
+  if (!isRecord(input) || typeof input.session_id !== 'string' || !input.session_id) return SILENCE
+  // What a subagent reads never reaches the session itself.
+  if (input.agent_id) return SILENCE
+  const join = readJoined(env, sessionKey('claude-code', input.session_id))
+  if (!join || !(await startedFromHarness(join.session))) return SILENCE
+
+  if (event === 'session-end') {
+    await (await import('./leaving')).leave(join, 'session_ended').catch(() => {})
+    return SILENCE
+  }
+  if (join.session.via !== 'hooks') return SILENCE
+  if (event !== 'post-tool-use' && event !== 'user-prompt-submit') {
+    // Claude Code also fires SessionStart in the middle of a turn, after compacting.
+    const keepsTurn = event === 'session-start' && input.source === 'compact'
+    return (await import('./hookDelivery')).waitWhileIdle(join, keepsTurn)
+  }
+
+  const turn = readTurn(env, join.key)
+  if (turn.turn !== 'working') await writeTurn(env, join.key, { ...turn, turn: 'working' })
+  if (readWaiting(env, join.key) === 0) return SILENCE
+  const eventName = typeof input.hook_event_name === 'string' ? input.hook_event_name : 'PostToolUse'
+  const how = event === 'post-tool-use' ? 'mid_task' : 'next_turn'
+  return (await import('./hookDelivery')).deliverInTurn(join, how, eventName)
+}

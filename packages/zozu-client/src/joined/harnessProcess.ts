@@ -1,0 +1,68 @@
+import { type ProcessEntry, type ProcessTable, processCwd, processTable, programName, words } from './processTable'
+
+export interface HarnessProcess {
+  pid: number
+  args: string
+  cwd?: string
+}
+
+const PROGRAMS = new Map([
+  ['claude-code', 'claude'],
+  ['codex', 'codex'],
+  ['grok-build', 'grok'],
+  ['opencode', 'opencode'],
+  ['cursor', 'cursor-agent'],
+  ['hermes-agent', 'hermes'],
+])
+const SHELLS = new Set(['sh', 'bash', 'zsh', 'fish', 'dash', 'ksh', 'tcsh', 'csh', 'cmd', 'powershell', 'pwsh'])
+const DEPTH = 16
+
+/** The agent that this command was started from. */
+export async function findHarnessProcess(
+  harness: string,
+  start = process.ppid,
+  table = processTable(),
+): Promise<HarnessProcess | undefined> {
+  const line = await lineOf(start, table)
+  const found = line.find((entry) => runs(entry, PROGRAMS.get(harness) ?? harness))
+  if (found) return { pid: found.pid, args: found.args, cwd: await processCwd(found.pid) }
+  if (PROGRAMS.has(harness)) return undefined
+  // Of an agent that we don't know we can only say that it started this command, perhaps through a shell.
+  const [nearest, next] = line
+  const starter = nearest && isShell(nearest) ? next : nearest
+  return starter && { pid: starter.pid, args: starter.args }
+}
+
+/** This process's parent and those above it, nearest first. */
+export async function ancestors(): Promise<number[]> {
+  return (await lineOf(process.ppid, processTable())).map(({ pid }) => pid)
+}
+
+/** What `--setting-sources` says on a Claude Code command line; nothing when the flag isn't there. */
+export function settingSources(args: string): string[] | undefined {
+  const uses = [...args.matchAll(/(?<=^|\s)--setting-sources(?:=(\S*)|((?:\s+[^\s-]\S*)*))(?=\s|$)/g)]
+  if (uses.length === 0) return undefined
+  return uses.flatMap(([, joined, following]) => (joined ?? following ?? '').split(/[\s,]+/)).filter(Boolean)
+}
+
+async function lineOf(start: number, table: ProcessTable) {
+  const line: (ProcessEntry & { pid: number })[] = []
+  for (let pid = start; pid > 1 && line.length < DEPTH; ) {
+    const entry = await table(pid)
+    if (!entry) break
+    line.push({ ...entry, pid })
+    pid = entry.ppid
+  }
+  return line
+}
+
+/** A native build may be called `codex-<target>`; a script stands behind its interpreter or a package launcher. */
+function runs(entry: ProcessEntry, program: string): boolean {
+  if (entry.name === program || entry.name.startsWith(`${program}-`)) return true
+  const names = words(entry.args).slice(0, 3).map(programName)
+  return names.includes(program) || names.includes(`${program}.js`)
+}
+
+function isShell({ name }: ProcessEntry): boolean {
+  return SHELLS.has(name.replace(/^-/, ''))
+}

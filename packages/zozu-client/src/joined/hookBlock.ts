@@ -1,0 +1,52 @@
+import { isDeepStrictEqual } from 'node:util'
+import { type HookProgram, shQuote } from '../self'
+import type { HookEvent } from './claudeHook'
+
+/** Claude Code's `hooks` setting: for each event, a list of groups. A group is known by its whole value. */
+export type HookBlock = Record<string, unknown[]>
+
+const HOOK_TIMEOUT_S = 30
+const SESSION_END_TIMEOUT_S = 10
+// Claude Code times out background hooks too, and nothing starts a new waiter until a turn ends.
+const WAITER_TIMEOUT_S = 7 * 24 * 60 * 60
+
+/** The hooks hold no credential: each finds the run's token by the session id that Claude Code gives it. */
+export function claudeHooks(program: HookProgram, homeWords: string[]): HookBlock {
+  const group = (event: HookEvent, limits: object) => ({
+    hooks: [{ type: 'command', ...commandOf(program, ['hook', 'claude', event, ...homeWords]), ...limits }],
+  })
+  const afterTool = { matcher: '*', ...group('post-tool-use', { timeout: HOOK_TIMEOUT_S }) }
+  const waiter = (event: HookEvent) => group(event, { timeout: WAITER_TIMEOUT_S, asyncRewake: true })
+  return {
+    PostToolUse: [afterTool],
+    PostToolUseFailure: [afterTool],
+    UserPromptSubmit: [group('user-prompt-submit', { timeout: HOOK_TIMEOUT_S })],
+    Stop: [waiter('stop')],
+    StopFailure: [waiter('stop-failure')],
+    SessionStart: [waiter('session-start')],
+    SessionEnd: [group('session-end', { timeout: SESSION_END_TIMEOUT_S })],
+  }
+}
+
+/** Appends to each event the added groups that it doesn't hold yet. */
+export function withGroups(block: HookBlock, added: HookBlock): HookBlock {
+  const missing = Object.entries(withoutGroups(added, block)).filter(([, groups]) => groups.length > 0)
+  return { ...block, ...Object.fromEntries(missing.map(([event, groups]) => [event, [...(block[event] ?? []), ...groups]])) }
+}
+
+/** An event that `removed` names goes with its last group. */
+export function withoutGroups(block: HookBlock, removed: HookBlock): HookBlock {
+  const events = Object.entries(block).flatMap(([event, groups]): [string, unknown[]][] => {
+    const gone = removed[event]
+    if (!gone) return [[event, groups]]
+    const kept = groups.filter((group) => !gone.some((other) => isDeepStrictEqual(group, other)))
+    return kept.length > 0 ? [[event, kept]] : []
+  })
+  return Object.fromEntries(events)
+}
+
+function commandOf(program: HookProgram, hookWords: string[]) {
+  if ('shell' in program) return { command: [program.shell, ...hookWords.map(shQuote)].join(' ') }
+  const [command, ...args] = program.exec
+  return { command, args: [...args, ...hookWords] }
+}

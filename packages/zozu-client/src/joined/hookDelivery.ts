@@ -1,0 +1,55 @@
+import { randomUUID } from 'node:crypto'
+import { setTimeout as sleep } from 'node:timers/promises'
+import type { RunMessageHow } from '@varlo/protocol'
+import { isRunning } from '@varlo/protocol/node/isRunning'
+import { jsonLine } from '../json'
+import { formatDeliveries, runClient, settleTaken, take } from './claims'
+import { type HookAnswer, SILENCE } from './claudeHook'
+import { forgetJoin } from './leaving'
+import { isStillJoined, type Join, readTurn, readWaiting, writeTurn } from './sessionFiles'
+
+const LOOK_MS = 500
+const NO_COUNT_POLL_MS = 5000
+const ENDED_NOTE =
+  "Varlo Roda: this session's joined run ended (it left, its sign-in was revoked, someone stopped it, or its " +
+  'heartbeat stopped), so messages no longer reach it. `varlo join --team <team>` joins it again.'
+
+/** Hands a working session its messages as context added to what it reads next. */
+export async function deliverInTurn(join: Join, how: RunMessageHow, hookEventName: string): Promise<HookAnswer> {
+  const client = runClient(join.session)
+  const taken = await take(client, how)
+  const context = (additionalContext: string) => jsonLine({ hookSpecificOutput: { hookEventName, additionalContext } })
+  if (taken === 'nothing' || taken === 'failed') return SILENCE
+  if (taken === 'ended') {
+    await forgetJoin(join)
+    return { code: 0, stdout: context(ENDED_NOTE) }
+  }
+  return { code: 0, stdout: context(formatDeliveries(taken)), ack: () => settleTaken(client, taken, 'ack') }
+}
+
+/** Runs in the background between turns, and wakes the session when messages come. Only the newest waiter waits. */
+export async function waitWhileIdle(join: Join, keepsTurn: boolean): Promise<HookAnswer> {
+  const { env, key, session } = join
+  const client = runClient(session)
+  const waiterId = randomUUID()
+  const isWanted = () =>
+    readTurn(env, key).waiterId === waiterId &&
+    isStillJoined(join) &&
+    (session.harnessPid === undefined || isRunning(session.harnessPid))
+  const isIdle = () => readTurn(env, key).turn === 'idle'
+  await writeTurn(env, key, { turn: keepsTurn ? readTurn(env, key).turn : 'idle', waiterId })
+
+  for (let askedAt = -Infinity; isWanted(); await sleep(LOOK_MS)) {
+    const waiting = readWaiting(env, key)
+    const isWorthAsking = waiting === undefined ? Date.now() - askedAt >= NO_COUNT_POLL_MS : waiting > 0
+    if (!isWorthAsking || !isIdle()) continue
+    askedAt = Date.now()
+    const taken = await take(client, 'next_turn')
+    if (taken === 'nothing' || taken === 'failed') continue
+    if (taken === 'ended') await forgetJoin(join)
+    else if (!isWanted() || !isIdle()) await settleTaken(client, taken, 'release')
+    else return { code: 2, stderr: `${formatDeliveries(taken)}\n`, ack: () => settleTaken(client, taken, 'ack') }
+    break
+  }
+  return SILENCE
+}

@@ -1,0 +1,39 @@
+import type { ZozuClient } from '../client/zozuClient'
+import { CliError } from '../errors'
+import { runClient, runEnded } from './claims'
+import { stopKeeper } from './keeperProcess'
+import { releaseJoin } from './registration'
+import { type Join, readJoined, readKeeperPid, removeJoinedFiles } from './sessionFiles'
+
+/** Ends the run in the room, and forgets it here even when the room can't be told. */
+export async function leave(join: Join, reason: 'left' | 'session_ended'): Promise<void> {
+  try {
+    await runClient(join.session).call('joined.leave', { reason })
+  } catch (error) {
+    if (!runEnded(error)) throw error
+  } finally {
+    await forgetJoin(join)
+  }
+}
+
+/** Takes a join's hooks, files and keeper off this computer, unless the session has joined again since. */
+export async function forgetJoin(join: Join): Promise<void> {
+  const { env, key, session } = join
+  const saved = readJoined(env, key)
+  if (saved && saved.session.token !== session.token) return
+  const keeperPid = readKeeperPid(env, key)
+  // Hooks that stay behind find no session, and do nothing.
+  await releaseJoin(join).catch(() => removeJoinedFiles(env, key))
+  await stopKeeper(keeperPid, key)
+}
+
+/** Calls the room as the run. When its token has stopped working, the join is forgotten. */
+export async function asRun<T>(join: Join, call: (client: ZozuClient) => Promise<T>): Promise<T> {
+  try {
+    return await call(runClient(join.session))
+  } catch (error) {
+    if (!runEnded(error)) throw error
+    await forgetJoin(join)
+    throw new CliError('not_joined', `${error.message} This session is no longer joined.`, { cause: error })
+  }
+}

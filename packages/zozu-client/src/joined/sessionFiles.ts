@@ -1,0 +1,149 @@
+import { readdirSync, readFileSync } from 'node:fs'
+import { mkdir, rm } from 'node:fs/promises'
+import { join } from 'node:path'
+import type { RunHearing } from '@varlo/protocol'
+import { isRecord } from '@varlo/protocol/isRecord'
+import { cliHome, type Env } from '../home'
+import { parseJson } from '../json'
+import type { HookBlock } from './hookBlock'
+
+// Hooks, waiters, the keeper and the session's commands share these files without a lock: each is replaced whole, and
+// one that is missing or damaged reads as its empty value.
+
+/** Who hands a session its messages: its hooks, the keeper through Codex's app server, or nobody but `varlo inbox`. */
+export type Via = 'hooks' | 'codex' | 'inbox'
+
+export interface RecordedHooks {
+  file: string
+  block: HookBlock
+  /** A join made the file, so the last session to leave deletes it unless it holds something else. */
+  created: boolean
+  /** The file's text before any join changed it, so that leaving can also put back its layout. */
+  original?: string
+}
+
+export interface JoinedSession {
+  url: string
+  /** The run's token. Whoever holds an older one knows by it that the session has joined again. */
+  token: string
+  runId?: string
+  label: string
+  teamId?: string
+  team?: string
+  harness: string
+  sessionRef: string
+  hearing: RunHearing
+  via: Via
+  heartbeatMs: number
+  /** Its exit ends the run, and only its descendants may act as the session. */
+  harnessPid?: number
+  codexHome?: string
+  joinedAt: number
+  hooks?: RecordedHooks
+}
+
+/** A joined session and where its files lie. */
+export interface Join {
+  env: Env
+  key: string
+  session: JoinedSession
+}
+
+export interface Turn {
+  turn: 'working' | 'idle'
+  /** Only the newest waiter may take messages. */
+  waiterId?: string
+}
+
+const FILE_KINDS = ['json', 'turn', 'waiting', 'keeper'] as const
+const MAX_KEY_PART_CHARS = 160
+
+type FileKind = (typeof FILE_KINDS)[number]
+
+/** Both parts come from outside, and the key becomes a file's name. */
+export function sessionKey(harness: string, sessionRef: string): string {
+  return [harness, sessionRef].map((part) => part.replace(/[^\w.-]/g, '_').slice(0, MAX_KEY_PART_CHARS)).join('-')
+}
+
+export function saveJoined(env: Env, key: string, session: JoinedSession): Promise<void> {
+  return write(env, key, 'json', `${JSON.stringify(session, null, 2)}\n`)
+}
+
+export function readJoined(env: Env, key: string): Join | undefined {
+  const session = parseJson(read(env, key, 'json'))
+  return isJoinedSession(session) ? { env, key, session } : undefined
+}
+
+/** False once the session has left, or joined again. */
+export function isStillJoined({ env, key, session }: Join): boolean {
+  return readJoined(env, key)?.session.token === session.token
+}
+
+export function listJoined(env: Env): Join[] {
+  try {
+    const records = readdirSync(joinedDir(env)).filter((name) => name.endsWith('.json'))
+    return records.flatMap((name) => readJoined(env, name.slice(0, -'.json'.length)) ?? [])
+  } catch {
+    return []
+  }
+}
+
+export function readTurn(env: Env, key: string): Turn {
+  const saved = parseJson(read(env, key, 'turn'))
+  if (!isRecord(saved) || (saved.turn !== 'working' && saved.turn !== 'idle')) return { turn: 'working' }
+  return { turn: saved.turn, waiterId: typeof saved.waiterId === 'string' ? saved.waiterId : undefined }
+}
+
+export function writeTurn(env: Env, key: string, turn: Turn): Promise<void> {
+  return write(env, key, 'turn', JSON.stringify(turn))
+}
+
+/** Nothing while the keeper hasn't said, which is not the same as 0. */
+export function readWaiting(env: Env, key: string): number | undefined {
+  const count = parseJson(read(env, key, 'waiting'))
+  return typeof count === 'number' ? count : undefined
+}
+
+export function writeWaiting(env: Env, key: string, waiting: number): Promise<void> {
+  return write(env, key, 'waiting', String(waiting))
+}
+
+export function readKeeperPid(env: Env, key: string): number | undefined {
+  const pid = Number(read(env, key, 'keeper'))
+  return Number.isInteger(pid) && pid > 0 ? pid : undefined
+}
+
+export function writeKeeperPid(env: Env, key: string, pid: number): Promise<void> {
+  return write(env, key, 'keeper', String(pid))
+}
+
+export async function removeJoinedFiles(env: Env, key: string): Promise<void> {
+  for (const kind of FILE_KINDS) await rm(pathOf(env, key, kind), { force: true })
+}
+
+function isJoinedSession(value: unknown): value is JoinedSession {
+  return isRecord(value) && typeof value.token === 'string' && typeof value.url === 'string'
+}
+
+function read(env: Env, key: string, kind: FileKind): string {
+  try {
+    return readFileSync(pathOf(env, key, kind), 'utf8')
+  } catch {
+    return ''
+  }
+}
+
+async function write(env: Env, key: string, kind: FileKind, text: string): Promise<void> {
+  // Most hooks only read, and the agent waits for every one of them to start.
+  const { replaceFile } = await import('@varlo/protocol/node/replaceFile')
+  await mkdir(joinedDir(env), { recursive: true, mode: 0o700 })
+  await replaceFile(pathOf(env, key, kind), text, 0o600)
+}
+
+function pathOf(env: Env, key: string, kind: FileKind): string {
+  return join(joinedDir(env), `${key}.${kind}`)
+}
+
+function joinedDir(env: Env): string {
+  return join(cliHome(env), 'joined')
+}
