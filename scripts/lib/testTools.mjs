@@ -2,7 +2,13 @@ import { existsSync } from 'node:fs'
 import { delimiter, join } from 'node:path'
 import { StepError, succeeds } from './steps.mjs'
 
-const TEST_TOOLS = { chromium: 'chromium', tmux: 'tmux', 'dbus-daemon': 'dbus', gdbus: 'libglib2.0-bin' }
+const TEST_TOOLS = {
+  chromium: 'chromium',
+  openssl: 'openssl',
+  tmux: 'tmux',
+  'dbus-daemon': 'dbus',
+  gdbus: 'libglib2.0-bin',
+}
 
 export function installTestTools() {
   const missing = Object.entries(TEST_TOOLS).flatMap(([program, name]) => (isOnPath(program) ? [] : [name]))

@@ -1,16 +1,15 @@
-import { existsSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
-import { tmpdir } from 'node:os'
+import { existsSync, mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { expect, it, onTestFinished } from 'vitest'
+import { temporaryFolder } from '@varlo/bridge/testing/temporaryFolder'
+import { expect, it } from 'vitest'
 import { startClaude } from './testing'
 
 function startWithHooks(hooks: Record<string, object>) {
-  const cwd = mkdtempSync(join(tmpdir(), 'claude-workspace-'))
+  const cwd = temporaryFolder()
   const groups = Object.entries(hooks).map(([event, hook]) => [event, [{ hooks: [{ type: 'command', ...hook }] }]])
   mkdirSync(join(cwd, '.claude'))
   writeFileSync(join(cwd, '.claude/settings.local.json'), JSON.stringify({ hooks: Object.fromEntries(groups) }))
   const claude = startClaude({ cwd })
-  onTestFinished(() => claude.close().then(() => rmSync(cwd, { recursive: true })))
   return { claude, cwd }
 }
 

@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto'
-import { writeFileSync } from 'node:fs'
 import { parseArgs } from 'node:util'
+import { nameProcess } from '../shared/processName.mjs'
 import { Session } from './session.mjs'
 
 const TEXT = { type: 'string' }
@@ -19,8 +19,7 @@ const { values: flags, positionals } = parseArgs({
 if (flags.version) {
   console.log('0.0.0 (Claude Code stand-in)')
 } else {
-  // `process.title` would also wipe the command line, whose flags `varlo join` reads.
-  if (process.platform === 'linux') writeFileSync('/proc/self/comm', 'claude')
+  nameProcess('claude')
   const session = new Session({
     sessionId: flags['session-id'] ?? randomUUID(),
     settings: flags.settings,

@@ -1,6 +1,6 @@
-import { appendFileSync } from 'node:fs'
-import { Lines } from './lines.mjs'
-import { runProgram, stopPrograms } from './programs.mjs'
+import { Lines } from '../shared/lines.mjs'
+import { note } from '../shared/log.mjs'
+import { runProgram, stopPrograms } from '../shared/programs.mjs'
 import { hooksFor, settingsOf } from './settings.mjs'
 import { takeSteps } from './steps.mjs'
 
@@ -62,9 +62,7 @@ export class Session {
   }
 
   note(entry, shown) {
-    const log = process.env.CLAUDE_STAND_IN_LOG
-    if (log) appendFileSync(log, `${JSON.stringify({ ...entry, sessionId: this.id, at: Date.now() })}\n`)
-    if (shown) console.log(shown.trimEnd())
+    note(process.env.CLAUDE_STAND_IN_LOG, { ...entry, sessionId: this.id }, shown)
   }
 
   async #submit(prompt) {

@@ -1,5 +1,5 @@
 import { setTimeout as sleep } from 'node:timers/promises'
-import { runProgram } from './programs.mjs'
+import { runProgram } from '../shared/programs.mjs'
 
 const WORK_PAUSE_MS = 100
 

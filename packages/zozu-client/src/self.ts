@@ -1,6 +1,7 @@
 import { existsSync } from 'node:fs'
 import { dirname, join, posix, resolve, win32 } from 'node:path'
 import { fileURLToPath } from 'node:url'
+import { shQuote as singleQuoted } from '@varlo/protocol/quoting'
 import type { Env } from './home'
 
 // How other processes start this program. The desktop app's launchers run it on the app's own executable in script
@@ -40,10 +41,6 @@ export function skillsSource(env: Env): string {
 /** For a POSIX shell; a word that needs no quotes gets none. */
 export function shQuote(word: string): string {
   return /^[\w@%+=:,./-]+$/.test(word) ? word : singleQuoted(word)
-}
-
-export function singleQuoted(word: string): string {
-  return `'${word.replaceAll("'", "'\\''")}'`
 }
 
 function entryScript(): string {

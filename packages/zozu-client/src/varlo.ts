@@ -9,4 +9,6 @@ onClosedOutput(() => process.exit())
 // An agent waits for a hook after every tool call, so hooks go around the parser and all other commands.
 const argv = process.argv.slice(2)
 const hook = hookCall(argv)
-process.exitCode = hook ? await runHook(hook, process.env, processStreams) : await (await import('./cli/main')).main(argv)
+process.exitCode = hook
+  ? await runHook(hook, process.env, processStreams)
+  : await (await import('./cli/main')).main(argv)

@@ -1,4 +1,4 @@
-import { wakeLocalRoom } from '../builtInRoom'
+import { startingLocalRoom } from '../builtInRoom'
 import type { Fetch } from '../client/requests'
 import { isCliSignInToken, ZozuClient } from '../client/zozuClient'
 import { zozuCredentials } from '../config'
@@ -24,19 +24,18 @@ export const NOT_SIGNED_IN =
 
 /** What every command is given. `json` tells whether `--json` was passed. */
 export function commandContext(io: Io, json: () => boolean) {
-  const surroundings = { ...processStreams, env: process.env, cwd: process.cwd(), fetch, ...io }
-  const { env, out } = surroundings
+  const env = io.env ?? process.env
+  const surroundings = { ...processStreams, env, cwd: process.cwd(), fetch: startingLocalRoom(env), ...io }
 
   async function clientOr(failure: CliError, isUsable = (_key: string) => true): Promise<ZozuClient> {
     const { url, key } = await zozuCredentials(env)
     if (!url || !key || !isUsable(key)) throw failure
-    await wakeLocalRoom(env, url)
     return new ZozuClient({ url, key, fetch: surroundings.fetch })
   }
 
   /** With `--json` the value on one line, else the text for people. */
   function print(value: unknown, text = renderResult(value)): Promise<void> {
-    return out(json() ? jsonLine(value) : `${text}\n`)
+    return surroundings.out(json() ? jsonLine(value) : `${text}\n`)
   }
 
   return {

@@ -20,7 +20,8 @@ import {
 export const SUBCOMMAND_TERMS = new WeakMap<Command, string>()
 
 const RESERVED_FLAGS = new Set(['json', 'help', 'args', 'stdin'])
-const INBOX_NOTE = '\nvarlo inbox, with no function: the new messages for a session that joined the room with varlo join.'
+const INBOX_NOTE =
+  '\nvarlo inbox, with no function: the new messages for a session that joined the room with varlo join.'
 
 export function addCatalogueCommands(program: Command, context: CommandContext): void {
   program
@@ -39,12 +40,19 @@ export function addCatalogueCommands(program: Command, context: CommandContext):
       const args = parseArgsJson(options.args)
       const client = await context.makeClient()
       const fn = pairs.length > 0 ? await findFunction(client, name) : undefined
-      await context.print(await client.call(name, { ...args, ...parsePairs(pairs, fn ? inputProperties(fn) : new Map()) }))
+      await context.print(
+        await client.call(name, { ...args, ...parsePairs(pairs, fn ? inputProperties(fn) : new Map()) }),
+      )
     })
 }
 
 /** One command for each function of the catalogue, so that a new room function needs no change here. */
-export function addFunctionCommands(program: Command, context: CommandContext, functions: ZozuFunction[], lacks: Lacks) {
+export function addFunctionCommands(
+  program: Command,
+  context: CommandContext,
+  functions: ZozuFunction[],
+  lacks: Lacks,
+) {
   const leavesOfGroups = new Map<Command, string[]>()
   for (const fn of functions) {
     const modules = fn.name.split('.')
@@ -109,7 +117,9 @@ function addPropertyFlags(command: Command, fn: ZozuFunction): Args {
     const help = flagHelp(schema, requiredProperties(fn).includes(name))
     if (schema.type === 'boolean') {
       command.option(`--${flag}`, help).on(`option:${flag}`, () => Object.assign(given, { [name]: true }))
-      command.option(`--no-${flag}`, `Set ${name} to false`).on(`option:no-${flag}`, () => Object.assign(given, { [name]: false }))
+      command
+        .option(`--no-${flag}`, `Set ${name} to false`)
+        .on(`option:no-${flag}`, () => Object.assign(given, { [name]: false }))
     } else {
       command.option(`--${flag} <value>`, help, (raw) => {
         try {

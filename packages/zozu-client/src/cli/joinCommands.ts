@@ -26,7 +26,10 @@ export function addJoinCommands(program: Command, context: CommandContext): void
       'the team: its name or teamId (varlo whoami lists yours). Leave it out to join in no team, only to pair with varlo pair',
     )
     .option('--title <text>', 'what the session is working on, shown beside its name')
-    .option('--harness <name>', 'for an agent other than Claude Code or Codex: its name, such as grok-build or opencode')
+    .option(
+      '--harness <name>',
+      'for an agent other than Claude Code or Codex: its name, such as grok-build or opencode',
+    )
     .option('--session <id>', "the harness's session id, when its variable isn't set")
     .option(
       '--open',
@@ -44,12 +47,16 @@ export function addJoinCommands(program: Command, context: CommandContext): void
 
   program
     .command('leave')
-    .description("End this session's joined run: it leaves the team's live runs, and the hooks varlo join added come out")
+    .description(
+      "End this session's joined run: it leaves the team's live runs, and the hooks varlo join added come out",
+    )
     .action(async () => {
       const join = await requireJoin(context)
       const { label, teamId, team } = join.session
       await leave(join, 'left')
-      await context.out(`Left: ${label} is no longer ${teamId ? `a live run in ${team}` : 'in the room or its Pairs'}.\n`)
+      await context.out(
+        `Left: ${label} is no longer ${teamId ? `a live run in ${team}` : 'in the room or its Pairs'}.\n`,
+      )
     })
 
   program

@@ -27,7 +27,10 @@ export function addMessageCommands(program: Command, context: CommandContext): v
       'Post as this joined run in a place: varlo say --in "#payments" "text", or in its Pair: ' +
         'varlo say --in pair "text". Send files with --file PATH',
     )
-    .requiredOption('--in <place>', "a channel's name, such as #general, or its channelId; pair, or a pairId, for its Pair")
+    .requiredOption(
+      '--in <place>',
+      "a channel's name, such as #general, or its channelId; pair, or a pairId, for its Pair",
+    )
   withPostOptions(say).action((words: string[], options: PostOptions & { in: string }) =>
     post(context, { in: options.in }, words, options),
   )

@@ -1,6 +1,6 @@
 import { hostname } from 'node:os'
 import type { Command } from 'commander'
-import { BUILT_IN_URL, builtInUrl, wakeLocalRoom } from '../builtInRoom'
+import { BUILT_IN_URL, builtInUrl } from '../builtInRoom'
 import { requireSecureUrl, withoutTrailingSlashes } from '../client/addresses'
 import { type Member, type Person, whichMember, whichPerson } from '../client/people'
 import { isCliSignInToken } from '../client/zozuClient'
@@ -26,7 +26,10 @@ export function addSignInCommands(program: Command, context: CommandContext): vo
       "Sign in as yourself in the browser (Clerk), and save this computer's sign-in for later commands and varlo-mcp. " +
         'With --key, save an agent key instead',
     )
-    .option('--url <site url>', `the Convex deployment's site URL (default: VARLO_URL, or the one saved, else ${builtIn})`)
+    .option(
+      '--url <site url>',
+      `the Convex deployment's site URL (default: VARLO_URL, or the one saved, else ${builtIn})`,
+    )
     .option('--key <agent key>', 'save an agent key instead of signing in as yourself')
     .option('--device', 'sign in on another device with a code, for a computer with no browser')
     .option('--no-browser', 'print the sign-in link instead of opening the browser')
@@ -64,7 +67,6 @@ async function login(context: CommandContext, options: LoginOptions): Promise<vo
     return context.out(`Saved to ${await saveReplacing(context, saved, { url, key: options.key })}\n`)
   }
 
-  await wakeLocalRoom(env, url)
   const { signInFromCli } = await import('../signIn/signInFromCli')
   const { token, signInId, expiresAt, person } = await signInFromCli({
     url,
@@ -84,9 +86,11 @@ async function login(context: CommandContext, options: LoginOptions): Promise<vo
 }
 
 function siteUrl(raw: string | undefined): string {
-  if (!raw) throw usageError("Pass --url <site url>, the Convex deployment's site URL, such as https://<name>.convex.site.")
+  if (!raw)
+    throw usageError("Pass --url <site url>, the Convex deployment's site URL, such as https://<name>.convex.site.")
   if (!URL.canParse(raw)) throw usageError(`--url must be a URL such as http://127.0.0.1:3211, got "${raw}".`)
-  if (!['http:', 'https:'].includes(new URL(raw).protocol)) throw usageError('--url must start with http:// or https://.')
+  if (!['http:', 'https:'].includes(new URL(raw).protocol))
+    throw usageError('--url must start with http:// or https://.')
   requireSecureUrl(raw)
   return withoutTrailingSlashes(raw)
 }

@@ -20,7 +20,12 @@ export function addSkillCommands(program: Command, { env, print }: CommandContex
       for (const target of picked.length > 0 ? picked : SKILL_TARGETS) {
         installed.push({ target, path: await installSkill(target, skillsSource(env), env) })
       }
-      const lines = installed.map(({ target, path }) => `Installed the varlo skill for ${SKILL_TARGET_NAMES[target]} in ${path}`)
-      await print(installed, [...lines, "A session started from now on finds it; one that's running may need restarting."].join('\n'))
+      const lines = installed.map(
+        ({ target, path }) => `Installed the varlo skill for ${SKILL_TARGET_NAMES[target]} in ${path}`,
+      )
+      await print(
+        installed,
+        [...lines, "A session started from now on finds it; one that's running may need restarting."].join('\n'),
+      )
     })
 }

@@ -1,5 +1,5 @@
+import { shQuote } from '@varlo/protocol/quoting'
 import type { Command } from 'commander'
-import { singleQuoted } from '../self'
 import { waitForNamedRuns, waitForRuns } from '../waits/runWaits'
 import type { TerminalWaitResult } from '../waits/terminalReader'
 import { runInTerminal, waitForTerminal } from '../waits/terminalWaits'
@@ -20,7 +20,7 @@ export function addWaitCommands(program: Command, context: CommandContext): void
 
 /** One word is for the machine's own shell to read; of several, each arrives as one word. */
 export function commandLine(words: string[]): string {
-  return words.length === 1 ? words.join('') : words.map(singleQuoted).join(' ')
+  return words.length === 1 ? words.join('') : words.map(shQuote).join(' ')
 }
 
 function addRunInTerminal(program: Command, context: CommandContext): void {
@@ -91,7 +91,12 @@ function addWaitForRuns(program: Command, context: CommandContext): void {
       const [after, waitMs] = [options.after, options.waitMs].map((raw) =>
         numberOption(raw, '--after and --wait-ms take numbers.'),
       )
-      const wait = { runIds: runIds.length > 0 ? runIds : undefined, teamId: options.teamId || undefined, after, waitMs }
+      const wait = {
+        runIds: runIds.length > 0 ? runIds : undefined,
+        teamId: options.teamId || undefined,
+        after,
+        waitMs,
+      }
       await context.print(await waitForRuns(await context.makeClient(), wait))
     })
 }
@@ -126,7 +131,15 @@ function renderTerminalResult(result: TerminalWaitResult, terminalId: string): s
 }
 
 function howItStopped(result: TerminalWaitResult, terminalId: string): string {
-  const { stopped, exitCode, runState, status, hint = 'The command may still be running.', cursor, cursorOffset } = result
+  const {
+    stopped,
+    exitCode,
+    runState,
+    status,
+    hint = 'The command may still be running.',
+    cursor,
+    cursorOffset,
+  } = result
   if (stopped === 'prompt') return "The command finished: the shell's prompt is back."
   if (stopped === 'ended') {
     return `The terminal ended${exitCode === undefined ? '' : ` with exit code ${exitCode}`} (run ${runState ?? status}).`

@@ -20,13 +20,11 @@ export function requireSecureUrl(address: string): void {
 
 /** Where a deployment takes live watches. One on this computer serves its site one port above that. */
 export function clientUrlFor(siteUrl: string): string {
-  const url = new URL(siteUrl)
-  if (url.hostname.endsWith(HOSTED_SITE_DOMAIN)) {
-    url.hostname = url.hostname.slice(0, -HOSTED_SITE_DOMAIN.length) + HOSTED_CLIENT_DOMAIN
-  } else if (url.port) {
-    url.port = String(Number(url.port) - 1)
-  }
-  return withoutTrailingSlashes(url.href)
+  return otherAddress(siteUrl, HOSTED_SITE_DOMAIN, HOSTED_CLIENT_DOMAIN, -1)
+}
+
+export function siteUrlFor(clientUrl: string): string {
+  return otherAddress(clientUrl, HOSTED_CLIENT_DOMAIN, HOSTED_SITE_DOMAIN, 1)
 }
 
 export function sameOrigin(first: string, second: string): boolean {
@@ -37,4 +35,11 @@ export function sameOrigin(first: string, second: string): boolean {
 
 export function withoutTrailingSlashes(address: string): string {
   return address.replace(/\/+$/, '')
+}
+
+function otherAddress(address: string, domain: string, otherDomain: string, portStep: number): string {
+  const url = new URL(address)
+  if (url.hostname.endsWith(domain)) url.hostname = url.hostname.slice(0, -domain.length) + otherDomain
+  else if (url.port) url.port = String(Number(url.port) + portStep)
+  return withoutTrailingSlashes(url.href)
 }

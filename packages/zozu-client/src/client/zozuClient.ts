@@ -136,7 +136,8 @@ export class ZozuClient {
     const address = this.url + path
     const answer = await send(this.#fetch, address, { ...request, signal }, `Could not reach ${this.url}`)
     const { status, text } = answer
-    if (!answer.isOk) throw refusalIn(answer) ?? badResponse(`HTTP ${status} from ${address}: ${text.slice(0, 200)}`, status)
+    if (!answer.isOk)
+      throw refusalIn(answer) ?? badResponse(`HTTP ${status} from ${address}: ${text.slice(0, 200)}`, status)
     if (answer.body === undefined) throw badResponse(`${address} did not return JSON.`, status)
     return answer.body
   }

@@ -5,7 +5,14 @@ import { readJoined, readTurn, readWaiting, sessionKey, writeTurn } from './sess
 
 // The agent waits for this after every tool call. Whatever needs the room is loaded only when there is work for it.
 
-const HOOK_EVENTS = ['post-tool-use', 'user-prompt-submit', 'stop', 'stop-failure', 'session-start', 'session-end'] as const
+const HOOK_EVENTS = [
+  'post-tool-use',
+  'user-prompt-submit',
+  'stop',
+  'stop-failure',
+  'session-start',
+  'session-end',
+] as const
 
 export type HookEvent = (typeof HOOK_EVENTS)[number]
 

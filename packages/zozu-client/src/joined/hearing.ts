@@ -1,4 +1,4 @@
-import { codexHomeOf, hasControlSocket } from '@varlo/protocol/node/codexAppServer'
+import { codexHomeOf, hasControlSocket } from '@varlo/protocol/node/codexHome'
 import type { Env } from '../home'
 import { homeWords, hookProgram } from '../self'
 import { type HarnessProcess, settingSources } from './harnessProcess'
@@ -38,7 +38,8 @@ async function throughHooks({ env, cwd, harnessProcess }: Surroundings): Promise
   const sources = settingSources(harnessProcess?.args ?? '')
   const place = await settingsFileFor(harnessProcess?.cwd ?? (env.CLAUDE_PROJECT_DIR || cwd), sources)
   const flag = `--setting-sources ${sources?.join(',')}`
-  if (!place) return { via: 'inbox', note: `This session reads no project settings (${flag}), so no hooks could be added.` }
+  if (!place)
+    return { via: 'inbox', note: `This session reads no project settings (${flag}), so no hooks could be added.` }
   const hooks = { ...place, block: claudeHooks(hookProgram(env), homeWords(env)) }
   if (!place.shared) return { via: 'hooks', hooks }
   const note =

@@ -31,7 +31,10 @@ export function claudeHooks(program: HookProgram, homeWords: string[]): HookBloc
 /** Appends to each event the added groups that it doesn't hold yet. */
 export function withGroups(block: HookBlock, added: HookBlock): HookBlock {
   const missing = Object.entries(withoutGroups(added, block)).filter(([, groups]) => groups.length > 0)
-  return { ...block, ...Object.fromEntries(missing.map(([event, groups]) => [event, [...(block[event] ?? []), ...groups]])) }
+  return {
+    ...block,
+    ...Object.fromEntries(missing.map(([event, groups]) => [event, [...(block[event] ?? []), ...groups]])),
+  }
 }
 
 /** An event that `removed` names goes with its last group. */

@@ -86,7 +86,9 @@ function chooseHarness(options: JoinOptions, env: Env): string {
 
 async function findTeam(person: ZozuClient, wanted: string): Promise<string> {
   const { teams } = await whichPerson(person)
-  const [match, ...others] = teams.filter(({ teamId, name }) => teamId === wanted || name.toLowerCase() === wanted.toLowerCase())
+  const [match, ...others] = teams.filter(
+    ({ teamId, name }) => teamId === wanted || name.toLowerCase() === wanted.toLowerCase(),
+  )
   if (match && others.length === 0) return match.teamId
   const yours = teams.map(({ name, teamId }) => `${name} (${teamId})`).join(', ') || 'none yet'
   throw usageError(`${match ? 'Several' : 'None'} of your teams match "${wanted}". Yours: ${yours}. Pass the teamId.`)

@@ -54,7 +54,12 @@ function followWaiting({ env, key, session }: Join, client: ZozuClient, onFailur
   }
 }
 
-async function beatUntilOver(join: Join, client: ZozuClient, runOver: AbortSignal, onFailure: (error: unknown) => void) {
+async function beatUntilOver(
+  join: Join,
+  client: ZozuClient,
+  runOver: AbortSignal,
+  onFailure: (error: unknown) => void,
+) {
   const { heartbeatMs } = join.session
   let beatAt = Date.now()
   while (true) {

@@ -54,7 +54,8 @@ async function release(join: Join, hooks: RecordedHooks): Promise<void> {
   const others = othersUsing(join, hooks.file)
   const stillUsed = others.map((other) => other.hooks.block).reduce(withGroups, {})
   const block = withoutGroups(hooks.block, stillUsed)
-  if (Object.keys(block).length > 0) await removeHooks({ ...hooks, block, created: hooks.created && others.length === 0 })
+  if (Object.keys(block).length > 0)
+    await removeHooks({ ...hooks, block, created: hooks.created && others.length === 0 })
   if (!hooks.created) return
   for (const heir of others.filter((other) => !other.hooks.created)) {
     await saveJoined(join.env, heir.key, { ...heir.session, hooks: { ...heir.hooks, created: true } })

@@ -7,7 +7,9 @@ export const UNWATCHED_MS = 12 * HOUR_MS
 /** What a session reads after joining: who it is now, how it hears the room and how it answers. */
 export function joinedText(session: JoinedSession, isOpen: boolean): string {
   const { runId, team, label } = session
-  const post = runId ? 'Post in a place: varlo say --in "#place" "text".' : 'Post in its Pair: varlo say --in pair "text".'
+  const post = runId
+    ? 'Post in a place: varlo say --in "#place" "text".'
+    : 'Post in its Pair: varlo say --in pair "text".'
   return [
     runId && team
       ? `This session joined ${team} as ${label} (run ${runId}). ${openText(isOpen, runId)}`

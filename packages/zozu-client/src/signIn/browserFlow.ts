@@ -63,7 +63,10 @@ function waitForCode(server: Server, expected: { state: string; issuer: string }
   })
 }
 
-function authorizationLink(issuer: Issuer, { redirect, state, verifier }: Record<'redirect' | 'state' | 'verifier', string>) {
+function authorizationLink(
+  issuer: Issuer,
+  { redirect, state, verifier }: Record<'redirect' | 'state' | 'verifier', string>,
+) {
   const link = new URL(issuer.authorizationEndpoint)
   const fields = {
     response_type: 'code',

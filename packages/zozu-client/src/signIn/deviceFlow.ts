@@ -11,7 +11,10 @@ export interface DeviceFlowOptions {
 }
 
 /** The device authorization grant: the person enters a code elsewhere while this computer polls. */
-export async function signInWithCode(issuer: Issuer, { say, sleep = realSleep }: DeviceFlowOptions): Promise<IssuerTokens> {
+export async function signInWithCode(
+  issuer: Issuer,
+  { say, sleep = realSleep }: DeviceFlowOptions,
+): Promise<IssuerTokens> {
   const { deviceCode, instructions, intervalS: firstIntervalS, deadline } = await askForCode(issuer)
   say(`${instructions}.\nWaiting for you to approve it...\n`)
   const form = {

@@ -32,7 +32,8 @@ export async function discoverIssuer(fetch: Fetch, start: SignInStart): Promise<
     throw badResponse(`${start.issuer} didn't describe its sign-in endpoints.`, 0)
   }
   const secure = (endpoint: unknown) => {
-    if (typeof endpoint === 'string' && URL.canParse(endpoint) && new URL(endpoint).protocol === 'https:') return endpoint
+    if (typeof endpoint === 'string' && URL.canParse(endpoint) && new URL(endpoint).protocol === 'https:')
+      return endpoint
     throw badResponse(`${start.issuer} named an endpoint that isn't HTTPS: ${endpoint}`, 0)
   }
   return {

@@ -1,4 +1,3 @@
-import { wakeLocalRoom } from '../builtInRoom'
 import type { Fetch } from '../client/requests'
 import { ZozuClient } from '../client/zozuClient'
 import { configPath, readSavedConfig, type SavedConfig, type SavedSignIn, saveConfig } from '../config'
@@ -73,9 +72,8 @@ async function revokeAll(around: Surroundings, signIns: SavedSignIn[]): Promise<
   return left
 }
 
-async function revokeSignIn({ env, fetch }: Surroundings, { url, signIn }: SavedSignIn): Promise<boolean> {
+async function revokeSignIn({ fetch }: Surroundings, { url, signIn }: SavedSignIn): Promise<boolean> {
   try {
-    await wakeLocalRoom(env, url)
     await new ZozuClient({ url, key: signIn, fetch }).call('people.revokeSignIn')
     return true
   } catch (error) {

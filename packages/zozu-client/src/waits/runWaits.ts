@@ -77,7 +77,10 @@ async function pollRunChanges<Cursor>(
   const timeLeftMs = () => Math.max(0, startedAt + boundedWait(waitMs) - clock.now())
   const pause = (ms: number) => clock.sleep(Math.min(ms, timeLeftMs()), signal)
   let cursor = after
-  const stop = (stopped: RunChangesResult<Cursor>['stopped'], { changes, more } = { changes: Array<unknown>(), more: false }) => ({
+  const stop = (
+    stopped: RunChangesResult<Cursor>['stopped'],
+    { changes, more } = { changes: [] as unknown[], more: false },
+  ) => ({
     changes,
     cursor: cursor ?? null,
     more,

@@ -92,7 +92,8 @@ export class TerminalReader {
   /** The first character not yet turned into text, so that a later read gets a cut escape sequence whole. */
   resume(): TerminalPosition {
     const done = this.text.consumed - this.text.pendingLength
-    const piece = this.#pieces.find(({ consumedBefore, length }) => done < consumedBefore + length) ?? this.#pieces.at(-1)
+    const piece =
+      this.#pieces.find(({ consumedBefore, length }) => done < consumedBefore + length) ?? this.#pieces.at(-1)
     return piece ? positionIn(piece.seq, piece.start + done - piece.consumedBefore, piece.chunkLength) : this.start
   }
 

@@ -3,7 +3,13 @@ import { teamArg, type ZozuClient } from '../client/zozuClient'
 import { ZozuApiError } from '../errors'
 import { boundedWait, clamp, realClock } from './clock'
 import { teamOfTerminal } from './teamOfTerminal'
-import { isOver, MAX_COLLECTED_CHARS, TerminalReader, type TerminalStop, type TerminalWaitResult } from './terminalReader'
+import {
+  isOver,
+  MAX_COLLECTED_CHARS,
+  TerminalReader,
+  type TerminalStop,
+  type TerminalWaitResult,
+} from './terminalReader'
 
 const PROMPT_SAMPLE_CHARS = 2000
 const COMMAND_CYCLE_MS = 400
