@@ -5,10 +5,10 @@ import { expect, it } from 'vitest'
 import { skillState } from './agentSetup'
 import { claudeHooks } from './joined/hookBlock'
 import { hookProgram, skillsSource } from './self'
-import { varlo } from './testing/commandLine'
+import { newComputer, varlo } from './testing/commandLine'
 
 it('installs the skill without a room, and knows when a copy is out of date', async () => {
-  const env = { HOME: temporaryFolder(), CLAUDE_CONFIG_DIR: temporaryFolder() }
+  const env = { ...newComputer(), CLAUDE_CONFIG_DIR: temporaryFolder() }
   const [forClaude, forCodex] = [join(env.CLAUDE_CONFIG_DIR, 'skills/varlo'), join(env.HOME, '.agents/skills/varlo')]
   const state = () => skillState('codex', skillsSource(env), env)
   await varlo(env, 'skills', 'install', '--claude')

@@ -10,8 +10,8 @@ export const BUILT_IN_URL = BUILT_IN_ROOM_URL && siteUrlFor(BUILT_IN_ROOM_URL)
 /** A build without a deployment belongs to the room on this computer, once that has run. */
 export async function builtInUrl(env: Env): Promise<string | undefined> {
   if (BUILT_IN_URL) return BUILT_IN_URL
-  const { readLocalRoom, roomDataFolder } = await import('@varlo/room-host/localRoom')
-  return readLocalRoom(roomDataFolder(env))?.siteUrl
+  const { readLocalRoom } = await import('@varlo/room-host/localRoom')
+  return readLocalRoom(env.VARLO_ROOM_DATA || undefined)?.siteUrl
 }
 
 /** Whoever needs the room on this computer first starts it. A refused connection has sent nothing, so it may be repeated. */
@@ -22,8 +22,8 @@ export function startingLocalRoom(env: Env): Fetch {
     } catch (error) {
       const isRefused = error instanceof Error && systemErrorCode(error.cause) === 'ECONNREFUSED'
       if (!isRefused || BUILT_IN_URL || !sameOrigin(String(address), (await builtInUrl(env)) ?? '')) throw error
-      const { ensureLocalRoom, roomDataFolder } = await import('@varlo/room-host/localRoom')
-      await ensureLocalRoom(roomDataFolder(env))
+      const { ensureLocalRoom } = await import('@varlo/room-host/localRoom')
+      await ensureLocalRoom(env.VARLO_ROOM_DATA || undefined)
       return fetch(address, request)
     }
   }

@@ -1,0 +1,143 @@
+import { existsSync, mkdirSync, writeFileSync } from 'node:fs'
+import { afterAll, beforeAll, beforeEach, describe, expect, it, vi } from 'vitest'
+import { type Issuer, startIssuer } from '../../../../stand-ins/issuer/testing'
+import type { ZozuClient } from '../client/zozuClient'
+import { configPath, readSavedConfig, saveConfig } from '../config'
+import type { Env } from '../home'
+import { newComputer, openTidewater, startVarlo, varlo } from '../testing/commandLine'
+import { signInWithCode } from './deviceFlow'
+
+let issuer: Issuer
+
+beforeAll(async () => {
+  issuer = await startIssuer()
+})
+afterAll(() => issuer.close())
+beforeEach(() => {
+  const person = { name: 'Cleo', email: 'cleo@example.com' }
+  Object.assign(issuer.behaviour, { person, pollErrors: [], claims: {}, metadata: {} })
+  issuer.revoked.length = 0
+})
+
+async function roomWithIssuer() {
+  const { host } = await openTidewater({ env: issuer.roomSettings, processEnv: issuer.trust })
+  return { ...newComputer(host.dataFolder), ...issuer.trust }
+}
+
+/** Starts a sign-in, and plays the browser up to the address that the issuer sends it back to. */
+async function startLogin(env: Env) {
+  const login = startVarlo(env, ['login', '--no-browser', '--name', ' Desk '])
+  const link = await vi.waitUntil(() => /https:\S+(?=\n)/.exec(login.stderr())?.[0], { timeout: 20_000 })
+  return { finished: login.finished, callback: await issuer.visit(link) }
+}
+
+function changed(callback: URL, field: string, value: string): URL {
+  const copy = new URL(callback)
+  copy.searchParams.set(field, value)
+  return copy
+}
+
+describe('through the browser', () => {
+  it("signs a person in over a damaged file, ignores others' callbacks, and keeps no token of the issuer", async () => {
+    const env = await roomWithIssuer()
+    mkdirSync(env.VARLO_HOME)
+    writeFileSync(configPath(env), '{"url": "ht')
+    const { finished, callback } = await startLogin(env)
+    expect((await fetch(new URL('/favicon.ico', callback))).status).toBe(404)
+    expect((await fetch(changed(callback, 'state', 'guessed'))).status).toBe(400)
+    expect(await (await fetch(callback)).text()).toContain('Signed in to Varlo Roda.')
+
+    expect((await finished).stdout).toMatch(/^Signed in as Cleo \(cleo@example\.com\)\. .* until \d{4}-\d\d-\d\d;/)
+    expect(issuer.revoked).toEqual(['refresh_token', 'access_token'])
+    expect((await varlo(env, 'whoami')).stdout).toMatch(/signed in on this computer as "Desk" until .*\nNo team yet\./)
+  })
+
+  it('saves nothing when the sign-in is canceled, comes from another issuer or is refused by the room', async () => {
+    const env = await roomWithIssuer()
+    const failure = async (alter = (callback: URL) => callback) => {
+      const { finished, callback } = await startLogin(env)
+      await fetch(alter(callback))
+      return (await finished).stderr.split('\n').at(-2)
+    }
+    expect(await failure((callback) => changed(callback, 'iss', 'https://other'))).toMatch(
+      /^invalid: The sign-in came from/,
+    )
+    expect(await failure((callback) => changed(callback, 'code', 'stolen'))).toBe(
+      'invalid_grant: Getting the sign-in from Clerk failed (invalid_grant).',
+    )
+    issuer.behaviour.claims = { nonce: 'replayed' }
+    expect(await failure()).toMatch(/^unauthenticated: /)
+    expect(issuer.revoked).toHaveLength(2)
+    issuer.behaviour.person = undefined
+    expect(await failure()).toBe('access_denied: Sign-in canceled.')
+    expect(existsSync(configPath(env))).toBe(false)
+  })
+})
+
+describe('with a code', () => {
+  it('signs in only at an issuer that is trusted, is who it says, and speaks https', async () => {
+    const env = await roomWithIssuer()
+    const login = (variables = {}) => varlo({ ...env, ...variables }, 'login', '--device', '--json')
+    expect((await login({ NODE_EXTRA_CA_CERTS: undefined })).stderr).toContain('network_error')
+    issuer.behaviour.metadata = { issuer: `${issuer.url}/` }
+    expect((await login()).stderr).toContain("didn't describe its sign-in endpoints.")
+    issuer.behaviour.metadata = { token_endpoint: 'http://127.0.0.1/token' }
+    expect((await login()).stderr).toContain("named an endpoint that isn't HTTPS")
+
+    Object.assign(issuer.behaviour, { metadata: {}, pollErrors: ['authorization_pending'] })
+    const { stdout, stderr } = await login()
+    expect(stderr).toContain('enter the code WDJB-MJHT.')
+    expect(JSON.parse(stdout)).toEqual({
+      signInId: expect.any(String),
+      expiresAt: expect.any(Number),
+      person: issuer.behaviour.person,
+    })
+  })
+
+  it('polls more slowly when told to, or when a poll gets no answer', async () => {
+    const answers = [
+      { status: 200, body: { device_code: 'd', user_code: 'U', verification_uri: 'https://issuer/activate' } },
+      { status: 400, body: { error: 'slow_down' } },
+      undefined,
+      { status: 400, body: { error: 'expired_token' } },
+    ]
+    const post = async () => answers.shift() ?? Promise.reject(new Error('no answer'))
+    const names = { issuer: '', clientId: '', scopes: '', nonce: '', authorizationEndpoint: '', tokenEndpoint: '' }
+    const pauses: number[] = []
+    const signIn = signInWithCode(
+      { ...names, deviceEndpoint: 'd', post },
+      { say() {}, sleep: async (ms) => pauses.push(ms) },
+    )
+    await expect(signIn).rejects.toMatchObject({ code: 'expired_token' })
+    expect(pauses).toEqual([5000, 10_000, 20_000])
+  })
+})
+
+it('never forgets a sign-in that still works', async () => {
+  const { host, ana, signIn } = await openTidewater()
+  const [first, second, third] = await Promise.all([signIn(ana), signIn(ana), signIn(ana)])
+  const works = ({ client }: { client: ZozuClient }) => client.call('people.me').then(Boolean, () => false)
+  // To this computer the room is somewhere else, so that it can't start it.
+  const env = { ...first.env, VARLO_ROOM_DATA: newComputer().VARLO_ROOM_DATA }
+  await varlo(env, 'login', '--key', 'vra_key')
+  expect(await works(first)).toBe(false)
+
+  await saveConfig(env, { url: host.siteUrl, signIn: second.client.key })
+  await host.kill()
+  expect(await varlo(env, 'login', '--key', 'vra_key')).toMatchObject({
+    code: 0,
+    stderr: expect.stringMatching(/^Warning: /),
+  })
+  await saveConfig(env, { ...(await readSavedConfig(env)), key: undefined, signIn: third.client.key })
+  expect((await varlo(env, 'logout')).stderr).toMatch(
+    /^revoke_failed: Forgot this computer's sign-in\. But 2 sign-ins /,
+  )
+
+  await host.restart()
+  expect((await varlo(env, 'logout', '--pending')).stdout).toBe('Revoked 2 replaced sign-ins.\n')
+  expect([await works(second), await works(third), await readSavedConfig(env)]).toEqual([
+    false,
+    false,
+    { url: host.siteUrl },
+  ])
+})
