@@ -9,6 +9,7 @@ import { startClaude } from '../../../../stand-ins/claude/testing'
 import { startCodex } from '../../../../stand-ins/codex/testing'
 import type { Env } from '../home'
 import { openTidewater, startVarlo, varlo } from '../testing/commandLine'
+import { keep } from './keeper'
 import { stopKeeper } from './keeperProcess'
 import { processTable } from './processTable'
 import { listJoined, readKeeperPid, readWaiting, saveJoined } from './sessionFiles'
@@ -201,14 +202,18 @@ describe('the keeper', () => {
       const { key, session } = onlyJoin(env)
       await stopKeeper(readKeeperPid(env, key), key)
       await saveJoined(env, key, { ...session, harnessPid: undefined, ...changes })
-      return { runId: session.runId, finished: varlo(env, 'joined-keeper', key) }
+      return { runId: session.runId, finished: keep(env, key) }
     }
-    await (await keepWith({ joinedAt: Date.now() - 12 * 3_600_000 })).finished
+    expect(await (await keepWith({ joinedAt: Date.now() - 12 * 3_600_000 })).finished).toBe('unwatched')
     expect([listJoined(env), await liveRuns()]).toEqual([[], []])
 
+    const requests = vi.spyOn(globalThis, 'fetch')
+    onTestFinished(() => requests.mockRestore())
+    const beats = () => requests.mock.calls.filter(([, request]) => String(request?.body).includes('joined.heartbeat'))
     const { runId, finished } = await keepWith({ heartbeatMs: 50 })
+    await expect.poll(() => beats().length, PATIENCE).toBeGreaterThan(2)
     await varlo(env, 'runs', 'stop', `runId=${runId}`)
-    expect([(await finished).code, listJoined(env)]).toEqual([0, []])
+    expect([await finished, listJoined(env)]).toEqual(['ended', []])
   })
 
   it('is not mistaken for another program that has its process number by now', async () => {
