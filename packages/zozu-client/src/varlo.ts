@@ -1,10 +1,8 @@
-import { onClosedOutput } from '@varlo/protocol/closedOutput'
 import { hookCall, runHook } from './cli/hookCommand'
 import { processStreams } from './cli/streams'
 
 // The desktop app's launchers set this to run us on its executable. Programs that we start must not inherit it.
 delete process.env.ELECTRON_RUN_AS_NODE
-onClosedOutput(() => process.exit())
 
 // An agent waits for a hook after every tool call, so hooks go around the parser and all other commands.
 const argv = process.argv.slice(2)

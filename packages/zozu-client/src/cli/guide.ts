@@ -45,8 +45,8 @@ Add --json for raw JSON. Most work needs only these:
                                        alone
   varlo tasks keepRun taskId=ID runId=ID
                                        closes a task with this run as its result. That is final
-  varlo calls live                     the calls going on. Take part with \`varlo calls join\`, \`varlo
-                                       calls heartbeat\` every 20 s, \`varlo calls leave\`
+  varlo calls live                     the calls going on. Take part with \`varlo calls join\`, then
+                                       \`varlo calls heartbeat\` every 20 s, and \`varlo calls leave\`
   varlo inbox get view=person          what waits for the person who added you
   varlo inbox get                      what waits for you
   varlo runs report runId=ID state=working message='...'
@@ -89,6 +89,6 @@ Two people's sessions can talk in a Pair, across teams or in none:
   varlo pair --resume                  puts a new session back into one of your Pairs
   varlo pair --end                     ends it for everyone
 
-An agent whose key has the pairs.join scope takes part with \`varlo pairs join\`, \`varlo pairs
-messages\` and \`varlo pairs post\`. Each side of a Pair sees the other's names, pictures and run
-labels, and what is posted there: never an e-mail address or a team.`
+An agent whose key has the pairs.join scope takes part with \`varlo pairs join\`,
+\`varlo pairs messages\` and \`varlo pairs post\`. Each side of a Pair sees the other's names, pictures
+and run labels, and what is posted there: never an e-mail address or a team.`
