@@ -138,7 +138,8 @@ it('runs commands in the terminal of a real bridge, found among several teams, a
   expect((await varlo(env, 'run-in-terminal', terminalId, 'printf', '<%s>\\n', "it's *", '-h')).stdout).toMatch(
     /\n<it's \*>\n<-h>\n[$#] \n--\nThe command finished: the shell's prompt is back\.\n$/,
   )
-  const waitForRun = (command: string, ...args: string[]) => varloJson(env, command, runId, '--team-id', teamId, ...args)
+  const waitForRun = (command: string, ...args: string[]) =>
+    varloJson(env, command, runId, '--team-id', teamId, ...args)
   const waits = ['wait-for-runs', 'wait-for-named-runs']
   const calm = await Promise.all(waits.map((command) => waitForRun(command, '--wait-ms', '1000')))
   expect(calm).toMatchObject([{ stopped: 'timeout' }, { stopped: 'timeout' }])

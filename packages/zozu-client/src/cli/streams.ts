@@ -31,7 +31,8 @@ async function readStdin(): Promise<string> {
   const chunks: Uint8Array[] = []
   try {
     const space = Buffer.allocUnsafe(READ_BYTES)
-    for (let size = readSync(0, space); size > 0; size = readSync(0, space)) chunks.push(Buffer.from(space.subarray(0, size)))
+    for (let size = readSync(0, space); size > 0; size = readSync(0, space))
+      chunks.push(Buffer.from(space.subarray(0, size)))
   } catch {
     // Input that doesn't block has nothing yet, and only the stream can wait for it.
     for await (const chunk of process.stdin) chunks.push(chunk)
