@@ -88,13 +88,15 @@ describe('a Claude Code session', () => {
     mkdirSync(join(cwd, '.claude'))
     writeFileSync(settingsFile, original)
     const claude = startClaude({ cwd, env })
-    await claude.run(JOIN)
+    claude.type(`run ${JOIN} then wait then run varlo close then run varlo leave`)
+    await claude.waitFor('waiting')
     await keeperCounts(env, 0)
     const keeperPid = readKeeperPid(env, onlyJoin(env).key)
     expect([await isKeeper(keeperPid), statSync(join(env.VARLO_HOME, 'joined')).mode & 0o777]).toEqual([true, 0o700])
-    expect((await claude.run('varlo close')).stdout).toMatch(/^Claude Code \(Ana\) in Tidewater: It is closed/)
 
-    expect((await claude.run('varlo leave')).stdout).toBe(
+    claude.type('go on')
+    expect((await claude.waitFor('ran', 1)).stdout).toMatch(/^Claude Code \(Ana\) in Tidewater: It is closed/)
+    expect((await claude.waitFor('ran', 2)).stdout).toBe(
       'Left: Claude Code (Ana) is no longer a live run in Tidewater.\n',
     )
     expect(readFileSync(settingsFile, 'utf8')).toBe(original)
@@ -119,9 +121,9 @@ describe('a Claude Code session', () => {
 
   it('has no live run after a join that failed', async () => {
     const { env, cwd, settingsFile, liveRuns } = await openProject()
-    // It reads only the shared file, which the stand-in would stumble over too, so it is spoilt for the join alone.
     const claude = startClaude({ cwd, env, args: ['--setting-sources', 'project'] })
     const sharedFile = settingsFile.replace('.local', '')
+    // The stand-in would stumble over the file too, so it is spoilt only while the join runs.
     const spoilt = await claude.run(`mkdir .claude; echo [] > ${sharedFile}; ${JOIN}; rm ${sharedFile}`)
     expect(spoilt.stderr).toBe(`error: ${sharedFile} isn't a JSON object.\n`)
 

@@ -24,7 +24,14 @@ export function registerJoin(join: Join, want?: WantedHooks): Promise<Join> {
       await release(join, { ...earlier, block: withoutGroups(earlier.block, staying) })
     }
     const session = { ...join.session, hooks: want && (await add(join, want, inSameFile)) }
-    await saveJoined(env, key, session)
+    try {
+      if (want && !want.shared && session.hooks?.created) await keepOutOfGit(want.file)
+      await saveJoined(env, key, session)
+    } catch (error) {
+      // Without a record nobody would ever take these hooks out again.
+      if (session.hooks) await release(join, session.hooks)
+      throw error
+    }
     return { env, key, session }
   })
 }
@@ -40,14 +47,12 @@ export function releaseJoin(join: Join): Promise<void> {
   })
 }
 
-async function add(join: Join, { file, block, shared }: WantedHooks, earlier?: RecordedHooks): Promise<RecordedHooks> {
+async function add(join: Join, { file, block }: WantedHooks, earlier?: RecordedHooks): Promise<RecordedHooks> {
   const textBefore = await addHooks(file, block)
-  const isMadeNow = textBefore === undefined
-  if (isMadeNow && !shared) await keepOutOfGit(file)
   // Once a join has changed the file, only that join's record knows how it looked.
   const predecessor = earlier ?? othersUsing(join, file)[0]?.hooks
   const original = predecessor ? predecessor.original : textBefore
-  return { file, block, created: isMadeNow || earlier?.created === true, original }
+  return { file, block, created: textBefore === undefined || earlier?.created === true, original }
 }
 
 async function release(join: Join, hooks: RecordedHooks): Promise<void> {

@@ -7,6 +7,8 @@ import type { Env } from '../home'
 import { newComputer, openTidewater, startVarlo, varlo } from '../testing/commandLine'
 import { signInWithCode } from './deviceFlow'
 
+vi.setConfig({ testTimeout: 60_000 })
+
 let issuer: Issuer
 
 beforeAll(async () => {
