@@ -1,4 +1,4 @@
-import { cpSync, mkdirSync, writeFileSync } from 'node:fs'
+import { cpSync, mkdirSync, symlinkSync, writeFileSync } from 'node:fs'
 import { join, relative } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { build } from 'esbuild'
@@ -19,7 +19,9 @@ export default async function buildMain(out) {
     browser: join(MAIN, 'browserMain.ts'),
     presentShell: join(MAIN, 'shell/presentShell.ts'),
   })
-  cpSync(join(MAIN, 'notifications/notification.png'), join(out, 'notification.png'))
+  cpSync(join(MAIN, '../renderer/icon.png'), join(out, 'notification.png'))
+  // `varlo` looks for its skills beside the folder of its launcher.
+  symlinkSync(join(ROOT, 'packages/zozu-client/skills'), join(out, 'skills'), 'junction')
   for (const [name, program] of Object.entries(PROGRAMS)) writeLaunchers(out, name, program)
 }
 

@@ -55,7 +55,7 @@ describe('a start that fails ends with one sentence', () => {
     const computer = freshComputer({ env })
     const start = npmStart(computer, computer.appArguments)
     expect(await start.exited).toBe(1)
-    expect(start.output.trim().split('\n')).toEqual([expect.stringMatching(sentence)])
+    expect(start.output.trim().split('\n')).toEqual(['Opening Varlo Roda…', expect.stringMatching(sentence)])
   })
 
   it('with a damaged room, whose data stays as it is', async () => {

@@ -107,16 +107,17 @@ describe(`the ${presentShell().name} shell`, () => {
     }
   })
 
-  it('lets the page reach this computer and use devices, but not a posted frame', async () => {
+  it('lets the page reach this computer, and only the page use devices', async () => {
     const server = createServer((_request, response) =>
       response.setHeader('access-control-allow-origin', '*').end('here'),
     )
     onTestFinished(() => void server.close())
     await once(server.listen(0, '127.0.0.1'), 'listening')
     const address = `http://127.0.0.1:${(server.address() as AddressInfo).port}`
-    expect(await page.evaluate((url) => fetch(url).then((response) => response.text()), address)).toBe('here')
-
     const posted = page.frames().find((frame) => frame.url().endsWith('/posted'))
+    const reach = (url: string) => fetch(url).then((response) => response.text())
+    expect(await page.evaluate(reach, address)).toBe('here')
+
     const openDevices = () =>
       navigator.mediaDevices.getUserMedia({ audio: true, video: true }).then(
         (stream) => stream.getTracks().map((track) => track.stop()).length,

@@ -19,8 +19,8 @@ export class AppWindow {
   private isSettingsPending = false
 
   constructor(
-    private readonly shell: DesktopShell,
-    private readonly launch: Launch,
+    private readonly shell: Pick<DesktopShell, 'openWindow' | 'openOutside'>,
+    private readonly launch: Pick<Launch, 'startPath' | 'isQuiet'>,
   ) {}
 
   /** Opens the window for the first time. */

@@ -1,5 +1,6 @@
 import { type ChildProcess, spawn } from 'node:child_process'
 import { once } from 'node:events'
+import { homedir } from 'node:os'
 import { bridgeHome } from '@varlo/bridge/config/home'
 import { localRequest } from '@varlo/bridge/localClient'
 import { socketPathFor } from '@varlo/bridge/platform'
@@ -93,6 +94,8 @@ export class BridgeChild {
     const { executable, scriptMode, script, launchers } = this.program
     const child = spawn(executable, [script, ...words], {
       env: { ...process.env, ...scriptMode, ...(launchers && { VARLO_BRIDGE_BIN_DIR: launchers }) },
+      // A run that names no folder starts in the bridge's own.
+      cwd: homedir(),
       stdio: ['ignore', 'pipe', 'pipe'],
       windowsHide: true,
     })

@@ -6,6 +6,7 @@ import { answerRequests } from './answerRequests'
 import { type BrowserLaunch, type BrowserProcess, startBrowser } from './browserProcess'
 import type { DevToolsPipe } from './devToolsPipe'
 import { deliveryScript, firstScript, PAGE_BINDING } from './firstScript'
+import { grantPermissions } from './grantPermissions'
 import { PageSession } from './pageSession'
 import { SHELL_BINDING, SHELL_WORLD, SHELL_WORLD_SCRIPT, type ShellWorldEvent } from './shellWorld'
 
@@ -89,9 +90,7 @@ export class ChromiumWindow implements ShellWindow {
     const { surfaces, onLeave, onEvent, address } = this.options
     await Promise.all([
       answerRequests(pipe, { topFrameId: targetId, home: this.home, respond: this.host.respond, onLeave }),
-      pipe.send('Browser.grantPermissions', { origin: this.home, permissions: this.permissions() }),
-      // A browser that doesn't know this name doesn't guard loopback addresses by it either.
-      this.grantLoopback(pipe).catch(() => {}),
+      grantPermissions(pipe, this.home, this.host.media),
       page.send('Page.enable'),
       page.send('Runtime.enable'),
       page.send('Runtime.addBinding', { name: PAGE_BINDING }),
@@ -158,28 +157,6 @@ export class ChromiumWindow implements ShellWindow {
     const world = page.world()
     const outcome = await outcomeOf(() => this.host.answer(call))
     await page.run(world, deliveryScript({ id, outcome })).catch(() => {})
-  }
-
-  /** The browser refuses whatever this list leaves out. The first two serve the shell's own world. */
-  private permissions(): string[] {
-    return [
-      'notifications',
-      'idleDetection',
-      ...(this.grants('media', ['audio']) ? ['audioCapture'] : []),
-      ...(this.grants('media', ['video']) ? ['videoCapture'] : []),
-      ...(this.grants('display-capture') ? ['displayCapture'] : []),
-    ]
-  }
-
-  private async grantLoopback(pipe: DevToolsPipe): Promise<void> {
-    if (!this.grants('loopback-network')) return
-    const grant = (name: string) =>
-      pipe.send('Browser.grantPermissions', { origin: this.home, permissions: [...this.permissions(), name] })
-    await grant('loopbackNetwork').catch(() => grant('localNetworkAccess'))
-  }
-
-  private grants(permission: string, mediaTypes?: string[]): boolean {
-    return this.host.media?.grants({ permission, mediaTypes, fromAppFrame: true }) ?? false
   }
 
   private async restoreAndFocus(): Promise<void> {

@@ -81,5 +81,4 @@ function runFirst({ binding, inbox, home, surfaces }: Setup, build: typeof build
     const isField = event.target instanceof HTMLElement && event.target.matches(':read-write')
     if (!isField && getSelection()?.isCollapsed) event.preventDefault()
   })
-  document.addEventListener('DOMContentLoaded', () => document.documentElement.setAttribute('spellcheck', 'false'))
 }
