@@ -1,6 +1,6 @@
 import { describe, expect, it } from 'vitest'
 import { api } from '../convex/_generated/api'
-import { channelOf, makeTeam, refusalOf, signUp, talkingTeam } from '.'
+import { channelOf, makeTeam, openWorkshop, refusalOf, signUp, type TestMember, talkingTeam } from '.'
 
 describe('a channel', () => {
   it.each([
@@ -109,6 +109,22 @@ describe('a direct message', () => {
     await post(ana, 'there?', { channelId })
     expect((await channelOf(ben, channelId))?.closed).toBeUndefined()
     expect(await ben.query(api.messages.addressed, {})).toMatchObject([{ reason: 'direct', channel: { label: 'Ana' } }])
+  })
+
+  it('with a run that the team can watch warns each member before their first post', async () => {
+    const { ana, ben, machine } = await openWorkshop()
+    const run = await machine.start(ben, { cwd: '/home/ben/tides' })
+    const { channelId, warnings } = await ana.mutation(api.channels.openDirect, { memberIds: [], runIds: [run.runId] })
+    const warning = "Claude Code (Ben)'s output is visible to the whole team, so messages to it aren't private."
+    expect(warnings).toMatchObject([{ warning }])
+    expect(await channelOf(ana, channelId)).toMatchObject({ name: 'Ben', runs: [{ seenBy: 'team', files: 'saved' }] })
+    const post = (member: TestMember, body: string, acknowledgeWarning?: boolean) =>
+      refusalOf(member.mutation(api.messages.post, { channelId, body, acknowledgeWarning }))
+    const outcomes = [await post(ana, 'a'), await post(ana, 'b', true), await post(ana, 'c'), await post(ben, 'd')]
+    expect(outcomes).toEqual(['warning_required', 'accepted', 'accepted', 'warning_required'])
+    expect((await machine.claim(run)).deliveries).toMatchObject([{ text: 'b' }, { text: 'c' }])
+    await run.exit()
+    expect(await post(ben, 'e')).toBe('accepted')
   })
 
   it('outlasts a member who is removed, unlike their place in private channels', async () => {

@@ -29,6 +29,16 @@ describe('a post', () => {
     expect(await post(ana, 'one', once)).not.toBe(messageId)
   })
 
+  it('points only at tasks that its writer can see', async () => {
+    const { room, ana, post } = await talkingTeam()
+    const { dee } = await makeTeam(room, ['Dee'], 'Other')
+    const taskOf = (member: TestMember) => member.mutation(api.tasks.create, { title: 'Ship' })
+    const mentionedTasks = [await taskOf(ana)]
+    const messageId = await post(ana, 'see', { mentionedTasks })
+    expect(await ana.query(api.messages.get, { messageId })).toMatchObject({ mentionedTasks })
+    expect(await refusalOf(post(ana, 'see', { mentionedTasks: [await taskOf(dee)] }))).toBe('not_found')
+  })
+
   it('is listed in each of the three forms, and around any message', async () => {
     const { ana, general: channelId, post } = await talkingTeam()
     const ids = []

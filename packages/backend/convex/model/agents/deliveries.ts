@@ -8,7 +8,7 @@ const MAX_DELIVERIES = 200
 export async function sendToAgent(ctx: MutationCtx, agent: Doc<'members'>, messageId: Id<'messages'>): Promise<void> {
   if (agent.reach !== 'checks_in' || (await findDelivery(ctx, messageId, agent._id))) return
   await ctx.db.insert('deliveries', { messageId, to: agent._id, via: agent.reach, status: 'waiting' })
-  await ctx.db.patch(messageId, { sentToAgents: true })
+  await ctx.db.patch(messageId, { wasSentToAgents: true })
 }
 
 export async function markSeen(ctx: MutationCtx, agent: Doc<'members'>, messageIds: string[]): Promise<void> {

@@ -42,6 +42,7 @@ function leavePlaceholder(ctx: MutationCtx, message: Doc<'messages'>): Promise<v
   return ctx.db.replace(message._id, {
     ...{ teamId, channelId, seq, inChannel, authorId, asRun, postedAt, editedAt },
     deletedAt: Date.now(),
+    wasRepliedTo: true,
     body: '',
     format: 'markdown',
     attachments: [],

@@ -21,6 +21,7 @@ export async function addReaction(ctx: MutationCtx, memberId: Id<'members'>, mes
   if (reactions.some((reaction) => reaction.memberId === memberId && keyOf(reaction.emoji) === key)) return
   if (reactions.length >= MAX_REACTIONS) refuse('conflict', `A message takes up to ${MAX_REACTIONS} reactions.`)
   await ctx.db.insert('reactions', { messageId, memberId, emoji })
+  if (reactions.length === 0) await ctx.db.patch(messageId, { wasReactedTo: true })
 }
 
 export async function removeReaction(

@@ -26,15 +26,16 @@ export type Said = {
 
 type Target = Place & { alsoInChannel?: boolean }
 
-/** Posts as the run, with its driver's rights. `noSuchPlace` words the refusal of a place that they aren't in. */
+/** Posts as the run, with the rights of its driver, or of its starter while nobody drives. */
 export async function sayAsRun(
   ctx: MutationCtx,
   run: Doc<'runs'>,
   saying: Saying,
   noSuchPlace?: string,
 ): Promise<Said> {
-  if (run.endedAt !== undefined || !run.driver) refuse('conflict', 'This run has ended.')
-  const member = await getMember(ctx, run.driver)
+  const memberId = run.driver ?? run.startedBy
+  if (run.endedAt !== undefined || !memberId) refuse('conflict', 'This run has ended.')
+  const member = await getMember(ctx, memberId)
   const named = requireWhere(saying)
   const place =
     (await findWhere(ctx, member, saying)) ??

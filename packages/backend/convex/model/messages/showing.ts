@@ -67,7 +67,7 @@ export function messageShower(ctx: QueryCtx, viewer: Doc<'members'>, channel: Do
 async function showMessage(ctx: QueryCtx, showing: Showing, message: Doc<'messages'>): Promise<Message> {
   const { viewer, channel, readMember } = showing
   const { _id: messageId, body, format, system, rootId, pinnedBy } = message
-  const thread = rootId || system ? null : await findThread(ctx, messageId)
+  const thread = message.wasRepliedTo ? await findThread(ctx, messageId) : null
   const repliers = thread?.repliers.slice(0, SHOWN_REPLIERS) ?? []
   return {
     messageId,
@@ -83,8 +83,8 @@ async function showMessage(ctx: QueryCtx, showing: Showing, message: Doc<'messag
     system,
     attachments: showAttachments(message.attachments, { restricted: channel.kind !== 'channel' }),
     previews: (message.previews ?? []).map(showPreview),
-    reactions: await showReactions(ctx, messageId, viewer._id, readMember),
-    deliveries: message.sentToAgents ? await showDeliveries(ctx, readMember, messageId) : undefined,
+    reactions: message.wasReactedTo ? await showReactions(ctx, messageId, viewer._id, readMember) : [],
+    deliveries: message.wasSentToAgents ? await showDeliveries(ctx, readMember, messageId) : undefined,
     mentionedTasks: message.mentionedTasks,
     mentionedRuns: message.mentionedRuns,
     addressedRuns: message.addressedRuns,

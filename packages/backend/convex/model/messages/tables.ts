@@ -73,8 +73,10 @@ export const messagesTables = {
     mentionedTasks: v.array(v.id('tasks')),
     mentionedRuns: v.array(v.id('runs')),
     addressedRuns: v.array(vNamedRun),
-    // Spares every other message the look for deliveries.
-    sentToAgents: v.optional(v.boolean()),
+    // Set once and never cleared. They spare most messages of a list three looks into the tables beside this one.
+    wasReactedTo: v.optional(v.boolean()),
+    wasRepliedTo: v.optional(v.boolean()),
+    wasSentToAgents: v.optional(v.boolean()),
     system: v.optional(vRoomLine),
     pinnedAt: v.optional(v.number()),
     pinnedBy: v.optional(v.id('members')),

@@ -18,8 +18,9 @@ export async function countReplyIn(ctx: MutationCtx, rootId: Id<'messages'>, rep
     lastReplyAt: reply.postedAt,
     repliers: [...new Set([reply.authorId, ...(thread?.repliers ?? [])])],
   }
-  if (thread) await ctx.db.patch(thread._id, counts)
-  else await ctx.db.insert('messageThreads', { rootId, channelId: reply.channelId, ...counts })
+  if (thread) return ctx.db.patch(thread._id, counts)
+  await ctx.db.insert('messageThreads', { rootId, channelId: reply.channelId, ...counts })
+  await ctx.db.patch(rootId, { wasRepliedTo: true })
 }
 
 /** Once the reply's mark is gone. With the last reply the placeholder of a deleted first message goes too. */
