@@ -11,12 +11,11 @@ export async function makeChannel(
   teamId: Id<'teams'>,
   wanted: string,
   createdBy: Id<'members'>,
-  projectId?: Id<'projects'>,
 ): Promise<Id<'channels'>> {
   await requireRoomForChannel(ctx, teamId)
   let name = fittedName(wanted)
   for (let number = 2; await findTeamChannel(ctx, teamId, name); number++) name = fittedName(wanted, `-${number}`)
-  return insertChannel(ctx, { teamId, kind: 'channel', name, createdBy, projectId })
+  return insertChannel(ctx, { teamId, kind: 'channel', name, createdBy })
 }
 
 export async function requireRoomForChannel(ctx: QueryCtx, teamId: Id<'teams'>): Promise<void> {

@@ -6,7 +6,7 @@ import { type MemberRef, memberRef } from '../members/memberRefs'
 const TYPING_SHOWN_MS = 6_000
 const MAX_TYPISTS = 50
 
-export type Typist = { member: MemberRef; at: number; replyTo?: Id<'messages'>; working?: boolean }
+export type Typist = { member: MemberRef; at: number; replyTo?: Id<'messages'> }
 
 type Box = { channelId: Id<'channels'>; replyTo?: Id<'messages'> }
 

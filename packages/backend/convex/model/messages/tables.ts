@@ -24,7 +24,7 @@ export const vPreview = v.object({
 })
 export type Preview = Infer<typeof vPreview>
 
-export const vAlertReason = v.union(
+const vAlertReason = v.union(
   v.literal('direct'),
   v.literal('mention'),
   v.literal('reply'),

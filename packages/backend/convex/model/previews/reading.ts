@@ -7,14 +7,17 @@ import { type Fetched, fetchPublic } from './publicFetch'
 export type ReadPage = Omit<PageWords, 'imageUrl'> & { image?: Blob }
 
 /** Null for whatever gives no preview: a page that can't or mustn't be reached, or that says nothing of itself. */
-export async function readPage(url: string, fetch: (url: string) => Promise<Fetched> = fetchPublic) {
+export async function readPage(
+  url: string,
+  fetch: (url: string) => Promise<Fetched> = fetchPublic,
+): Promise<ReadPage | null> {
   const page = await fetch(url).catch(() => null)
   if (!page || !/html$|\+xml$/.test(bareType(page.contentType))) return null
   const { imageUrl, ...words } = pageWords(textOf(page))
   if (!words.title && !words.description) return null
   const canHaveImage = imageUrl !== undefined && URL.canParse(imageUrl, page.url)
   const image = canHaveImage ? await fetch(new URL(imageUrl, page.url).href).then(asImage, () => undefined) : undefined
-  return { ...words, image } satisfies ReadPage
+  return { ...words, image }
 }
 
 function textOf({ bytes, contentType }: Fetched): string {
