@@ -8,15 +8,10 @@ import { ptyHost } from '@varlo/bridge/terminals/ptyHost'
 import { teamWithBridge } from '@varlo/bridge/testing/teamWithBridge'
 import { isRecord } from '@varlo/protocol'
 import { TerminalText } from '@varlo/protocol/terminalText'
-import { ConvexClient } from 'convex/browser'
-import type { FunctionArgs, FunctionReturnType } from 'convex/server'
-import { expect, it, onTestFinished } from 'vitest'
+import { expect, it } from 'vitest'
 import { WebSocket, WebSocketServer } from 'ws'
 import { percentile, report, timeEach } from './figures'
-
-type Team = Awaited<ReturnType<typeof teamWithBridge>>
-type TerminalId = FunctionArgs<typeof api.terminals.output>['terminalId']
-type Chunk = FunctionReturnType<typeof api.terminals.output>['chunks'][number]
+import { type Chunk, clientOf, follow } from './roomClients'
 
 const KEYS = 200
 const ECHO = 'stty raw -echo; echo ready; cat'
@@ -105,29 +100,6 @@ it('terminal text', async () => {
   const baseline = { name: 'a tenth of the input', value: await speed(300) }
   report({ name: 'Terminal output to text', value: await speed(3000), unit: 'MB/s', atLeast: 20, baseline })
 })
-
-async function clientOf({ host }: Team, { name, email }: { name: string; email: string }): Promise<ConvexClient> {
-  const client = new ConvexClient(host.url)
-  client.setAuth(() => host.signIn(name, email))
-  onTestFinished(() => client.close())
-  return client
-}
-
-/** Reads as a window does, until the terminal has ended: a page after the last chunk, then the next. */
-async function follow(client: ConvexClient, terminalId: TerminalId, onChunk: (chunk: Chunk) => unknown): Promise<void> {
-  for (let afterSeq = 0; ; ) {
-    const { chunks } = await new Promise<{ chunks: Chunk[] }>((resolve) => {
-      const stop = client.onUpdate(api.terminals.output, { terminalId, afterSeq }, (page) => {
-        if (page.chunks.length === 0 && page.status !== 'ended') return
-        stop()
-        resolve(page)
-      })
-    })
-    if (chunks.length === 0) return
-    for (const chunk of chunks) onChunk(chunk)
-    afterSeq = chunks.at(-1)?.seq ?? afterSeq
-  }
-}
 
 async function bareEcho(): Promise<number[]> {
   const server = new WebSocketServer({ host: '127.0.0.1', port: 0 })

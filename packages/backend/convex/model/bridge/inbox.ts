@@ -1,4 +1,4 @@
-import { type BridgeFeature, isZozuMessage, PROTOCOL_VERSION, type ZozuMessage } from '@varlo/protocol'
+import { type BridgeFeature, isZozuMessage, PROTOCOL_VERSION, wellFormed, type ZozuMessage } from '@varlo/protocol'
 import { getDocumentSize } from 'convex/values'
 import type { Doc, Id } from '../../_generated/dataModel'
 import type { MutationCtx, QueryCtx } from '../../_generated/server'
@@ -28,7 +28,7 @@ export async function queueToBridge(
   const feature = NEEDS_BRIDGE_FEATURE[unversioned.type]
   if (feature && !machine.features.includes(feature)) return undefined
   if (machine.unlinkedAt !== undefined && unversioned.type !== 'unlink') return undefined
-  const message = { v: PROTOCOL_VERSION, ...unversioned }
+  const message = withWholeCharacters({ v: PROTOCOL_VERSION, ...unversioned })
   // A message that the bridge can't read would block its inbox for good.
   if (!isZozuMessage(message)) throw new Error(`A ${unversioned.type} message doesn't fit its shape.`)
   if (about) await dropNotice(ctx, machine._id, about)
@@ -69,6 +69,11 @@ export async function withdraw(ctx: MutationCtx, machineId: Id<'machines'>, seq:
     .withIndex('by_machine_seq', (q) => q.eq('machineId', machineId).eq('seq', seq))
     .first()
   if (row) await ctx.db.delete(row._id)
+}
+
+/** Names, titles and keys come from people, and may end in half a character. */
+function withWholeCharacters(message: object): unknown {
+  return JSON.parse(JSON.stringify(message, (_name, value) => (typeof value === 'string' ? wellFormed(value) : value)))
 }
 
 // The earlier notice makes way for the new one. Were the new one dropped instead, a bridge that has acted on the

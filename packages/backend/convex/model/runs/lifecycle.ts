@@ -23,7 +23,7 @@ export async function addRun(ctx: MutationCtx, { starterName, ...fields }: NewRu
     label: await freeLabel(ctx, fields.teamId, fields.harness, starterName),
     driver: fields.startedBy,
     state: fields.state ?? 'unknown',
-    stateChangedAt: await nextChangeTime(ctx, fields.teamId),
+    stateChangedAt: await nextChangeTime(ctx, fields),
     startedAt: Date.now(),
     hearing: fields.hearing ?? 'unknown',
     hears: 'anyone',
@@ -39,7 +39,7 @@ export async function changeRun(ctx: MutationCtx, run: Run, fields: RunFields): 
   const { state, prompt } = { ...run, ...fields }
   // A new prompt is a new wait: the answer to the one before must not count for it.
   const moved = differs(run, { state, prompt })
-  const move = moved && { stateChangedAt: await nextChangeTime(ctx, run.teamId), settledAt: undefined }
+  const move = moved && { stateChangedAt: await nextChangeTime(ctx, run), settledAt: undefined }
   await ctx.db.patch(run._id, { ...fields, ...move })
   await workChanged(ctx, itemOf(run), { moved })
 }
@@ -74,6 +74,6 @@ async function freeLabel(ctx: QueryCtx, teamId: Id<'teams'> | undefined, harness
   }
 }
 
-async function nextChangeTime(ctx: QueryCtx, teamId: Id<'teams'> | undefined): Promise<number> {
-  return Math.max(Date.now(), (await lastChangeIn(ctx, teamId)) + 1)
+async function nextChangeTime(ctx: QueryCtx, { teamId, lastAnswer }: RunFields): Promise<number> {
+  return Math.max(Date.now(), (await lastChangeIn(ctx, teamId)) + 1, (lastAnswer?.at ?? 0) + 1)
 }

@@ -7,7 +7,7 @@ import { getMember, requireMember } from '../members/members'
 import { requireProject } from '../projects/projects'
 import { differs } from '../rows'
 import { closeNeedsFor, needsInTeam, needsOf, requireNeedable, requireNoCircle, setNeeds } from './needs'
-import { leaveQueue, tryTask } from './queue'
+import { leaveQueue, tryQueuesWith } from './queue'
 import { requireDescription, requireShared, requireTitle } from './tasks'
 import { nextWorkTime, workChanged } from './workChanged'
 
@@ -31,7 +31,7 @@ export async function updateTask(ctx: MutationCtx, member: Member, task: Task, c
   if (fields.ownerId) await workChanged(ctx, { taskId: task._id })
   if (!needed) return
   await setNeeds(ctx, task._id, needed)
-  await tryTask(ctx, task._id)
+  await tryQueuesWith(ctx, [task._id])
 }
 
 /** For good: nothing reopens a task. Its other runs go on. */
@@ -53,7 +53,7 @@ export async function closeTask(ctx: MutationCtx, member: Member, task: Task, ru
   await leaveQueue(ctx, task._id)
   await workChanged(ctx, { taskId: task._id })
   if (!task.channelId) await logActivity(ctx, member, 'task.run_kept', task._id)
-  for (const waitingId of await closeNeedsFor(ctx, task._id)) await tryTask(ctx, waitingId)
+  await tryQueuesWith(ctx, await closeNeedsFor(ctx, task._id))
 }
 
 async function changedFields(ctx: QueryCtx, member: Member, task: Task, change: TaskChange): Promise<Partial<Task>> {

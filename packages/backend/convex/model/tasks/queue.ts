@@ -14,7 +14,8 @@ import { needsOf } from './needs'
 import { requireShared } from './tasks'
 import { workChanged } from './workChanged'
 
-const MAX_QUEUED = 200
+// A whole queue is tried within the mutation that frees a slot.
+const MAX_QUEUED = 100
 
 type Entry = Doc<'taskQueue'>
 
@@ -49,7 +50,7 @@ export async function unqueueTasksOf(ctx: MutationCtx, member: Doc<'members'>): 
   const entries = await ctx.db
     .query('taskQueue')
     .withIndex('by_queuedBy', (q) => q.eq('queuedBy', member._id))
-    .take(MAX_QUEUED)
+    .take(5 * MAX_QUEUED)
   for (const entry of entries) await dropEntry(ctx, entry)
 }
 
@@ -63,9 +64,9 @@ export async function tryQueue(ctx: MutationCtx, machineId: Id<'machines'>): Pro
   for (const entry of await entriesOn(ctx, machineId)) if (!entry.waitsForMachine) await tryEntry(ctx, entry)
 }
 
-export async function tryTask(ctx: MutationCtx, taskId: Id<'tasks'>): Promise<void> {
-  const entry = await findQueueEntry(ctx, taskId)
-  if (entry) await tryQueue(ctx, entry.machineId)
+export async function tryQueuesWith(ctx: MutationCtx, taskIds: Id<'tasks'>[]): Promise<void> {
+  const entries = await Promise.all(taskIds.map((taskId) => findQueueEntry(ctx, taskId)))
+  for (const machineId of new Set(entries.flatMap((entry) => entry?.machineId ?? []))) await tryQueue(ctx, machineId)
 }
 
 export async function retryTask(ctx: MutationCtx, taskId: Id<'tasks'>): Promise<void> {

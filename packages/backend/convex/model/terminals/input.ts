@@ -1,4 +1,4 @@
-import { clampTerminalSize, type TerminalSize, wellFormed } from '@varlo/protocol'
+import { clampTerminalSize, type TerminalSize } from '@varlo/protocol'
 import type { PaginationOptions, PaginationResult } from 'convex/server'
 import type { Doc, Id } from '../../_generated/dataModel'
 import type { MutationCtx, QueryCtx } from '../../_generated/server'
@@ -107,7 +107,7 @@ async function requireKeyboard(ctx: QueryCtx, member: Doc<'members'>, terminal: 
 function requireSendable(data: string): string {
   if (!data) refuse('invalid', 'Pass at least one character.')
   if (new TextEncoder().encode(data).length > MAX_INPUT_BYTES) refuse('invalid', 'Send at most 256 KiB at once.')
-  return wellFormed(data)
+  return data
 }
 
 async function logInput(ctx: MutationCtx, input: Omit<Doc<'terminalInputs'>, '_id' | '_creationTime' | 'at'>) {

@@ -1,0 +1,160 @@
+import { DELIVERY_TEXT_MAX, formatRunMessages } from '@varlo/protocol'
+import { describe, expect, it } from 'vitest'
+import { api } from '../convex/_generated/api'
+import type { Id } from '../convex/_generated/dataModel'
+import { runToken } from '../convex/lib/mentionTokens'
+import { openWorkshop, refusalOf, type TestMember, uploadTo } from '.'
+
+/** Ben drives it, and the team writes to it in #general. */
+async function openRun() {
+  const workshop = await openWorkshop()
+  const { ana, ben, machine } = workshop
+  const run = await machine.start(ben, { access: 'open' })
+  const [general] = await ana.query(api.channels.list, {})
+  if (!general) throw new Error('The team has no channel.')
+  const write = (member: TestMember, text: string, channelId: Id<'channels'> = general.channelId) =>
+    member.mutation(api.messages.post, { channelId, body: `${runToken(run.runId)} ${text}` })
+  const settle = (claimId: string, status: 'delivered' | 'released' | 'unsure') =>
+    machine.send({ type: 'run_message_result', claimId, deliveryIds: [], status })
+  const fates = async () => {
+    const { messages = [] } = await ben.query(api.runs.inbox, { runId: run.runId })
+    return messages.map(({ status, error }) => error ?? status).reverse()
+  }
+  return { ...workshop, run, channelId: general.channelId, write, settle, fates }
+}
+
+const notice = { type: 'run_messages_waiting' }
+
+describe('a message to a run', () => {
+  it('is announced, handed over once with its sender, and read afterwards by the driver alone', async () => {
+    const { ana, ben, machine, run, write, settle } = await openRun()
+    await write(ana, 'Hello')
+    const messageId = await write(ben, 'Go on')
+    expect(await machine.take()).toMatchObject([notice])
+    const { claimId, deliveries, more } = await machine.claim(run)
+    expect([deliveries, more]).toMatchObject([
+      [
+        { place: '#general', from: { name: 'Ana', kind: 'person' }, fromDriver: false },
+        { messageId, text: expect.stringContaining('Go on'), fromDriver: true },
+      ],
+      false,
+    ])
+    expect(await machine.claim(run)).toEqual({ claimId: '', deliveries: [], more: false })
+    expect(await ana.query(api.runs.inbox, { runId: run.runId })).toEqual({ waiting: 2 })
+
+    await settle(claimId, 'delivered')
+    expect(await ben.query(api.runs.inbox, { runId: run.runId })).toMatchObject({
+      waiting: 0,
+      messages: [{ messageId, status: 'delivered', how: 'mid_task' }, { from: { member: { name: 'Ana' } } }],
+    })
+  })
+
+  it('is announced anew even while the bridge has yet to acknowledge the notice that it has acted on', async () => {
+    const { room, ana, machine, run, write } = await openRun()
+    const read = (afterSeq: number) => room.anonymous.query(api.bridge.inbox, { token: machine.token, afterSeq })
+    await write(ana, 'One')
+    const [handled] = (await read(0)).messages
+    await machine.claim(run)
+    await write(ana, 'Two')
+    expect((await read(handled?.seq ?? 0)).messages).toMatchObject([{ message: notice }])
+  })
+
+  it('comes back when released, once more when unsure or lapsed, and is then given up', async () => {
+    const { room, ana, machine, run, write, settle, fates } = await openRun()
+    await write(ana, 'Hello')
+    await machine.take()
+    for (const status of ['released', 'released', 'unsure'] as const) {
+      await settle((await machine.claim(run)).claimId, status)
+      expect(await machine.take()).toEqual([])
+      await room.advance(10_000)
+      expect([await machine.take(), await fates()]).toMatchObject([[notice], ['waiting']])
+    }
+    const { claimId } = await machine.claim(run)
+    await room.advance(120_000)
+    await settle(claimId, 'delivered')
+    expect(await fates()).toEqual(['unsure'])
+  })
+
+  it('stays claimed while the bridge holds it, but no longer than 15 minutes', async () => {
+    const { room, ana, machine, run, write } = await openRun()
+    await write(ana, 'Hello')
+    const { claimId } = await machine.claim(run)
+    let heldMs = 0
+    const hold = () =>
+      room.anonymous.mutation(api.bridge.holdRunMessages, { token: machine.token, claimId, deliveryIds: [] })
+    for (; heldMs < 2_000_000 && (await hold()).held; heldMs += 100_000) await room.advance(100_000)
+    expect(heldMs).toBe(900_000)
+  })
+
+  it('never stays waiting after the bridge has died', async () => {
+    const { ana, machine, run, write, fates } = await openRun()
+    await write(ana, 'Claimed')
+    await machine.claim(run)
+    await write(ana, 'Waiting')
+    await machine.register()
+    expect(await fates()).toEqual(['unsure', 'run_ended'])
+  })
+
+  it('fails when it was deleted, is not heard, or would leave a private place', async () => {
+    const { ana, ben, cleo, machine, run, write, fates } = await openRun()
+    const channelId = await ben.mutation(api.channels.createPrivate, { name: 'deal', memberIds: [] })
+    const choose = (member: TestMember, hears: 'anyone' | 'driver') =>
+      member.mutation(api.runs.setHears, { runId: run.runId, hears })
+    await ana.mutation(api.messages.delete, { messageId: await write(ana, 'Oops') })
+    await write(ana, 'Before the choice')
+    expect(await refusalOf(choose(ana, 'driver'))).toBe('forbidden')
+    await choose(ben, 'driver')
+    await write(ana, 'After the choice')
+    await write(ben, 'The price', channelId)
+    expect((await machine.claim(run)).deliveries).toEqual([])
+
+    await write(ben, 'The price again', channelId)
+    await cleo.mutation(api.terminals.takeWheel, { terminalId: run.terminalId })
+    expect((await machine.claim(run)).deliveries).toEqual([])
+    expect(JSON.stringify(await cleo.query(api.runs.inbox, { runId: run.runId }))).not.toMatch(/price|deal/)
+    await ben.mutation(api.terminals.takeWheel, { terminalId: run.terminalId })
+    expect(await fates()).toEqual(['deleted', 'not_heard', 'not_heard', 'visible_outside', 'driver_changed'])
+  })
+})
+
+it('packs a claim so that its text and the hint fit, and cuts only a message that is too long alone', async () => {
+  const { ana, machine, run, write } = await openRun()
+  const hint = 'h'.repeat(500)
+  for (const text of ['a'.repeat(3000), 'b'.repeat(3000), 'c'.repeat(3000), 'd\n'.repeat(20_000), 'e'])
+    await write(ana, text)
+  const claims = []
+  for (let more = true; more; ) {
+    const claim = await machine.claim(run, { reserve: hint.length + 2 })
+    expect(formatRunMessages(claim.deliveries, hint, Infinity).length).toBeLessThanOrEqual(DELIVERY_TEXT_MAX)
+    claims.push(claim.deliveries.map(({ text, cut }) => `${text.trimEnd().at(-1)}${cut ? ' cut' : ''}`))
+    more = claim.more
+  }
+  expect(claims).toEqual([['a', 'b'], ['c'], ['d cut'], ['e']])
+})
+
+it("hands files over as links up to the bridge's budget, and posts a run's files under its label", async () => {
+  const { room, ana, machine, run, channelId } = await openRun()
+  const upload = async (name: string) => uploadTo(room, await ana.mutation(api.messages.attachUrl, {}), name)
+  const attachments = [await upload('a.txt'), await upload('b.txt')]
+  const replyTo = await ana.mutation(api.messages.post, { channelId, body: runToken(run.runId), attachments })
+  const [delivery] = (await machine.claim(run, { maxFiles: 1 })).deliveries
+  expect(delivery).toMatchObject({ attachments: 2, files: [{ name: 'a.txt', mimeType: 'text/plain' }] })
+  expect(await (await room.fetch(delivery?.files?.[0]?.url ?? '')).text()).toBe('in a.txt')
+
+  const ref = { token: machine.token, terminalRef: run.terminalId }
+  const file = await uploadTo(room, await room.anonymous.mutation(api.bridge.runAttachUrl, ref), 'c.txt')
+  const say = () => room.anonymous.mutation(api.bridge.runSay, { ...ref, text: 'Done', replyTo, attachments: [file] })
+  expect(await say()).toMatchObject({ label: 'Claude Code (Ben)', place: 'a thread in #general' })
+  await run.exit()
+  await expect(say()).rejects.toThrow('This run has ended.')
+})
+
+it('hands a run a reminder at its time', async () => {
+  const { room, ben, machine, run } = await openRun()
+  const remind = (inMs: number) => ben.mutation(api.runs.remind, { runId: run.runId, text: 'Check the build', inMs })
+  expect(await refusalOf(remind(8 * 86_400_000))).toBe('invalid')
+  await remind(30_000)
+  expect((await machine.claim(run)).deliveries).toEqual([])
+  await room.advance(30_000)
+  expect((await machine.claim(run)).deliveries).toMatchObject([{ place: 'a reminder', text: 'Check the build' }])
+})

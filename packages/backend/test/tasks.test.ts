@@ -1,0 +1,219 @@
+import { once } from 'node:events'
+import { createServer } from 'node:http'
+import { isRecord } from '@varlo/protocol'
+import { describe, expect, it, onTestFinished } from 'vitest'
+import { api } from '../convex/_generated/api'
+import { MINUTE_MS } from '../convex/lib/durations'
+import { addAgentWithKey, openWorkshop, refusalOf } from '.'
+
+const firstPage = { numItems: 25, cursor: null }
+
+it('makes a project with a channel of its own, and keeps its repositories in one form, each once', async () => {
+  const { ana } = await openWorkshop()
+  const repos = ['acme/site', 'https://GitHub.com/Acme/Site.git', 'git@git.example:team/ledger']
+  const projectId = await ana.mutation(api.projects.create, { name: ' Q3/launch ', repos })
+  await expect(ana.mutation(api.projects.setRepos, { projectId, repos: ['ledger'] })).rejects.toThrow('ledger')
+  const [project] = await ana.query(api.projects.list, {})
+  expect(project).toMatchObject({ name: 'Q3/launch', repos: ['github.com/acme/site', 'git.example/team/ledger'] })
+  expect(await ana.query(api.channels.list, {})).toContainEqual(
+    expect.objectContaining({ channelId: project?.channelId, name: 'Q3-launch', projectId }),
+  )
+})
+
+describe('a board', () => {
+  it('sorts tasks into columns by their runs, the most urgent first and closed ones apart', async () => {
+    const { room, ana, ben, machine } = await openWorkshop()
+    const projectId = await ana.mutation(api.projects.create, { name: 'Ledger', repos: [] })
+    const runs = { Mixed: ['done', 'failed'], Busy: ['failed', 'working'], Fresh: [], Over: ['stopped'] } as const
+    for (const [title, states] of Object.entries({ ...runs, Asking: ['waiting', 'working'] } as const)) {
+      const taskId = await ben.mutation(api.tasks.create, { title, projectId })
+      for (const state of states) await (await machine.start(ben, { taskId })).report(state)
+      await room.advance(1)
+    }
+    const taskId = await ana.mutation(api.tasks.create, { title: 'Kept', projectId })
+    const run = await machine.start(ana, { taskId })
+    await run.exit()
+    await ana.mutation(api.tasks.keepRun, { taskId, runId: run.runId })
+
+    const rows = async (choice: object) => {
+      const { page } = await ana.query(api.tasks.boardPaged, { projectId, paginationOpts: firstPage, ...choice })
+      return page.map(({ title, state, column }) => `${title} ${state} ${column}`)
+    }
+    expect(await rows({})).toEqual([
+      'Asking waiting needs_someone',
+      'Mixed failed needs_someone',
+      'Busy working working',
+      'Fresh not_started not_started',
+      'Over stopped done',
+    ])
+    expect([await rows({ mine: true }), await rows({ mine: true, closedOnly: true })]).toEqual([[], ['Kept done done']])
+    expect(await ana.query(api.tasks.boardPresence, {})).toEqual({ hasOpen: false, hasAny: true })
+  })
+
+  it("pages an agent's own tasks without gaps; they belong to whoever added it", async () => {
+    const { room, ana, ben } = await openWorkshop()
+    const { call } = await addAgentWithKey(room, ben, 'Hermes', ['zozu.read', 'work.manage'])
+    for (const title of ['One', 'Two', 'One', 'Three']) {
+      await call('tasks.create', { title, idempotencyKey: title })
+      await ana.mutation(api.tasks.create, { title: 'Not its own' })
+    }
+    const first = await call('tasks.boardPage', { mine: true, limit: 2 })
+    expect(first).toMatchObject({ page: [{ title: 'One', owner: { name: 'Ben' } }, { title: 'Two' }], isDone: false })
+    const second = await call('tasks.boardPage', { mine: true, limit: 2, cursor: first.continueCursor })
+    expect(second).toMatchObject({ page: [{ title: 'Three', createdBy: { name: 'Hermes' } }], isDone: true })
+  })
+})
+
+describe('a task', () => {
+  it('changes only in what is passed, and not at all when one part is refused', async () => {
+    const { room, ana, ben } = await openWorkshop()
+    const agent = await addAgentWithKey(room, ben, 'Hermes', ['zozu.read'])
+    const projectId = await ana.mutation(api.projects.create, { name: 'Ledger', repos: [] })
+    const taskId = await ana.mutation(api.tasks.create, { title: ' Round cents ', description: 'Half up', projectId })
+    const update = (change: object) => refusalOf(ben.mutation(api.tasks.update, { taskId, ...change }))
+    expect(await update({ title: 'Lost', ownerId: agent.memberId })).toBe('invalid')
+    expect(await update({ title: 'Lost', addNeeds: [taskId] })).toBe('invalid')
+    await update({ ownerId: ben.memberId, projectId: null })
+    const task = await ana.query(api.tasks.get, { taskId })
+    expect(task).toMatchObject({ title: ' Round cents ', description: 'Half up', owner: { name: 'Ben' } })
+    expect(task?.projectId).toBeUndefined()
+  })
+
+  it('never waits in a circle, in a new plan or later', async () => {
+    const { ana } = await openWorkshop()
+    const plan = (...needs: number[][]) =>
+      ana.mutation(api.tasks.createMany, { tasks: needs.map((list, at) => ({ title: `Step ${at}`, needs: list })) })
+    expect([await refusalOf(plan([1], [2], [0])), await refusalOf(plan([], [2]))]).toEqual(['invalid', 'invalid'])
+    const [first, second, third] = await plan([], [2], [0])
+    if (!first || !second) throw new Error('The plan should have its steps.')
+    expect(await refusalOf(ana.mutation(api.tasks.update, { taskId: first, needs: [second] }))).toBe('invalid')
+    expect(await ana.query(api.tasks.board, {})).toMatchObject([
+      { ready: true, needs: [] },
+      { ready: false, needs: [{ taskId: third, closed: false }] },
+      { ready: false, needs: [{ taskId: first }] },
+    ])
+  })
+
+  it('is closed for good by its owner, with one finished run', async () => {
+    const { ana, ben, machine, machineId } = await openWorkshop()
+    const taskId = await ben.mutation(api.tasks.create, { title: 'Round cents' })
+    const start = () => machine.start(ben, { taskId })
+    const [good, other, failed] = [await start(), await start(), await start()]
+    const keep = (by: typeof ben, { runId }: typeof good) =>
+      refusalOf(by.mutation(api.tasks.keepRun, { taskId, runId }))
+    expect(await keep(ben, good)).toBe('conflict')
+    await Promise.all([good.exit(), other.exit(), failed.exit(1)])
+    expect([await keep(ana, good), await keep(ben, failed)]).toEqual(['forbidden', 'conflict'])
+    expect([await keep(ben, good), await keep(ben, good), await keep(ben, other)]).toEqual([
+      'accepted',
+      'accepted',
+      'conflict',
+    ])
+    expect(await ana.query(api.tasks.get, { taskId })).toMatchObject({ keptRunId: good.runId, settled: true })
+    await expect(ben.mutation(api.runs.start, { taskId, machineId, harness: 'shell' })).rejects.toThrow('is closed')
+  })
+})
+
+describe("a machine's queue", () => {
+  it('starts a task once its needs are closed and a slot is free, oldest first', async () => {
+    const { ana, cleo, machine, machineId } = await openWorkshop({ limits: { slots: 1 } })
+    const needed = await cleo.mutation(api.tasks.create, { title: 'Design' })
+    const design = await machine.start(cleo, { taskId: needed })
+    const taskId = await cleo.mutation(api.tasks.create, { title: 'Build', needs: [needed] })
+    const younger = await cleo.mutation(api.tasks.create, { title: 'Tidy' })
+    for (const id of [taskId, younger])
+      await cleo.mutation(api.tasks.queue, { taskId: id, machineId, harness: 'codex' })
+    const task = await ana.watch(api.tasks.get, { taskId })
+    expect(task.value?.queued).toEqual({ machine: { machineId, name: 'Studio' } })
+
+    await design.report('done')
+    await cleo.mutation(api.tasks.keepRun, { taskId: needed, runId: design.runId })
+    expect(task.value?.queued?.lastRefusal).toContain('No free slots.')
+    await design.exit()
+    await machine.startWaiting()
+    expect([task.value?.queued, task.value?.runs]).toMatchObject([undefined, [{ driver: { name: 'Cleo' } }]])
+    expect(await ana.query(api.tasks.get, { taskId: younger })).toMatchObject({ runs: [] })
+    const history = await ana.query(api.activity.list, { target: taskId, limit: 9 })
+    expect(history.map(({ action }) => action)).toEqual(['task.queue_started', 'task.queued', 'task.created'])
+  })
+
+  it('tries what the bridge refused again only when the machine has changed', async () => {
+    const { room, ben, machine, machineId } = await openWorkshop()
+    for (const title of ['One', 'Two']) {
+      const taskId = await ben.mutation(api.tasks.create, { title })
+      await ben.mutation(api.tasks.queue, { taskId, machineId, harness: 'shell' })
+    }
+    for (const message of await machine.take()) {
+      if (message.type !== 'start_terminal') continue
+      await machine.send({ type: 'terminal_start_failed', terminalId: message.terminalId, reason: 'sharing_stopped' })
+    }
+    await room.advance(2 * MINUTE_MS)
+    expect(await machine.take()).toEqual([])
+    expect((await ben.query(api.inbox.get, {})).working).toHaveLength(2)
+    await machine.heartbeat()
+    expect(await machine.take()).toMatchObject([{ title: 'One' }, { title: 'Two' }])
+  })
+
+  it('tries what the room refused again each minute', async () => {
+    const { room, ben, machine, machineId } = await openWorkshop()
+    const { profileId } = await ben.mutation(api.profiles.create, { machineId, name: 'Work', keepForMs: 3_600_000 })
+    const taskId = await ben.mutation(api.tasks.create, { title: 'One' })
+    await ben.mutation(api.tasks.queue, { taskId, machineId, harness: 'claude-code', profileId })
+    await room.advance(MINUTE_MS)
+    await machine.send({ type: 'profile_created', profileId, expiresAt: room.now() + 600_000 })
+    await machine.heartbeat()
+    await room.advance(MINUTE_MS)
+    expect(await machine.take()).toMatchObject([{ type: 'create_profile' }, { type: 'start_terminal', profileId }])
+  })
+
+  it('is no way round the right to start runs', async () => {
+    const { room, ana, ben, cleo, machine, machineId } = await openWorkshop()
+    const needed = await ana.mutation(api.tasks.create, { title: 'Design' })
+    const taskId = await ana.mutation(api.tasks.create, { title: 'Build', needs: [needed] })
+    const wish = { taskId, machineId, harness: 'shell', command: 'deploy' }
+    const agent = await addAgentWithKey(room, ben, 'Hermes', ['work.manage'])
+    expect(await agent.call('tasks.queue', wish)).toMatchObject({ code: 'forbidden' })
+    await cleo.mutation(api.tasks.queue, wish)
+    await ana.mutation(api.members.remove, { memberId: cleo.memberId })
+    await ana.mutation(api.tasks.update, { taskId, needs: null })
+    expect(await machine.take()).toEqual([])
+  })
+})
+
+it('reads a linked pull request from GitHub, again every five minutes until it is merged', async () => {
+  const pull = { title: 'Round cents', state: 'open', merged: false, head: { sha: 'abc' } }
+  const review = (login: string, state: string) => ({ user: { login }, state })
+  const answers: Record<string, unknown> = {
+    '/repos/acme/ledger/pulls/7': pull,
+    '/repos/acme/ledger/pulls/7/reviews': ['CHANGES_REQUESTED', 'APPROVED', 'COMMENTED'].map((s) => review('kim', s)),
+    '/repos/acme/ledger/commits/abc/check-runs': { check_runs: [{ conclusion: 'success' }, { conclusion: null }] },
+  }
+  const { room, ana } = await openWorkshop()
+  await room.setEnv({ GITHUB_API_URL: await serveJson(answers) })
+  const taskId = await ana.mutation(api.tasks.create, { title: 'Round cents' })
+  const link = (url: string) => ana.mutation(api.tasks.linkPullRequest, { taskId, url })
+  expect(await refusalOf(link('https://github.com/acme/../pull/7'))).toBe('invalid')
+  for (const end of ['7', '7/files', '8']) await link(`https://github.com/acme/ledger/pull/${end}`)
+  const task = await ana.watch(api.tasks.get, { taskId })
+  await room.advance(0)
+  expect(task.value?.pullRequests).toMatchObject([
+    { number: 7, title: 'Round cents', state: 'open', review: 'approved', checks: 'pending' },
+    { number: 8, error: expect.stringContaining('private') },
+  ])
+  Object.assign(pull, { state: 'closed', merged: true })
+  await room.advance(5 * MINUTE_MS)
+  pull.title = 'Renamed later'
+  await room.advance(5 * MINUTE_MS)
+  expect(task.value?.pullRequests[0]).toMatchObject({ state: 'merged', title: 'Round cents' })
+})
+
+async function serveJson(answers: Record<string, unknown>): Promise<string> {
+  const server = createServer((request, response) => {
+    const answer = answers[request.url?.split('?')[0] ?? '']
+    response.writeHead(answer ? 200 : 404).end(JSON.stringify(answer ?? {}))
+  })
+  onTestFinished(() => void server.close())
+  await once(server.listen(0, '127.0.0.1'), 'listening')
+  const address: unknown = server.address()
+  return `http://127.0.0.1:${isRecord(address) && address.port}`
+}
