@@ -2,6 +2,8 @@ import { wellFormed } from '@varlo/protocol'
 import type { TerminalProcess } from './types'
 
 const BATCH_BYTES = 16_384
+// Each batch costs a round trip to the room, so one that has to queue behind others anyway may as well be larger.
+const QUEUED_BATCH_BYTES = 4 * BATCH_BYTES
 const BATCH_MS = 30
 // Without a bound, a program that prints faster than the room takes it would fill the memory.
 export const BACKLOG_BYTES_MAX = 8 * 1024 * 1024
@@ -27,7 +29,7 @@ export class TerminalOutput {
     if (this.isClosed) return
     this.gathered += data
     this.gatheredBytes += Buffer.byteLength(data)
-    if (this.gatheredBytes >= BATCH_BYTES) this.flush()
+    if (this.gatheredBytes >= (this.backlogBytes >= BATCH_BYTES ? QUEUED_BATCH_BYTES : BATCH_BYTES)) this.flush()
     else this.timer ??= setTimeout(() => this.flush(), BATCH_MS)
   }
 
