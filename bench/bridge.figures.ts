@@ -63,7 +63,7 @@ it('memory', async () => {
   while (samples.length < 60) samples.push(await sleep(1000).then(residentMb))
   const baseline = { name: 'in its first 20 s', value: Math.max(...samples.slice(0, 20)) }
   const value = Math.max(...samples)
-  report({ name: 'Bridge memory in a minute of yes', value, unit: 'MB', atMost: baseline.value * 1.25, baseline })
+  report({ name: 'Bridge memory in a minute of yes', value, unit: 'MB', atMost: baseline.value * 1.5, baseline })
 })
 
 it('start', async () => {

@@ -11,20 +11,24 @@ import { wakeLocalRoom } from './roomAddress'
 import { ptyHost } from './terminals/ptyHost'
 import { endOrphanedHelpers } from './terminals/spawnHelper'
 
+type OnError = (error: unknown) => void
 type PairedConfig = BridgeConfig & { url: string; token: string }
-type Failures = { onLinkLost(error: unknown): void; onProfileError(error: unknown): void }
 
-/** Puts link, bridge and local socket together for one home. */
-export function makeDaemon(home: string, config: PairedConfig, socketPath: string, failures: Failures) {
+/** Puts link, bridge and local socket together for one home. `linkLost` gives the first error that cut the link. */
+export function makeDaemon(home: string, config: PairedConfig, socketPath: string, onProfileError: OnError) {
   const { url, token, afterSeq, machineId, teamId, limits, belongsTo, linkedBy } = config
   const saves = new Queue()
   const save = (change: (saved: BridgeConfig) => unknown, guard?: { token: string }) =>
     saves.run(() => updateConfig(home, change, guard))
 
+  let onError: OnError = () => {}
+  const linkLost = new Promise<unknown>((resolve) => {
+    onError = resolve
+  })
   const link = new ConvexLink(url, token, {
     afterSeq,
     onCursor: (afterSeq) => save((saved) => Object.assign(saved, { afterSeq }), { token }),
-    onError: failures.onLinkLost,
+    onError,
   })
   const bridge = new Bridge({
     link,
@@ -37,8 +41,8 @@ export function makeDaemon(home: string, config: PairedConfig, socketPath: strin
     socketPath,
     terminalHost: ptyHost,
     adapters: defaultAdapters(),
-    onError: failures.onLinkLost,
-    onProfileError: failures.onProfileError,
+    onError,
+    onProfileError,
     dropToken: () => save(forgetPairing, { token }),
   })
   const requests = localRequests(bridge, (limits) => save((saved) => Object.assign(saved, { limits })))
@@ -66,5 +70,5 @@ export function makeDaemon(home: string, config: PairedConfig, socketPath: strin
     }
   }
 
-  return { start, close }
+  return { start, close, linkLost }
 }

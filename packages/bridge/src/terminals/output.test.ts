@@ -16,7 +16,7 @@ function openOutput() {
   return { output, program, batches }
 }
 
-it('sends 30 ms after the first byte, at once at 16 KiB, and the rest at its close', () => {
+it('sends 30 ms after the first byte, at once at 16 KiB unless that would only queue, and the rest at its close', () => {
   const { output, batches } = openOutput()
   output.add('a')
   vi.advanceTimersByTime(29)
@@ -24,6 +24,7 @@ it('sends 30 ms after the first byte, at once at 16 KiB, and the rest at its clo
   expect(batches).toEqual([])
   vi.advanceTimersByTime(1)
   output.add('ü'.repeat(8192))
+  output.add('q'.repeat(16_384))
   output.add('\ud83d')
   output.close()
   output.add('late')
@@ -31,7 +32,7 @@ it('sends 30 ms after the first byte, at once at 16 KiB, and the rest at its clo
   expect(batches).toMatchObject([
     { seq: 1, data: 'ab' },
     { seq: 2, data: 'ü'.repeat(8192) },
-    { seq: 3, data: '\ufffd' },
+    { seq: 3, data: `${'q'.repeat(16_384)}\ufffd` },
   ])
 })
 

@@ -16,8 +16,10 @@ export function unixDevice(pty: IPty): Pick<TerminalProcess, 'write'> {
     pty.kill()
     throw new Error("The pseudo-terminal library doesn't show its device.")
   }
-  if (process.platform === 'linux') keepOpenUntilExit(pty, name)
-  readRestBeforeClose(fd, stream)
+  if (process.platform === 'linux') {
+    keepOpenUntilExit(pty, name)
+    readRestBeforeClose(fd, stream)
+  }
   return { write: patientWriter(fd, stream) }
 }
 
@@ -37,7 +39,7 @@ function keepOpenUntilExit(pty: IPty, name: string): void {
 function readRestBeforeClose(fd: number, stream: Readable): void {
   const destroy = stream.destroy.bind(stream)
   stream.destroy = (error) => {
-    for (let reads = 0; reads < LAST_READS_MAX && !stream.destroyed && !stream.readableEnded; reads++) {
+    for (let reads = 0; reads < LAST_READS_MAX && !stream.destroyed; reads++) {
       const bytes = Buffer.allocUnsafe(READ_BYTES)
       const count = transferred(() => readSync(fd, bytes))
       if (count) stream.push(bytes.subarray(0, count))
