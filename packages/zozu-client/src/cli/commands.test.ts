@@ -167,7 +167,7 @@ describe('the guide', () => {
     expect((await varlo(env, 'inbox', '--help')).stdout).toContain('varlo inbox, with no function')
 
     const missing = examples.flatMap(([, first = '', second, rest = '']) => {
-      if (BUILTIN_COMMANDS.has(first)) return commands.includes(`\n  ${first} `) ? [] : [first]
+      if (BUILTIN_COMMANDS.has(first)) return commands.match(`\n  ${first}\\s`) ? [] : [first]
       if (!second) return first === 'inbox' ? [] : [first]
       const fn = functions.find(({ name }) => name === `${first}.${second}`)
       return fn ? unknownArguments(fn, rest) : [`${first}.${second}`]

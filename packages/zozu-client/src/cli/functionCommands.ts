@@ -15,9 +15,7 @@ import {
   type Lacks,
   renderFunctions,
 } from './functionTexts'
-
-/** What each function's command shows in its module's list. */
-export const SUBCOMMAND_TERMS = new WeakMap<Command, string>()
+import { SUBCOMMAND_TERMS } from './helpLayout'
 
 const RESERVED_FLAGS = new Set(['json', 'help', 'args', 'stdin'])
 const INBOX_NOTE =

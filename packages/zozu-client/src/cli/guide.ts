@@ -41,8 +41,9 @@ Add --json for raw JSON. Most work needs only these:
   varlo runs stop runId=ID             ends it stopped instead
   varlo messages post channelId=ID mentionedTasks='["ID"]' mentionedRuns='["ID"]' --stdin body <<'EOF'
   Fixed \`parse()\`: $HOME is no longer read twice.
-  EOF                                  reports a task's result; the shell leaves backticks and $
-                                       alone
+  EOF
+                                       reports a task's result, with the shell kept away from
+                                       backticks and $
   varlo tasks keepRun taskId=ID runId=ID
                                        closes a task with this run as its result. That is final
   varlo calls live                     the calls going on. Take part with \`varlo calls join\`, then

@@ -1,10 +1,11 @@
-import { Command, CommanderError, Help } from 'commander'
+import { Command, CommanderError } from 'commander'
 import { whichMember } from '../client/people'
 import { BUILTIN_COMMANDS } from './builtinCommands'
 import { type CommandContext, commandContext, type Io } from './context'
 import { failureLine } from './failure'
-import { addCatalogueCommands, addFunctionCommands, SUBCOMMAND_TERMS } from './functionCommands'
+import { addCatalogueCommands, addFunctionCommands } from './functionCommands'
 import { CLI_GUIDE } from './guide'
+import { HELP_LAYOUT } from './helpLayout'
 import { addHiddenCommands, addJoinCommands } from './joinCommands'
 import { addInboxCommand, addMessageCommands } from './messageCommands'
 import { addSignInCommands } from './signInCommands'
@@ -44,7 +45,7 @@ function describeProgram(program: Command, { out, err }: CommandContext): void {
     .exitOverride()
     .showHelpAfterError()
     .configureOutput({ writeOut: out, writeErr: err })
-    .configureHelp({ subcommandTerm: (command) => SUBCOMMAND_TERMS.get(command) ?? new Help().subcommandTerm(command) })
+    .configureHelp(HELP_LAYOUT)
     .addHelpText('after', `\n${CLI_GUIDE}`)
 }
 

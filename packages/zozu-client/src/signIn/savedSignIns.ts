@@ -1,5 +1,5 @@
 import type { Fetch } from '../client/requests'
-import { ZozuClient } from '../client/zozuClient'
+import { isCliSignInToken, ZozuClient } from '../client/zozuClient'
 import { configPath, readSavedConfig, type SavedConfig, type SavedSignIn, saveConfig } from '../config'
 import { CliError, hasCode } from '../errors'
 import type { Env } from '../home'
@@ -17,8 +17,9 @@ interface Surroundings {
 export async function saveReplacing(around: Surroundings, saved: SavedConfig, next: SavedConfig & { url: string }) {
   const { env, err } = around
   const earlier = saved.unrevoked ?? []
-  if (!saved.signIn || saved.signIn === next.key) return saveConfig(env, { ...next, unrevoked: earlier })
-  const replaced = { url: saved.url ?? next.url, signIn: saved.signIn }
+  const signIn = signInOf(saved)
+  if (!signIn || signIn === next.key) return saveConfig(env, { ...next, unrevoked: earlier })
+  const replaced = { url: saved.url ?? next.url, signIn }
   // Written before the room is told, in case this run is cut short.
   const path = await saveConfig(env, { ...next, unrevoked: [...earlier, replaced] })
   if (await revokeSignIn(around, replaced)) return saveConfig(env, { ...next, unrevoked: earlier })
@@ -32,7 +33,9 @@ export async function saveReplacing(around: Surroundings, saved: SavedConfig, ne
 /** Answers what to tell the person. */
 export async function signOut(around: Surroundings): Promise<string> {
   const { env } = around
-  const { url, key, signIn, unrevoked: earlier = [] } = await readSavedConfig(env)
+  const saved = await readSavedConfig(env)
+  const { url, key, unrevoked: earlier = [] } = saved
+  const signIn = signInOf(saved)
   const note = env.VARLO_AGENT_KEY ? '\nVARLO_AGENT_KEY is still set in this shell, and commands still use it.' : ''
   if (!signIn && !key && earlier.length === 0) return `Not signed in on this computer.${note}`
 
@@ -63,6 +66,11 @@ export async function revokePending(around: Surroundings): Promise<string> {
   const all = plural(saved.unrevoked.length, 'replaced sign-in')
   if (left.length === 0) return `Revoked ${all}.`
   throw new CliError('revoke_failed', `${left.length} of ${all}: ${stillWorking(left.length)}`)
+}
+
+/** With a room on this computer a person's sign-in is given to `login --key`, and must be revoked all the same. */
+function signInOf({ signIn, key }: SavedConfig): string | undefined {
+  return signIn ?? (key && isCliSignInToken(key) ? key : undefined)
 }
 
 /** Answers those that the room didn't confirm. */

@@ -1,4 +1,5 @@
-import { existsSync, mkdirSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
 import { afterAll, beforeAll, beforeEach, describe, expect, it, vi } from 'vitest'
 import { type Issuer, startIssuer } from '../../../../stand-ins/issuer/testing'
 import type { ZozuClient } from '../client/zozuClient'
@@ -27,10 +28,10 @@ async function roomWithIssuer() {
 }
 
 /** Starts a sign-in, and plays the browser up to the address that the issuer sends it back to. */
-async function startLogin(env: Env) {
-  const login = startVarlo(env, ['login', '--no-browser', '--name', ' Desk '])
+async function startLogin(env: Env, ...options: string[]) {
+  const login = startVarlo(env, ['login', ...options])
   const link = await vi.waitUntil(() => /https:\S+(?=\n)/.exec(login.stderr())?.[0], { timeout: 20_000 })
-  return { finished: login.finished, callback: await issuer.visit(link) }
+  return { link, finished: login.finished, callback: await issuer.visit(link) }
 }
 
 function changed(callback: URL, field: string, value: string): URL {
@@ -44,7 +45,9 @@ describe('through the browser', () => {
     const env = await roomWithIssuer()
     mkdirSync(env.VARLO_HOME)
     writeFileSync(configPath(env), '{"url": "ht')
-    const { finished, callback } = await startLogin(env)
+    const opened = join(env.HOME, 'opened')
+    const { link, finished, callback } = await startLogin({ ...env, XDG_OPEN_STAND_IN_LOG: opened }, '--name', ' Desk ')
+    await expect.poll(() => readFileSync(opened, 'utf8'), { timeout: 20_000 }).toBe(`${link}\n`)
     expect((await fetch(new URL('/favicon.ico', callback))).status).toBe(404)
     expect((await fetch(changed(callback, 'state', 'guessed'))).status).toBe(400)
     expect(await (await fetch(callback)).text()).toContain('Signed in to Varlo Roda.')
@@ -57,7 +60,7 @@ describe('through the browser', () => {
   it('saves nothing when the sign-in is canceled, comes from another issuer or is refused by the room', async () => {
     const env = await roomWithIssuer()
     const failure = async (alter = (callback: URL) => callback) => {
-      const { finished, callback } = await startLogin(env)
+      const { finished, callback } = await startLogin(env, '--no-browser')
       await fetch(alter(callback))
       return (await finished).stderr.split('\n').at(-2)
     }
@@ -124,7 +127,7 @@ it('never forgets a sign-in that still works', async () => {
   await varlo(env, 'login', '--key', 'vra_key')
   expect(await works(first)).toBe(false)
 
-  await saveConfig(env, { url: host.siteUrl, signIn: second.client.key })
+  await varlo(env, 'login', '--key', second.client.key)
   await host.kill()
   expect(await varlo(env, 'login', '--key', 'vra_key')).toMatchObject({
     code: 0,
