@@ -49,19 +49,17 @@ function WaitingInvite(props: WaitingInviteProps) {
   const now = useNow(MINUTE)
   return (
     <li className="waiting-invite">
-      <div className="waiting-invite-facts">
-        <p className="members-name">
-          <span className="cut">{invite.email}</span>
-          <Tag boxed>{ROLE_LABELS[invite.role]}</Tag>
-        </p>
-        <p className="waiting-invite-meta">
-          <span>
-            Invited by {invite.invitedBy?.name ?? 'someone who left'}, {dayText(invite.invitedAt)}
-          </span>
-          <MetaLine line={expiryLine(invite, now)} />
-          <MetaLine line={emailLine(invite)} />
-        </p>
-      </div>
+      <p className="members-name">
+        <span className="cut">{invite.email}</span>
+        <Tag boxed>{ROLE_LABELS[invite.role]}</Tag>
+      </p>
+      <p className="waiting-invite-meta">
+        <span>
+          Invited by {invite.invitedBy?.name ?? 'someone who left'}, {dayText(invite.invitedAt)}
+        </span>
+        <MetaLine line={expiryLine(invite, now)} />
+        <MetaLine line={emailLine(invite)} />
+      </p>
       {isAdmin && <InviteActions {...props} now={now} />}
     </li>
   )

@@ -14,7 +14,8 @@ export function ConnectionNotice() {
     useCallback((listener) => client.subscribeToConnectionState(listener), [client]),
     () => client.connectionState().isWebSocketConnected,
   )
-  return <div role="status">{!isConnected && <Disconnected />}</div>
+  // An open dialog hides the page from screen readers, but for what is marked live.
+  return <div aria-live="polite">{!isConnected && <Disconnected />}</div>
 }
 
 function Disconnected() {

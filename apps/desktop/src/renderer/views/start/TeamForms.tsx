@@ -74,7 +74,12 @@ function OneLineForm({ label, placeholder, help, primary, isBusy, onSubmit, chil
     <form onSubmit={submit}>
       <Field label={label} help={help}>
         <div className="gate-line">
-          <Input placeholder={placeholder} value={text} onChange={(event) => setText(event.target.value)} />
+          <Input
+            autoFocus={primary}
+            placeholder={placeholder}
+            value={text}
+            onChange={(event) => setText(event.target.value)}
+          />
           <Button type="submit" variant={primary ? 'primary' : 'plain'} disabled={isBusy || isBlank}>
             {children}
           </Button>

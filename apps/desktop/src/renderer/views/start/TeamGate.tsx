@@ -1,6 +1,7 @@
 import { VellMascot } from '../../characters/VellMascot'
 import { Button } from '../../components/Button'
 import { Tag } from '../../components/Chip'
+import { Icon } from '../../components/Icon'
 import { Row } from '../../components/Row'
 import type { Team, TeamId } from '../../lib/records'
 import { Gate } from './Gate'
@@ -23,7 +24,16 @@ export function TeamGate({ teams, onPick, onCancel }: TeamGateProps) {
             Your teams
           </h2>
           {teams.map(({ teamId, name, role }) => (
-            <Row key={teamId} end={<Tag>{role}</Tag>} onClick={() => onPick(teamId)}>
+            <Row
+              key={teamId}
+              end={
+                <>
+                  <Tag>{role}</Tag>
+                  <Icon name="chevron" className="hush" />
+                </>
+              }
+              onClick={() => onPick(teamId)}
+            >
               {name}
             </Row>
           ))}
