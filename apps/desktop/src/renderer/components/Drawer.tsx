@@ -21,7 +21,8 @@ export function Drawer({ label, onClose, className, children }: DrawerProps) {
   return (
     <div className="drawer-place" ref={setPlace}>
       {place && (
-        <OpenWhileDrawn onClose={onClose}>
+        // What the veil leaves uncovered, the sidebar, still takes the pointer.
+        <OpenWhileDrawn modal="trap-focus" onClose={onClose}>
           <Base.Portal container={place}>
             <Base.Backdrop className="veil" forceRender onClick={() => onClose()} />
             <Base.Popup

@@ -39,7 +39,11 @@ export function Modal({ onClose, returnFocus, firstFocus, ...popup }: ModalProps
 }
 
 /** Hands each close that the kit would make by itself to the owner, who closes by no longer drawing. */
-export function OpenWhileDrawn({ onClose, children }: { onClose: () => void; children: ReactNode }) {
+export function OpenWhileDrawn({
+  onClose,
+  modal,
+  children,
+}: Pick<Base.Root.Props, 'modal'> & { onClose: () => void; children: ReactNode }) {
   const lastCause = useRef<Event>(undefined)
 
   function requestClose(_open: boolean, details: Base.Root.ChangeEventDetails) {
@@ -51,7 +55,7 @@ export function OpenWhileDrawn({ onClose, children }: { onClose: () => void; chi
   }
 
   return (
-    <Base.Root open onOpenChange={requestClose} disablePointerDismissal>
+    <Base.Root open modal={modal} onOpenChange={requestClose} disablePointerDismissal>
       {children}
     </Base.Root>
   )
