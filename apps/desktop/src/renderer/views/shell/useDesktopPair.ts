@@ -2,10 +2,10 @@ import { api } from '@varlo/backend/api'
 import { firstName } from '@varlo/backend/lib/machineRules'
 import { useCallback, useEffect, useRef, useState } from 'react'
 import { desktop } from '../../lib/desktop'
-import { errorFields, log } from '../../lib/log'
+import { log } from '../../lib/log'
 import { usePairing } from '../../lib/pairing'
 import type { Team } from '../../lib/records'
-import { useAct, useSession, useSoftZozuQuery, useToast } from '../../lib/session'
+import { errorMessage, useAct, useSession, useSoftZozuQuery, useToast } from '../../lib/session'
 import { localStore } from '../../lib/storage'
 
 // The team that last listed this computer. An unlinking may happen anywhere, also while the window is closed, so
@@ -41,7 +41,9 @@ export function useDesktopPair(teams: Team[]) {
     const name = `${firstName(me.name)}'s ${desktop.platform === 'darwin' ? 'Mac' : 'computer'}`
     pair(name, { replace: false })
       .then(() => show(`Linked this computer as ${name}.`, true))
-      .catch((error: unknown) => log.warn('pairing', 'linking this computer by itself failed', errorFields(error)))
+      .catch((error: unknown) =>
+        log.warn('pairing', 'linking this computer by itself failed', { error: errorMessage(error) }),
+      )
       .finally(() => setLinking(false))
   }, [available, pairing, teams, me.name, pair, show])
 
