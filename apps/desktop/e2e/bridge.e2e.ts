@@ -35,6 +35,10 @@ it('pairs this computer, and a quit takes the bridge and its terminals along, al
   expect(typed).toBe(`'${readFileSync(found, 'utf8').trim()}/varlo-bridge'`)
   expect(execFileSync('sh', ['-c', `${typed} --help`], { encoding: 'utf8', env: app.computer.env })).toContain('pair')
 
+  expect(execFileSync(join(readFileSync(found, 'utf8').trim(), 'varlo'), ['--help'], { encoding: 'utf8' })).toContain(
+    'login',
+  )
+
   const pids = app.main.processIds()
   expect(await app.quit()).toBe(0)
   expect(Number(/didn't answer in time" waitedMs=(\d+)/.exec(app.log())?.[1])).toBeGreaterThan(1990)

@@ -107,6 +107,8 @@ it.runIf(process.platform === 'linux')('works with the desktop: banners, links, 
     ['mailto:ana@example.com', 'https://example.com/'].map((address) => window.open(address)),
   )
   await expect.poll(() => readFileSync(opened, 'utf8')).toBe('https://example.com/\n')
+  expect(await app.page.evaluate(() => varlo?.openLogs?.())).toBe(true)
+  await expect.poll(() => readFileSync(opened, 'utf8')).toContain(join(computer.dataFolder, 'logs'))
 
   const copy = (length: number) => app.page.evaluate((count) => varlo?.copyText?.('x'.repeat(count)), length)
   await copy(65_536)

@@ -5,6 +5,7 @@ import { makeDataFolder, readLaunch } from './launch'
 import { applicationDataFolder } from './shell/chromium/systemPrograms'
 
 onClosedOutput()
+for (const signal of ['SIGINT', 'SIGTERM']) process.on(signal, () => process.exit())
 try {
   const launch = readLaunch(import.meta.url)
   const address = await serveToBrowser(launch, makeDataFolder(launch, applicationDataFolder()))

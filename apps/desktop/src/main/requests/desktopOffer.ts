@@ -17,7 +17,13 @@ import { type Handlers, notAllowed, type Offer } from './gate'
 const COPY_LIMIT = 65_536
 const IS_MAC = process.platform === 'darwin'
 
-const PUSHES: (keyof DesktopPushes)[] = ['onDeepLink', 'onNotification', 'onOpenSettings', 'onPower', 'onAppQuitting']
+const PUSHES: Record<keyof DesktopPushes, true> = {
+  onDeepLink: true,
+  onNotification: true,
+  onOpenSettings: true,
+  onPower: true,
+  onAppQuitting: true,
+}
 
 const REFUSALS: { [Name in keyof DesktopRequests]?: Awaited<ReturnType<DesktopRequests[Name]>> } = {
   bridgeCommand: null,
@@ -52,7 +58,7 @@ export function desktopOffer(app: App): Offer {
     ...mediaRequests(app),
     ...windowRequests(app),
   }
-  return { constants, requests, notes: notes(app), pushes: PUSHES, refusals: REFUSALS }
+  return { constants, requests, notes: notes(app), pushes: Object.keys(PUSHES), refusals: REFUSALS }
 }
 
 function bridgeRequests({ launch, bridge, roomUrl }: App) {
