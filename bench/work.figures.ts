@@ -13,9 +13,13 @@ it('history', async () => {
   const team = await teamWithMachine()
   const run = await team.machine.start(team.ana)
   const piece = `\x1b[32m✓\x1b[0m ${'x'.repeat(49)}\r\n`.repeat(256)
-  await timeEach(256, () => run.print(piece))
-  await run.exit()
   const client = await clientOf(team, team.ana)
+  const type = () => client.mutation(api.terminals.input, { terminalId: run.terminalId, data: 'x' })
+  const baseline = { name: 'without history', value: percentile(await timeEach(100, type), 95) }
+  await timeEach(256, () => run.print(piece))
+  const value = percentile(await timeEach(100, type), 95)
+  report({ name: 'A key taken after 4 MiB of output, p95', value, unit: 'ms', atMost: 30, baseline })
+  await run.exit()
   let read = 0
   const samples = await timeEach(TIMES, () => follow(client, run.terminalId, ({ data }) => (read += data.length)))
   expect(read).toBe(TIMES * 256 * piece.length)

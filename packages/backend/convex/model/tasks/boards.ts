@@ -8,7 +8,8 @@ import { needsInTeam } from './needs'
 import { type TaskCard, type TaskRow, taskCard, taskRow } from './showTask'
 import { seenTasks } from './tasks'
 
-const MAX_OPEN_TASKS = 10_000
+// Together they stay below the 8,192 elements that a list in an answer may have.
+const MAX_OPEN_TASKS = 6_000
 const MAX_CLOSED_TASKS = 2_000
 const MAX_CHOICES = 200
 // Tasks that are private to others may stand in front of the first that the viewer sees.

@@ -57,7 +57,7 @@ export async function createPlan(
 }
 
 /** What an agent makes is owned by the person who added it. */
-export async function addTask(ctx: MutationCtx, maker: Doc<'members'>, fields: NewTask): Promise<Id<'tasks'>> {
+async function addTask(ctx: MutationCtx, maker: Doc<'members'>, fields: NewTask): Promise<Id<'tasks'>> {
   const createdAt = Date.now()
   const taskId = await ctx.db.insert('tasks', {
     ...fields,

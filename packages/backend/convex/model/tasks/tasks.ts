@@ -9,14 +9,10 @@ const MAX_DESCRIPTION_LENGTH = 50_000
 
 export async function requireTask(ctx: QueryCtx, caller: Doc<'members'>, taskId: Id<'tasks'>): Promise<Doc<'tasks'>> {
   const task = await ctx.db.get(taskId)
-  return task && (await maySeeTask(ctx, caller, task)) ? task : refuseNotFound()
+  return task && (await seesTask(openViewer(ctx, caller), task)) ? task : refuseNotFound()
 }
 
 /** A private task is seen only by the members of its conversation, admins not excepted. */
-export function maySeeTask(ctx: QueryCtx, member: Doc<'members'>, task: Doc<'tasks'>): Promise<boolean> {
-  return seesTask(openViewer(ctx, member), task)
-}
-
 export async function seesTask(viewer: Viewer, task: Doc<'tasks'>): Promise<boolean> {
   return task.teamId === viewer.member.teamId && (!task.channelId || viewer.canRead(task.channelId))
 }

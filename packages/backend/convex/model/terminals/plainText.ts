@@ -2,7 +2,7 @@ import { wellFormed } from '@varlo/protocol'
 import { TerminalText } from '@varlo/protocol/terminalText'
 import type { Doc, Id } from '../../_generated/dataModel'
 import type { QueryCtx } from '../../_generated/server'
-import { chunksAfter } from './output'
+import { chunksAfter, PAGE_CHUNKS } from './output'
 
 // A program that redraws one line prints much and says little: these bound what one read goes through.
 const MOST_CHUNKS = 4_000
@@ -53,7 +53,7 @@ export async function readEnd(
   const wanted = maxChars * RAW_CHARS_PER_TEXT_CHAR
   const read: Chunk[] = []
   let rawChars = 0
-  for await (const chunk of chunksAfter(ctx, terminalId, 0).order('desc')) {
+  for await (const chunk of newestFirst(ctx, terminalId)) {
     read.push(chunk)
     rawChars += chunk.data.length
     if (rawChars >= wanted || read.length >= mostChunks) break
@@ -64,6 +64,21 @@ export async function readEnd(
   converter.push(raw.slice(-wanted))
   const text = wellFormed(converter.text({ partial: true }).slice(-maxChars))
   return { text, ...(positionBefore(read, converter.pendingLength) ?? { cursor: 0 }) }
+}
+
+/** Every typed key comes through here. An open-ended read would fetch megabytes ahead where one chunk is enough. */
+async function* newestFirst(ctx: QueryCtx, terminalId: Id<'terminals'>): AsyncGenerator<Chunk> {
+  for (let [beforeSeq, count] = [Number.MAX_SAFE_INTEGER, 1]; ; count = Math.min(count * 4, PAGE_CHUNKS)) {
+    const chunks = await ctx.db
+      .query('terminalChunks')
+      .withIndex('by_terminal_seq', (q) => q.eq('terminalId', terminalId).lt('seq', beforeSeq))
+      .order('desc')
+      .take(count)
+    yield* chunks
+    const oldest = chunks[count - 1]
+    if (!oldest) return
+    beforeSeq = oldest.seq
+  }
 }
 
 /** The position that leaves the last `unread` characters of these chunks for the next read. */
