@@ -17,6 +17,7 @@ interface ComboboxProps extends Naming {
   /** What matches the text: the list doesn't filter. */
   options: readonly ComboboxOption[]
   onPick: (value: string) => void
+  onOpenChange?: (isOpen: boolean) => void
   listLabel: string
   placeholder?: string
   /** Shown in place of an empty list. Without it an empty list stays shut. */
@@ -24,8 +25,22 @@ interface ComboboxProps extends Naming {
 }
 
 /** A search field with a list to pick from. The caller shows what was picked. */
-export function Combobox({ text, onTextChange, options, onPick, listLabel, empty, ...rest }: ComboboxProps) {
+export function Combobox({
+  text,
+  onTextChange,
+  options,
+  onPick,
+  onOpenChange,
+  listLabel,
+  empty,
+  ...rest
+}: ComboboxProps) {
   const [isOpen, setOpen] = useState(false)
+
+  function changeOpen(next: boolean) {
+    setOpen(next)
+    onOpenChange?.(next)
+  }
 
   function pick(value: string | null) {
     if (value === null) return
@@ -49,12 +64,12 @@ export function Combobox({ text, onTextChange, options, onPick, listLabel, empty
       inputValue={text}
       onInputValueChange={(next, { reason }) => reason === 'input-change' && onTextChange(next)}
       open={isOpen && (options.length > 0 || Boolean(empty))}
-      onOpenChange={setOpen}
+      onOpenChange={changeOpen}
     >
       <Base.Input
         {...useFieldNaming(rest)}
         render={<Input icon="search" />}
-        onFocus={() => setOpen(true)}
+        onFocus={() => changeOpen(true)}
         onKeyDownCapture={clearOnEscape}
       />
       <Base.Portal>

@@ -81,3 +81,8 @@ interface NamedRun {
 export function runLabel(run: NamedRun): string {
   return run.a2a?.agent.name ?? run.given?.agent.name ?? harnessLabel(run.harness)
 }
+
+/** A run's own title, else "Codex run". */
+export function runTitle(run: NamedRun & { title?: string }): string {
+  return run.title ?? `${runLabel(run)} run`
+}

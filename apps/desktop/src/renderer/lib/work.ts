@@ -1,3 +1,5 @@
+import type { OwnedMachine } from '@varlo/backend/lib/machineRules'
+
 // What every work surface derives from the room's records. Each rule names only the fields that it reads.
 
 interface MachineStatus<Id> {
@@ -7,7 +9,7 @@ interface MachineStatus<Id> {
   cloud?: { state: string }
 }
 
-export function isStopPending(run: { stopConfirmation?: string }): boolean {
+export function isStopPending(run: { state: string; stopConfirmation?: string }): boolean {
   return run.stopConfirmation === 'pending'
 }
 
@@ -36,4 +38,27 @@ export function lastSeen<Id>(machines: readonly MachineStatus<Id>[] | null | und
 /** A task with a kept run is done, whatever its other runs are doing. */
 export function boardColumn<Column extends string>(task: { closedAt?: number; column: Column }): Column | 'done' {
   return task.closedAt === undefined ? task.column : 'done'
+}
+
+/** Its turn is over. The terminal behind it may still be open. */
+export function isFinished(run: { state: string }): boolean {
+  return run.state === 'done' || run.state === 'failed' || run.state === 'stopped'
+}
+
+export function isOnOfflineMachine<Id>(run: { machine?: { machineId: Id } }, offlineIds: ReadonlySet<Id>): boolean {
+  return run.machine !== undefined && offlineIds.has(run.machine.machineId)
+}
+
+/** Some run goes on, and every one that does is on an offline machine. */
+export function isAllOffline<Id>(
+  runs: readonly { state: string; machine?: { machineId: Id } }[],
+  offlineIds: ReadonlySet<Id>,
+): boolean {
+  const going = runs.filter((run) => !isFinished(run))
+  return going.length > 0 && going.every((run) => isOnOfflineMachine(run, offlineIds))
+}
+
+/** A personal machine of this member. */
+export function mineOn({ belongsTo }: OwnedMachine, memberId: string): boolean {
+  return belongsTo.kind === 'person' && belongsTo.member.memberId === memberId
 }

@@ -1,0 +1,56 @@
+import { api } from '@varlo/backend/api'
+import type { Id } from '@varlo/backend/dataModel'
+import { useState } from 'react'
+import { useDialogLifetime } from '../../lib/dialogLifetime'
+import { useAct, useZozuQuery } from '../../lib/session'
+import { Dialog } from '../Dialog'
+import { Field } from '../Field'
+import { Input, TextArea } from '../Input'
+import { DialogButtons } from './DialogButtons'
+import { ProjectPicker } from './ProjectPicker'
+
+interface NewTaskDialogProps {
+  projectId?: Id<'projects'>
+  /** Lets the person pick another project than `projectId`. */
+  chooseProject?: boolean
+  firstTitle?: string
+  onClose: () => void
+  /** The opener closes the dialog and opens the task. */
+  onCreated: (taskId: Id<'tasks'>) => void
+}
+
+export function NewTaskDialog({ chooseProject, firstTitle = '', onClose, onCreated, ...given }: NewTaskDialogProps) {
+  const isShown = useDialogLifetime()
+  const createTask = useAct(api.tasks.create)
+  const projects = useZozuQuery(api.projects.list, chooseProject ? {} : 'skip')
+  const [title, setTitle] = useState(firstTitle)
+  const [projectId, setProjectId] = useState(given.projectId)
+  const [description, setDescription] = useState('')
+
+  async function create() {
+    const taskId = await createTask({ title, projectId, description: description.trim() ? description : undefined })
+    if (taskId && isShown.current) onCreated(taskId)
+  }
+
+  const footer = (
+    <DialogButtons onCancel={onClose} disabled={!title.trim()} onClick={create}>
+      Create task
+    </DialogButtons>
+  )
+
+  return (
+    <Dialog title="New task" onClose={onClose} footer={footer}>
+      <Field label="Title">
+        <Input value={title} onChange={(event) => setTitle(event.target.value)} />
+      </Field>
+      {chooseProject && (
+        <Field label="Project">
+          <ProjectPicker projects={projects} value={projectId} onChange={setProjectId} />
+        </Field>
+      )}
+      <Field label="Description" help="You own this task. Start a run whenever you're ready.">
+        <TextArea rows={4} value={description} onChange={(event) => setDescription(event.target.value)} />
+      </Field>
+    </Dialog>
+  )
+}

@@ -1,0 +1,124 @@
+import { api } from '@varlo/backend/api'
+import { track } from '../../lib/analytics'
+import type { Run } from '../../lib/records'
+import { useActOnce } from '../../lib/session'
+import { type AnswerDelivery, answerDetail, answerLocked, answerState, legacyAnswerDeadline } from '../../lib/states'
+import { isStopPending } from '../../lib/work'
+import { Button } from '../Button'
+import { Tag } from '../Chip'
+import { Cmd } from '../Cmd'
+import { Notice } from '../Notice'
+import type { RunCardClock } from '../useNow'
+import { AnswerAge, whoAnswered } from './LastAnswer'
+import { useClockText } from './useClockText'
+import './RunCard.css'
+
+export interface RunPromptProps {
+  run: Run
+  /** The viewer's member id. */
+  me: string
+  clock: RunCardClock
+  /** Whether its machine is online isn't known yet. */
+  machinePresencePending: boolean
+  machineOffline: boolean
+  canAnswer: boolean
+}
+
+type Prompt = NonNullable<Run['prompt']>
+
+/** What a waiting run asks, and how it can be answered. Nothing for any other run. */
+export function RunPrompt(props: RunPromptProps) {
+  const { run, me, clock, machineOffline } = props
+  const { prompt, lastAnswer } = run
+  const delivery = useClockText(clock, (now) => answerState(run, now), legacyAnswerDeadline(run) !== undefined)
+  if (run.state !== 'waiting' || !prompt || isStopPending(run)) return null
+  const isAskedAgain = delivery === 'none' && prompt.action && lastAnswer?.action === prompt.action
+  return (
+    <Notice className="run-prompt" tone={machineOffline ? 'plain' : 'waiting'}>
+      {isAskedAgain && (
+        <p className="small soft">
+          <Tag boxed>Asked again</Tag> {whoAnswered(lastAnswer, me)} this{' '}
+          <AnswerAge answer={lastAnswer} clock={clock} />.
+        </p>
+      )}
+      <PromptText prompt={prompt} />
+      <Answering {...props} prompt={prompt} delivery={delivery} />
+    </Notice>
+  )
+}
+
+export function PromptText({ prompt: { text, action } }: { prompt: Prompt }) {
+  if (!action) return <p>{text}</p>
+  // From the end, where the command stands: a short one such as "ls" may also be part of a word before it.
+  const start = text.lastIndexOf(action)
+  const around = start < 0 ? text : text.slice(0, start) + text.slice(start + action.length)
+  return (
+    <p>
+      {around.trim() || 'Wants to run'} <Cmd>{action}</Cmd>
+    </p>
+  )
+}
+
+function Answering({
+  run,
+  me,
+  prompt,
+  delivery,
+  ...props
+}: RunPromptProps & { prompt: Prompt; delivery: AnswerDelivery }) {
+  const { lastAnswer, machine, driver } = run
+  const detail = answerDetail(delivery)
+  if (delivery === 'sending' && lastAnswer) {
+    return (
+      <p className="small soft" role="status">
+        {whoAnswered(lastAnswer, me)} it <AnswerAge answer={lastAnswer} clock={props.clock} />. Waiting on{' '}
+        {machine?.name ?? 'the machine'}.
+      </p>
+    )
+  }
+  if (detail && answerLocked(delivery)) {
+    return (
+      <p className="small soft" role="status">
+        {detail}
+      </p>
+    )
+  }
+  if (prompt.kind === 'approval') {
+    if (props.machinePresencePending) return null
+    if (props.machineOffline) {
+      return <p className="small soft">{machine?.name ?? 'Its machine'} is offline, so an answer can't reach it.</p>
+    }
+    if (props.canAnswer) return <AllowOrDeny key={prompt.promptId} run={run} failure={detail} />
+  }
+  const isOthers = driver && driver.memberId !== me
+  return (
+    <p className="small soft">
+      {isOthers ? `${driver.name} is in control and can answer from their Inbox.` : 'Answer in the terminal.'}
+    </p>
+  )
+}
+
+function AllowOrDeny({ run: { runId, prompt }, failure }: { run: Run; failure: string | undefined }) {
+  const [send] = useActOnce(api.inbox.answer)
+
+  async function give(answer: 'allow' | 'deny') {
+    const isTaken = await send({ runId, answer, promptId: prompt?.promptId ?? '' })
+    if (isTaken) track('approval_answered', { answer, from: 'task' })
+  }
+
+  return (
+    <>
+      {failure && (
+        <p className="small bad" role="status">
+          {failure}
+        </p>
+      )}
+      <div className="run-actions">
+        <Button variant="primary" onClick={() => give('allow')}>
+          Allow
+        </Button>
+        <Button onClick={() => give('deny')}>Deny</Button>
+      </div>
+    </>
+  )
+}

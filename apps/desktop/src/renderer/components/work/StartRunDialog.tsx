@@ -1,0 +1,112 @@
+import { api } from '@varlo/backend/api'
+import type { Id } from '@varlo/backend/dataModel'
+import { STARTABLE_HARNESSES } from '@varlo/backend/lib/harnesses'
+import { useId, useState } from 'react'
+import { track } from '../../lib/analytics'
+import { useDialogLifetime } from '../../lib/dialogLifetime'
+import { harnessLabel } from '../../lib/format'
+import { useNav } from '../../lib/nav'
+import type { Machine } from '../../lib/records'
+import { useAct, useSession, useZozuQuery } from '../../lib/session'
+import { Choice } from '../Choice'
+import { Dialog } from '../Dialog'
+import { Field, Fields } from '../Field'
+import { Notice } from '../Notice'
+import { DialogButtons } from './DialogButtons'
+import { type Choices, firstChoices, type RunAgain, startArguments, withinLimits } from './startRun/choices'
+import { AccessField, ModeField, ProfileField } from './startRun/LimitedFields'
+import { MachineField } from './startRun/MachineField'
+import { startReason } from './startRun/machineWords'
+import { RepoField } from './startRun/RepoField'
+import './StartRunDialog.css'
+
+export type { RunAgain }
+
+const HARNESS_OPTIONS = STARTABLE_HARNESSES.map((value) => ({ value, label: harnessLabel(value) }))
+
+interface StartRunDialogProps {
+  taskId: Id<'tasks'>
+  projectId?: Id<'projects'>
+  from?: RunAgain
+  onClose: () => void
+}
+
+/** Starts a harness in a shared terminal on a machine, and opens that terminal. */
+export function StartRunDialog({ taskId, projectId, from, onClose }: StartRunDialogProps) {
+  const nav = useNav()
+  const me = useSession().me.memberId
+  const isShown = useDialogLifetime()
+  const reasonId = useId()
+  const startRun = useAct(api.runs.start, { success: 'Run started' })
+  const machines = useZozuQuery(api.machines.list, {})
+  const projects = useZozuQuery(api.projects.list, {})
+  const [choices, change] = useChoices(from, machines, me)
+
+  const projectRepos = projectId && (projects?.find((project) => project.projectId === projectId)?.repos ?? [])
+  const repo = choices.repo ?? projectRepos?.[0] ?? ''
+  const machine = machines?.find(({ machineId }) => machineId === choices.machineId)
+  const reason = startReason(machines, me)
+  const limited = { choices, machine, onChange: change }
+
+  async function start() {
+    const started = machine && (await startRun({ taskId, ...startArguments(choices, machine, repo) }))
+    if (!started) return
+    const { harness, access, profileId } = choices
+    track('run_started', { harness, kind: 'terminal', access, has_profile: profileId !== undefined })
+    if (!isShown.current) return
+    onClose()
+    nav.openTerminal(started.terminalId)
+  }
+
+  const footer = (
+    <>
+      <p className="help grow" id={reasonId} role="status">
+        {reason}
+      </p>
+      <DialogButtons
+        onCancel={onClose}
+        disabled={!machine}
+        aria-describedby={reason && reasonId}
+        pendingText="Starting"
+        onClick={start}
+      >
+        {from ? 'Run again' : 'Start run'}
+      </DialogButtons>
+    </>
+  )
+
+  return (
+    <Dialog wide className="start-run" title={from ? 'Run again' : 'Start a run'} onClose={onClose} footer={footer}>
+      {from && <Notice>{againNote(from, machines)}</Notice>}
+      <Fields>
+        <Field label="Harness">
+          <Choice value={choices.harness} options={HARNESS_OPTIONS} onChange={(harness) => change({ harness })} />
+        </Field>
+        <RepoField projectRepos={projectRepos} value={repo} onChange={(typed) => change({ repo: typed })} />
+        <MachineField
+          machines={machines}
+          me={me}
+          value={choices.machineId}
+          onChange={(machineId) => change({ machineId, profileId: undefined })}
+        />
+        <ProfileField {...limited} />
+        <AccessField {...limited} />
+        <ModeField {...limited} />
+      </Fields>
+    </Dialog>
+  )
+}
+
+/** What a limit has taken away stays away: a level must not open up again unseen when the limit goes. */
+function useChoices(from: RunAgain | undefined, machines: Machine[] | undefined, me: string) {
+  const [wanted, setWanted] = useState(() => firstChoices(from))
+  const choices = machines ? withinLimits(wanted, machines, me) : wanted
+  if (choices !== wanted) setWanted(choices)
+  return [choices, (change: Partial<Choices>) => setWanted((before) => ({ ...before, ...change }))] as const
+}
+
+function againNote({ harness, machineId, repo }: RunAgain, machines: Machine[] | undefined): string {
+  const machine = machines?.find((one) => one.machineId === machineId)
+  const words = [`Re-runs ${harnessLabel(harness)}`, machine && `on ${machine.name}`, repo && `in ${repo}`]
+  return `${words.filter(Boolean).join(' ')}.`
+}

@@ -1,0 +1,58 @@
+import type { api } from '@varlo/backend/api'
+import type { Id } from '@varlo/backend/dataModel'
+import { type HarnessId, isHarness, profileRefusal, terminalModes } from '@varlo/backend/lib/harnesses'
+import { defaultMachine, machineBlock } from '@varlo/backend/lib/machineRules'
+import { modeBlock } from '@varlo/backend/lib/permissionModes'
+import { type Access, minAccess, type RuntimeMode } from '@varlo/protocol/scales'
+import type { Machine } from '../../../lib/records'
+import type { TeamArgs } from '../../../lib/session'
+import { mineOn } from '../../../lib/work'
+
+/** The run to repeat. */
+export interface RunAgain {
+  harness: string
+  machineId: Id<'machines'>
+  repo?: string
+}
+
+export interface Choices {
+  harness: HarnessId
+  machineId?: Id<'machines'>
+  /** Absent until the person chooses: then the project's first repository stands in. */
+  repo?: string
+  profileId?: Id<'profiles'>
+  access: Access
+  mode: RuntimeMode
+}
+
+export function firstChoices(from: RunAgain | undefined): Choices {
+  const harness = from && isHarness(from.harness) ? from.harness : 'claude-code'
+  return { harness, machineId: from?.machineId, repo: from?.repo, access: 'watch', mode: 'approval-required' }
+}
+
+/** Brings the choices within what the machines and the harness allow now. The same object when they already are. */
+export function withinLimits(choices: Choices, machines: readonly Machine[], me: string): Choices {
+  const { harness, mode, access } = choices
+  const isMine = (machine: Machine) => mineOn(machine, me)
+  const chosen = machines.find(({ machineId }) => machineId === choices.machineId)
+  const machine = chosen && !machineBlock(chosen, isMine(chosen)) ? chosen : defaultMachine(machines, isMine)
+  const isModeBlocked = modeBlock(mode, { cap: machine?.mostPermissiveMode, modes: terminalModes(harness) })
+  const allowed: Choices = {
+    ...choices,
+    machineId: machine?.machineId,
+    profileId: machine && machine === chosen && !profileRefusal(harness) ? choices.profileId : undefined,
+    access: machine ? minAccess(access, machine.mostOpenAccess) : access,
+    mode: isModeBlocked ? 'approval-required' : mode,
+  }
+  const isSame = (['machineId', 'profileId', 'access', 'mode'] as const).every((key) => allowed[key] === choices[key])
+  return isSame ? choices : allowed
+}
+
+export function startArguments(
+  { harness, profileId, access, mode }: Choices,
+  { machineId }: Machine,
+  repo: string,
+): TeamArgs<typeof api.runs.start> {
+  const runtimeMode = mode === 'approval-required' ? undefined : mode
+  return { via: 'terminal', harness, machineId, repo: repo.trim() || undefined, access, profileId, runtimeMode }
+}
