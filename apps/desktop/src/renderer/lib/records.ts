@@ -24,3 +24,8 @@ export type TaskChoice = FunctionReturnType<typeof api.tasks.openChoices>[number
 export type Machine = FunctionReturnType<typeof api.machines.list>[number]
 export type SharedTerminal = FunctionReturnType<typeof api.terminals.get>
 export type TerminalOutputPage = FunctionReturnType<typeof api.terminals.output>
+
+export type InboxLists = FunctionReturnType<typeof api.inbox.get>
+export type InboxRow = InboxLists['needsYou'][number]
+export type AddressedAlert = FunctionReturnType<typeof api.messages.addressed>[number]
+export type ListedTerminal = FunctionReturnType<typeof api.terminals.list>[number]

@@ -1,6 +1,7 @@
 import { api } from '@varlo/backend/api'
-import { useQuery } from 'convex/react'
+import { useConvex, useQuery } from 'convex/react'
 import { createContext, type ReactNode, use, useEffect, useMemo } from 'react'
+import { pendingActions, sendAction } from '../pendingActions'
 import type { Member, MemberId, Team, TeamId } from '../records'
 import { setTelemetryMember } from '../telemetry'
 
@@ -20,6 +21,11 @@ const TeamIdContext = createContext<TeamId | undefined>(undefined)
 export function SessionProvider({ team, children }: { team: Team; children: ReactNode }) {
   const members = useQuery(api.teams.members, { teamId: team.teamId })
   const session = useMemo(() => members && toSession(team, members), [team, members])
+
+  const client = useConvex()
+  useEffect(() => {
+    pendingActions.replay(team.teamId, (action) => sendAction(client, action))
+  }, [client, team.teamId])
 
   useEffect(() => {
     setTelemetryMember(team.memberId)

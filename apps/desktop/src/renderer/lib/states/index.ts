@@ -1,4 +1,5 @@
 export * from './answerDelivery'
+export * from './asking'
 export * from './failText'
 export * from './outputLines'
 export * from './runSummary'

@@ -15,6 +15,7 @@ import { MainView } from './MainView'
 import { OpenDialog } from './OpenDialog'
 import { OpenDrawer } from './OpenDrawer'
 import { SettingsOverlay } from './SettingsOverlay'
+import { Signals } from './Signals'
 import { useDesktopPair } from './useDesktopPair'
 import { useInboxOptionsState } from './useInboxOptionsState'
 import { useOpenLink } from './useOpenLink'
@@ -59,6 +60,7 @@ export function Shell({ prefs, ...teamChoice }: TeamChoice & { prefs: Preference
               <SettingsOverlay section={route.section} prefs={prefs} onClose={() => nav.go(view)} />
             )}
             {dialog && <OpenDialog key={dialog.name} dialog={dialog} />}
+            <Signals key={teamId} sounds={prefs.sounds} notifications={prefs.notifications} />
           </ShellDialogsContext>
         </InboxOptionsContext>
       </PlaceContext>
