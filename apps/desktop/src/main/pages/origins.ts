@@ -1,4 +1,5 @@
 import { APP_HOST } from '../../shared/origins'
+import { frameResponse } from './frame'
 import { notFound, type PageSource, pageFile } from './pageFiles'
 
 const VIEWER_CSP = [
@@ -28,6 +29,8 @@ export async function appResponse(source: PageSource, policy: string, address: U
 
 export async function frameOriginResponse(source: PageSource, address: URL): Promise<Response> {
   if (address.host !== 'sandbox') return notFound()
+  const shell = frameResponse(address.pathname)
+  if (shell) return shell
   return source.devServer || isViewerPath(address.pathname) ? pageFile(source, address, VIEWER_HEADERS) : notFound()
 }
 

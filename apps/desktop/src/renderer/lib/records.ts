@@ -1,5 +1,6 @@
 import type { api } from '@varlo/backend/api'
 import type { FunctionReturnType } from 'convex/server'
+import type { AgentMessageFields } from './chat/agentRuns'
 
 // The room's records as its functions answer them, so that no field is written down twice.
 
@@ -12,6 +13,9 @@ export type InvitePreview = FunctionReturnType<typeof api.invites.preview>
 export type RosterEntry = FunctionReturnType<typeof api.teams.roster>[number]
 
 export type Channel = FunctionReturnType<typeof api.channels.list>[number]
+export type Message = NonNullable<FunctionReturnType<typeof api.messages.get>> & AgentMessageFields
+export type MessageAttachment = Message['attachments'][number]
+export type Delivery = NonNullable<Message['deliveries']>[number]
 
 export type Project = FunctionReturnType<typeof api.projects.list>[number]
 export type Run = NonNullable<FunctionReturnType<typeof api.runs.get>>

@@ -1,0 +1,40 @@
+import { useCallback, useMemo, useState } from 'react'
+import { listenToFrame, postToFrame, sandboxedFrame, themeColors, useIsDark } from '../../lib/frames'
+import { themedPage } from './themedPage'
+import './HtmlFrame.css'
+
+const FIRST_HEIGHT = 120
+const MIN_HEIGHT = 40
+const MAX_HEIGHT = 720
+const BORDERS = 2
+
+/** A whole page that someone posted, as high as it needs to be. */
+export function HtmlFrame({ html, title }: { html: string; title: string }) {
+  const [height, setHeight] = useState(FIRST_HEIGHT)
+  const dark = useIsDark()
+  // A frame takes one page in its life, so another page or theme needs another frame.
+  const frameKey = useMemo(() => crypto.randomUUID(), [html, dark])
+
+  const serve = useCallback(
+    (frame: HTMLIFrameElement) =>
+      listenToFrame(frame, (message) => {
+        if (message.type === 'ready') {
+          postToFrame(frame, { type: 'render', html: themedPage(html, { dark, ...themeColors() }) })
+        } else if (message.type === 'height' && typeof message.height === 'number' && !Number.isNaN(message.height)) {
+          setHeight(Math.min(MAX_HEIGHT, Math.max(MIN_HEIGHT, message.height)) + BORDERS)
+        }
+      }),
+    [html, dark],
+  )
+
+  return (
+    <iframe
+      key={frameKey}
+      ref={serve}
+      {...sandboxedFrame('/frame.html')}
+      className="html-frame"
+      title={title}
+      style={{ height }}
+    />
+  )
+}

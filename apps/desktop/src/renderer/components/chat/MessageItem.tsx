@@ -1,0 +1,65 @@
+import { mentionTokens } from '@varlo/backend/lib/mentionTokens'
+import { memo, useMemo, useState } from 'react'
+import type { Mentionable } from '../../lib/chat'
+import type { Message } from '../../lib/records'
+import { useSession } from '../../lib/session'
+import { useSteadyHandler, useSteadyValue } from '../../lib/useSteady'
+import { WithChannelReferences } from './ChannelMessageRows'
+import { MessageRow } from './message/MessageRow'
+import type { RowHandlers, RowLook } from './message/row'
+
+export interface MessageItemProps extends RowLook, RowHandlers {
+  message: Message
+  /** Who can be mentioned in this place. */
+  members: readonly Mentionable[]
+  /** Whether "@everyone" may be written in this place. */
+  everyone?: boolean
+  /** The reader's read point in the channel. */
+  readSeq?: number
+  /** Without these two the message keeps its own state. */
+  editing?: boolean
+  onEditingChange?: (isEditing: boolean, message: Message) => void
+}
+
+/**
+ * One message. A channel shows thousands, and each answer of the room makes them all new objects. So this boils its
+ * properties down to what the row shows, and the row is drawn again only when that differs.
+ */
+export const MessageItem = memo(function MessageItem(props: MessageItemProps) {
+  const { message: given, members, everyone, readSeq, editing, onEditingChange, ...rest } = props
+  const { onReply, onJump, onMarkUnread, onOpenThread, ...look } = rest
+  const message = useSteadyValue(given)
+  const { me, isAdmin, members: team } = useSession()
+  const [isEditingHere, setEditingHere] = useState(false)
+  const names = useMemo(() => namesIn(message, [members, team]), [message, members, team])
+  const changeEditing = (isEditing: boolean) =>
+    onEditingChange ? onEditingChange(isEditing, message) : setEditingHere(isEditing)
+
+  return (
+    <WithChannelReferences>
+      <MessageRow
+        {...useSteadyValue(look)}
+        message={message}
+        reader={useSteadyValue({ memberId: me.memberId, isAdmin })}
+        names={useSteadyValue(names)}
+        runTask={message.asRun && members.find(({ memberId }) => memberId === message.asRun?.runId)?.task}
+        hasRepliesPastRead={readSeq !== undefined && (message.lastReplySeq ?? 0) > readSeq}
+        editedAmong={(editing ?? isEditingHere) ? { members, everyone } : undefined}
+        onEditingChange={useSteadyHandler(changeEditing)}
+        onReply={useSteadyHandler(onReply)}
+        onJump={useSteadyHandler(onJump)}
+        onMarkUnread={useSteadyHandler(onMarkUnread)}
+        onOpenThread={useSteadyHandler(onOpenThread)}
+      />
+    </WithChannelReferences>
+  )
+})
+
+/** Only of those whom this message names, so that other members may come and go. */
+function namesIn(message: Message, lists: (readonly { memberId: string; name: string }[])[]): Record<string, string> {
+  const names = Object.fromEntries(message.addressedRuns.map(({ runId, label }) => [runId, label]))
+  const ids = new Set(mentionTokens(`${message.body} ${message.threadOf?.excerpt ?? ''}`).map(({ id }) => id))
+  if (ids.size === 0) return names
+  for (const { memberId, name } of lists.flat()) if (ids.has(memberId)) names[memberId] ??= name
+  return names
+}

@@ -1,0 +1,41 @@
+import { api } from '@varlo/backend/api'
+import type { Id } from '@varlo/backend/dataModel'
+import { useEffect, useReducer, useState } from 'react'
+import { noteArrivals, type SeenKeystrokes, typingState, typingText } from '../../lib/chat/typing'
+import { useSoftZozuQuery } from '../../lib/session'
+import './TypingLine.css'
+
+export { useTypingPing } from './useTypingPing'
+
+interface TypingLineProps {
+  channelId: Id<'channels'>
+  /** The thread's first message; without it, the channel itself. */
+  replyTo?: Id<'messages'>
+}
+
+export function TypingLine({ channelId, replyTo }: TypingLineProps) {
+  const text = typingText(useTypists(channelId, replyTo))
+  return (
+    <p className="typing-line cut" aria-live="polite">
+      {text && `${text}…`}
+    </p>
+  )
+}
+
+function useTypists(channelId: Id<'channels'>, replyTo: Id<'messages'> | undefined) {
+  const rows = useSoftZozuQuery(api.channels.whoIsTyping, { channelId }) ?? []
+  const [seen] = useState<SeenKeystrokes>(() => new Map())
+  const [drawings, drawAgain] = useReducer((count: number) => count + 1, 0)
+  const now = Date.now()
+  noteArrivals(seen, rows, now)
+  const { typists, changesAt } = typingState(seen, rows, replyTo, now)
+
+  // Also after each drawing that it caused: a timer may fire a moment early.
+  useEffect(() => {
+    if (changesAt === undefined) return
+    const timer = setTimeout(drawAgain, changesAt - Date.now())
+    return () => clearTimeout(timer)
+  }, [changesAt, drawings])
+
+  return typists
+}

@@ -1,0 +1,59 @@
+import type { Id } from '@varlo/backend/dataModel'
+import { makeFunctionReference } from 'convex/server'
+import type { ReactNode } from 'react'
+import type { AgentRunFields } from '../../../lib/chat/agentRuns'
+import { clock } from '../../../lib/format'
+import { useNav } from '../../../lib/nav'
+import type { Run } from '../../../lib/records'
+import { useAct } from '../../../lib/session'
+import { StateIcon } from '../../StateIcon'
+import { Tip } from '../../Tip'
+import { useNow } from '../../useNow'
+import { AgentAnswer } from './AgentAnswer'
+import '../MessageLine.css'
+
+// By name: only a room that reaches agents over A2A has this function, and only there does a run have `canReply`.
+const REPLY = makeFunctionReference<'mutation', { runId: Id<'runs'>; text: string }, null>('runs:reply')
+
+export type AgentRun = Run & AgentRunFields
+
+interface AgentRunLineProps {
+  run: AgentRun
+  agent: string
+  question: string
+}
+
+/** What the run behind an agent's message is doing now. */
+export function AgentRunLine({ run, agent, question }: AgentRunLineProps): ReactNode {
+  const { runId, state, failReason } = run
+  const nav = useNav()
+  const reply = useAct(REPLY)
+  const now = useNow(1000, state === 'working')
+  const details = (
+    <Tip label="Open run details">
+      <button type="button" className="link small" onClick={() => nav.openRun(run)}>
+        Details
+      </button>
+    </Tip>
+  )
+
+  if (state === 'waiting') {
+    const answer = async (text: string) => (await reply({ runId, text })) !== undefined
+    return (
+      <AgentAnswer agent={agent} question={question} details={details} onAnswer={run.canReply ? answer : undefined} />
+    )
+  }
+  if (state !== 'working' && state !== 'failed') return null
+  return (
+    <p className="message-line">
+      <StateIcon state={state} withLabel label={state === 'working' ? 'Working' : 'Failed'} />
+      {state === 'working' && (
+        <span className="state digits" data-state={state}>
+          {clock(run.stateChangedAt, now)}
+        </span>
+      )}
+      {state === 'failed' && failReason && <span className="hush cut">{failReason}</span>}
+      {details}
+    </p>
+  )
+}

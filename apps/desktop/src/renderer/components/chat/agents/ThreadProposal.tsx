@@ -1,0 +1,71 @@
+import type { Id } from '@varlo/backend/dataModel'
+import { makeFunctionReference } from 'convex/server'
+import type { Proposal } from '../../../lib/chat/agentRuns'
+import { useActOnce } from '../../../lib/session'
+import { Button } from '../../Button'
+import { Icon } from '../../Icon'
+import { useNow } from '../../useNow'
+import '../MessageLine.css'
+
+// By name: only a room that reaches agents over A2A has this function, and only there are proposals made.
+const ANSWER = makeFunctionReference<'mutation', { messageId: Id<'messages'>; open: boolean }, null>(
+  'messages:answerProposal',
+)
+
+interface ThreadProposalProps {
+  messageId: Id<'messages'>
+  agent: string
+  proposal: Proposal
+  onOpenThread?: (messageId: Id<'messages'>) => void
+}
+
+export function ThreadProposal(props: ThreadProposalProps) {
+  const { agent, proposal, onOpenThread } = props
+  if (proposal.status === 'pending') return <OpenProposal {...props} />
+  const isAccepted = proposal.status === 'accepted'
+  return (
+    <p className="message-line hush">
+      {isAccepted && <Icon name="reply" />}
+      {outcome(proposal, agent)}
+      {isAccepted && onOpenThread && (
+        <button type="button" className="link" onClick={() => onOpenThread(proposal.triggerMessageId)}>
+          Open thread
+        </button>
+      )}
+    </p>
+  )
+}
+
+function OpenProposal({ messageId, agent, proposal }: ThreadProposalProps) {
+  const [answer, isSending] = useActOnce(ANSWER)
+  const now = useNow()
+  return (
+    <fieldset className="message-line" aria-label={`${agent} asks to open a thread`}>
+      {proposal.canDecide && (
+        <>
+          <Button variant="primary" small disabled={isSending} onClick={() => answer({ messageId, open: true })}>
+            Yes
+          </Button>
+          <Button small disabled={isSending} onClick={() => answer({ messageId, open: false })}>
+            No
+          </Button>
+        </>
+      )}
+      <span className="hush" aria-live="off">
+        {countdown(proposal, now)}
+      </span>
+    </fieldset>
+  )
+}
+
+function countdown({ title, expiresAt }: Proposal, now: number): string {
+  const seconds = Math.ceil((expiresAt - now) / 1000)
+  return seconds > 0 ? `Opens a thread${title ? ` for “${title}”` : ''} in ${seconds}s.` : 'Opening thread…'
+}
+
+function outcome({ status, decidedBy, reason }: Proposal, agent: string): string {
+  if (status === 'canceled') return reason ?? 'No thread opened.'
+  if (status !== 'accepted')
+    return `${decidedBy ? `${decidedBy.name} said no` : 'Answered no'}, so ${agent} answers here.`
+  return decidedBy ? `${decidedBy.name} opened a thread.` : 'Nobody answered within 30 seconds, so the thread opened.'
+}

@@ -1,0 +1,23 @@
+import type { Message } from '../../../lib/records'
+import { IconButton } from '../../IconButton'
+import { OutsideLink } from '../OutsideLink'
+import './LinkPreviews.css'
+
+/** `onHide` removes them all, for everyone. */
+export function LinkPreviews({ previews, onHide }: { previews: Message['previews']; onHide?: () => unknown }) {
+  return previews.map(({ url, title, description, siteName, imageUrl }) => (
+    <div key={url} className="link-preview">
+      <div className="grow">
+        <p className="small hush cut">{siteName || (URL.canParse(url) ? new URL(url).hostname : url)}</p>
+        {title && (
+          <OutsideLink href={url} className="link">
+            {title}
+          </OutsideLink>
+        )}
+        {description && <p className="link-preview-text">{description}</p>}
+      </div>
+      {imageUrl && <img src={imageUrl} alt="" loading="lazy" draggable={false} />}
+      {onHide && <IconButton icon="close" label="Remove previews" small onClick={onHide} />}
+    </div>
+  ))
+}

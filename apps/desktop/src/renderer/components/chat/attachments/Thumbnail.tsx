@@ -1,0 +1,66 @@
+import { type Ref, useCallback, useEffect, useRef, useState } from 'react'
+import { fileSize } from '../../../lib/chat'
+import type { MessageAttachment } from '../../../lib/records'
+import { Tip } from '../../Tip'
+import { type AskForLink, type FileLink, isFresh } from './links'
+
+interface ThumbnailProps {
+  file: MessageAttachment
+  url?: string
+  onOpen: () => void
+  onError?: () => void
+  ref?: Ref<HTMLButtonElement>
+}
+
+/** Its height is fixed, so that nothing moves when the picture arrives. */
+export function Thumbnail({ file, url, onOpen, onError, ref }: ThumbnailProps) {
+  return (
+    <Tip label={`${file.name}, ${fileSize(file.size)}`}>
+      <button ref={ref} type="button" className="attachment-image" disabled={!url} onClick={onOpen}>
+        {url ? (
+          <img src={url} alt={file.name} loading="lazy" decoding="async" draggable={false} onError={onError} />
+        ) : (
+          <span className="cut">{file.name}</span>
+        )}
+      </button>
+    </Tip>
+  )
+}
+
+/** A picture of a private place: it asks for its link once it is in sight, and again when that runs out. */
+export function RestrictedImage({
+  file,
+  link,
+  onOpen,
+}: Pick<ThumbnailProps, 'file' | 'onOpen'> & { link: AskForLink }) {
+  const [held, setHeld] = useState<FileLink>()
+  const [wasSeen, setSeen] = useState(false)
+  const isAsking = useRef(false)
+  const justCame = useRef(false)
+
+  async function renew() {
+    if (isAsking.current || isFresh(held, Date.now())) return
+    isAsking.current = true
+    const answer = await link(file.index, false)
+    isAsking.current = false
+    if (!answer) return
+    justCame.current = true
+    setHeld(answer)
+  }
+
+  useEffect(() => {
+    // On a computer whose clock runs ahead every link is stale when it comes, and asking again would never end.
+    if (justCame.current) justCame.current = false
+    else if (wasSeen) void renew()
+  })
+
+  const watch = useCallback((button: HTMLButtonElement) => {
+    const observer = new IntersectionObserver(
+      (entries) => entries.some((entry) => entry.isIntersecting) && setSeen(true),
+    )
+    observer.observe(button)
+    return () => observer.disconnect()
+  }, [])
+
+  return <Thumbnail ref={watch} file={file} url={held?.url} onOpen={onOpen} onError={renew} />
+}

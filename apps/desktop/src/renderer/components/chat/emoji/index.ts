@@ -1,0 +1,2 @@
+export { EmojiPicker } from './EmojiPicker'
+export { type PickerPlace, pickerPlace } from './pickerPlace'

@@ -1,0 +1,18 @@
+import { localStore } from '../../../lib/storage'
+
+const RECENT_KEY = 'varlo.recentEmoji'
+const MAX_RECENT = 16
+
+/** Newest first. */
+export function recentEmoji(): string[] {
+  try {
+    const stored: unknown = JSON.parse(localStore.read(RECENT_KEY) ?? '[]')
+    return Array.isArray(stored) ? stored.filter((entry) => typeof entry === 'string').slice(0, MAX_RECENT) : []
+  } catch {
+    return []
+  }
+}
+
+export function rememberEmoji(emoji: string): void {
+  localStore.write(RECENT_KEY, JSON.stringify([...new Set([emoji, ...recentEmoji()])].slice(0, MAX_RECENT)))
+}

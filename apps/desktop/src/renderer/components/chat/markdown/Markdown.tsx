@@ -1,0 +1,55 @@
+import type { Id } from '@varlo/backend/dataModel'
+import { type MouseEvent, useLayoutEffect, useRef } from 'react'
+import { copyText } from '../../../lib/clipboard'
+import { drawMarkdown } from './drawMarkdown'
+import type { MentionNames } from './markMentions'
+import '../../Cmd.css'
+import './Markdown.css'
+
+const COPIED_MS = 1500
+
+export interface MarkdownProps {
+  source: string
+  /** Keep it the same object: each new one draws the text again. */
+  mentions?: MentionNames
+  editedAt?: number
+  onChannel?: (channelId: Id<'channels'>) => void
+  onRun?: (runId: Id<'runs'>) => void
+  wrapLongWords?: boolean
+}
+
+export function Markdown({ source, mentions, editedAt, onChannel, onRun, wrapLongWords }: MarkdownProps) {
+  const box = useRef<HTMLDivElement>(null)
+  const channels = onChannel && mentions?.channels
+
+  useLayoutEffect(
+    () =>
+      box.current ? drawMarkdown(box.current, source, { mentions, channels, editedAt, wrapLongWords }) : undefined,
+    [source, mentions, channels, editedAt, wrapLongWords],
+  )
+
+  // Every button in here is one of ours: the sanitiser lets none through.
+  function press(event: MouseEvent) {
+    const button = event.target instanceof Element ? event.target.closest('button') : null
+    if (!button) return
+    // A link around the button must not open as well.
+    event.preventDefault()
+    const { channel, run } = button.dataset
+    if (channel) onChannel?.(channel as Id<'channels'>)
+    else if (run) onRun?.(run as Id<'runs'>)
+    else void copyCode(button)
+  }
+
+  // biome-ignore lint/a11y: it only hears the clicks of the buttons inside it
+  return <div ref={box} className="markdown" onClick={press} />
+}
+
+async function copyCode(button: HTMLButtonElement): Promise<void> {
+  try {
+    await copyText(button.previousElementSibling?.textContent ?? '')
+  } catch {
+    return
+  }
+  button.textContent = 'Copied'
+  setTimeout(() => button.replaceChildren('Copy'), COPIED_MS)
+}

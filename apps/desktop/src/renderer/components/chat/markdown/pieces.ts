@@ -1,0 +1,73 @@
+const PIECE_LENGTH = 8000
+const MAX_REPEATED_LENGTH = 2000
+const FENCE = /^ {0,3}(`{3,}(?=[^`]*$)|~{3,})(.*)/
+const TABLE_RULE = /^(?=.*\|)(?=.*-)[ \t|:-]+\n$/
+const LINK_DEFINITION = /^ {0,3}\[[^\]\n]{1,200}\]:[ \t]*\S+(?:[ \t]+"[^"\n]*")?[ \t]*$/gm
+
+export interface Piece {
+  source: string
+  /** It starts inside a code block of the piece before. */
+  continuesCode: boolean
+  isLast: boolean
+}
+
+/** What is open at the start of a line, as the lines that would open it again. */
+interface Open {
+  fence?: { marks: string; line: string }
+  tableHead?: string
+}
+
+/**
+ * A long text in pieces that each render in a few milliseconds. It is cut between blocks where it can be; a code
+ * block or table that is longer than a piece is opened again in the next.
+ */
+export function* pieces(source: string): Generator<Piece> {
+  if (source.length <= PIECE_LENGTH) return yield { source, continuesCode: false, isLast: true }
+  const definitions = linkDefinitions(source)
+  let open: Open = {}
+  for (let start = 0; start < source.length; ) {
+    const cut = findCut(source, start, open)
+    const opening = open.fence?.line ?? open.tableHead ?? ''
+    const text = `${definitions}\n\n${opening}${source.slice(start, cut.at)}`
+    yield { source: text, continuesCode: open.fence !== undefined, isLast: cut.at === source.length }
+    start = cut.at
+    open = cut.open
+  }
+}
+
+function linkDefinitions(source: string): string {
+  const all = source.match(LINK_DEFINITION)?.join('\n') ?? ''
+  return all.length > MAX_REPEATED_LENGTH ? all.slice(0, all.lastIndexOf('\n', MAX_REPEATED_LENGTH) + 1) : all
+}
+
+function findCut(source: string, start: number, openAtStart: Open): { at: number; open: Open } {
+  if (start + PIECE_LENGTH >= source.length) return { at: source.length, open: {} }
+  const stretch = source.slice(start, start + PIECE_LENGTH)
+  const lines = stretch.slice(0, stretch.lastIndexOf('\n') + 1).match(/[^\n]*\n/g)
+  if (!lines) return { at: start + cutInsideLine(stretch), open: openAtStart }
+
+  let at = start
+  let open = openAtStart
+  let betweenBlocks: number | undefined
+  for (const [index, line] of lines.entries()) {
+    open = openAfter(line, lines[index - 1], open)
+    at += line.length
+    if (!open.fence && line.trim() === '' && /\S/.test(source.charAt(at))) betweenBlocks = at
+  }
+  return betweenBlocks ? { at: betweenBlocks, open: {} } : { at, open }
+}
+
+function cutInsideLine(stretch: string): number {
+  const afterSpace = stretch.lastIndexOf(' ') + 1
+  if (afterSpace > stretch.length / 2) return afterSpace
+  // Not between the halves of one character.
+  return /[\uD800-\uDBFF]$/.test(stretch) ? stretch.length - 1 : stretch.length
+}
+
+function openAfter(line: string, previous: string | undefined, open: Open): Open {
+  const [, marks, rest = ''] = FENCE.exec(line) ?? []
+  if (open.fence) return marks?.startsWith(open.fence.marks) && rest.trim() === '' ? {} : open
+  if (line.trim() === '' || line.length > MAX_REPEATED_LENGTH) return {}
+  if (marks) return { fence: { marks, line } }
+  return previous && !open.tableHead && TABLE_RULE.test(line) ? { tableHead: previous + line } : open
+}

@@ -1,0 +1,28 @@
+const HEAD = /<head(?:\s[^<>]*)?>/i
+const DOCTYPE = /<!doctype[^<>]*>/i
+
+const DEFAULT_LOOK = `
+:root { --frame-scrollbar-width: 6px; --frame-scrollbar-radius: 999px }
+html, body { background: var(--frame-ground); color: var(--frame-text) }
+html { font-family: system-ui, sans-serif }
+::-webkit-scrollbar { width: var(--frame-scrollbar-width); height: var(--frame-scrollbar-width) }
+::-webkit-scrollbar-thumb { border-radius: var(--frame-scrollbar-radius); background: transparent }
+:hover::-webkit-scrollbar-thumb { background: var(--frame-line) }
+::-webkit-scrollbar-button { display: none }
+`
+
+interface PageTheme {
+  dark: boolean
+  ground: string
+  text: string
+  muted: string
+}
+
+/** The page with the app's colours ahead of its own styles, which therefore win. */
+export function themedPage(html: string, { dark, ground, text, muted }: PageTheme): string {
+  const colors = `--frame-ground: ${ground}; --frame-text: ${text}; --frame-line: ${muted}`
+  const style = `<style>:root { color-scheme: ${dark ? 'dark' : 'light'}; ${colors} }${DEFAULT_LOOK}</style>`
+  const tag = HEAD.exec(html) ?? DOCTYPE.exec(html)
+  const at = tag ? tag.index + tag[0].length : 0
+  return html.slice(0, at) + style + html.slice(at)
+}
