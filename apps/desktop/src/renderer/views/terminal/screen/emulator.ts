@@ -1,0 +1,56 @@
+import { type ITheme, Terminal } from '@xterm/xterm'
+import '@xterm/xterm/css/xterm.css'
+
+const FONT_SIZE = 13
+const FONT = '"Atkinson Hyperlegible Mono"'
+const FONT_WAIT_MS = 1500
+const FALLBACK_BACKGROUND = '#0b0c0d'
+
+const PALETTE: ITheme = {
+  foreground: '#ebecee',
+  cursor: '#ebecee',
+  selectionBackground: '#3a3f47',
+  black: '#26282c',
+  red: '#ef6f6c',
+  green: '#5fc38f',
+  yellow: '#f0a73a',
+  blue: '#9db0d8',
+  magenta: '#c79be0',
+  cyan: '#7fcbc4',
+  white: '#ebecee',
+  // The emulator's own bright colours are harsh beside these, and its bright black can't be read on this ground.
+  brightBlack: '#8f939b',
+  brightRed: '#f59693',
+  brightGreen: '#8ad8ae',
+  brightYellow: '#f6c374',
+  brightBlue: '#bccae8',
+  brightMagenta: '#dbbbee',
+  brightCyan: '#a6ded9',
+  brightWhite: '#ffffff',
+}
+
+export function createEmulator(): Terminal {
+  return new Terminal({
+    fontFamily: `${FONT}, ui-monospace, Menlo, monospace`,
+    fontSize: FONT_SIZE,
+    lineHeight: 1.35,
+    cursorBlink: true,
+    scrollback: 5000,
+    convertEol: false,
+    theme: emulatorTheme(),
+  })
+}
+
+export function emulatorTheme(): ITheme {
+  const ground = getComputedStyle(document.documentElement).getPropertyValue('--terminal').trim()
+  const background = ground || FALLBACK_BACKGROUND
+  return { ...PALETTE, background, cursorAccent: background }
+}
+
+/** The emulator measures its cells once, with whichever font is there. */
+export function screenFontReady(): Promise<unknown> {
+  return new Promise((resolve) => {
+    setTimeout(resolve, FONT_WAIT_MS)
+    document.fonts.load(`${FONT_SIZE}px ${FONT}`).then(resolve, resolve)
+  })
+}

@@ -1,0 +1,51 @@
+import { api } from '@varlo/backend/api'
+import type { Id } from '@varlo/backend/dataModel'
+import type { TerminalSize } from '@varlo/protocol'
+import type { ConvexReactClient } from 'convex/react'
+import type { TeamId, TerminalOutputPage } from '../../../lib/records'
+import type { InputItem } from '../../../lib/terminalInput'
+
+/** All that one screen asks of the room. */
+export interface TerminalLink {
+  /** Two windows on one terminal are two screens. */
+  screenId: string
+  send(item: InputItem): Promise<unknown>
+  claimReplies(): Promise<unknown>
+  resize(size: TerminalSize): Promise<unknown>
+  /** Gives the function that ends the subscription. `onPage` is never called before that is returned. */
+  watchOutput(afterSeq: number, onPage: (page: TerminalOutputPage) => void): () => void
+}
+
+export function linkToTerminal(
+  client: ConvexReactClient,
+  terminal: { teamId: TeamId; terminalId: Id<'terminals'> },
+  onOutputFailed: (error: unknown) => void,
+): TerminalLink {
+  const screenId = crypto.randomUUID()
+  return {
+    screenId,
+    send: ({ data, reply }) =>
+      client.mutation(api.terminals.input, { ...terminal, data, ...(reply && { reply, screenId }) }),
+    claimReplies: () => client.mutation(api.terminals.claimReplies, { ...terminal, screenId }),
+    resize: (size) => client.mutation(api.terminals.resize, { ...terminal, ...size }),
+    watchOutput(afterSeq, onPage) {
+      const watch = client.watchQuery(api.terminals.output, { ...terminal, afterSeq })
+      let isWatching = true
+      function read() {
+        try {
+          const page = isWatching && watch.localQueryResult()
+          if (page) onPage(page)
+        } catch (error) {
+          onOutputFailed(error)
+        }
+      }
+      const unsubscribe = watch.onUpdate(read)
+      // The client tells only of changes, and may hold this very page already.
+      queueMicrotask(read)
+      return () => {
+        if (isWatching) unsubscribe()
+        isWatching = false
+      }
+    },
+  }
+}

@@ -1,0 +1,47 @@
+import { personDriving } from '@varlo/backend/lib/machineRules'
+import { ACCESS_META, harnessLabel } from '../../lib/format'
+import type { Run, SharedTerminal } from '../../lib/records'
+import { failText } from '../../lib/states'
+import type { TerminalFacts } from './terminalFacts'
+
+export function keyboardText(screen: { keyboardOn: boolean; live: boolean; offline: boolean; driverName?: string }) {
+  if (screen.keyboardOn) return 'Keyboard on'
+  if (!screen.live) return 'Keyboard off: ended'
+  if (screen.offline) return 'Keyboard off: machine offline'
+  return screen.driverName ? `Keyboard off: ${screen.driverName} is in control` : 'Keyboard off'
+}
+
+/** "Claude Code on Studio". */
+export function whereText({ tool, machine }: SharedTerminal): string {
+  return machine ? `${harnessLabel(tool)} on ${machine.name}` : harnessLabel(tool)
+}
+
+/** Tells a starter why their own run is in someone else's hands. */
+export function personDrivesText({ access }: SharedTerminal, facts: TerminalFacts): string | undefined {
+  const { machine, isStarter, isDriver, ownsMachine } = facts
+  const person = personDriving(machine)
+  if (!machine || !person || ownsMachine || !isStarter || isDriver) return undefined
+  const limit = ACCESS_META[machine.mostOpenAccess].label
+  const left = access === 'watch' ? 'watch it' : 'suggest commands in it'
+  return `${machine.name} is set to ${limit}, so ${person.name} is in control of every terminal there, yours included. Your run keeps going, and you can ${left}.`
+}
+
+export function howItEnded({ status }: SharedTerminal, run: Run | null | undefined) {
+  if (status === 'failed') return 'didnt_start'
+  const state = run?.state
+  return state === 'failed' || state === 'done' || state === 'stopped' ? state : 'ended'
+}
+
+export function endedText(terminal: SharedTerminal, { machine, isOffline }: TerminalFacts): string {
+  const ending = terminal.status === 'failed' ? startFailureText(terminal) : endText(terminal)
+  return isOffline ? `${ending} ${machine?.name} is offline.` : ending
+}
+
+function startFailureText({ failReason }: SharedTerminal): string {
+  const reason = failText(failReason)
+  return reason ? `Failed to start: ${reason}` : 'Failed to start.'
+}
+
+function endText(terminal: SharedTerminal): string {
+  return terminal.machine ? `Terminal ended (${whereText(terminal)}).` : 'Terminal ended.'
+}
