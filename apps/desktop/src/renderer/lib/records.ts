@@ -33,3 +33,5 @@ export type InboxLists = FunctionReturnType<typeof api.inbox.get>
 export type InboxRow = InboxLists['needsYou'][number]
 export type AddressedAlert = FunctionReturnType<typeof api.messages.addressed>[number]
 export type ListedTerminal = FunctionReturnType<typeof api.terminals.list>[number]
+export type WheelRequest = FunctionReturnType<typeof api.terminals.wheelRequests>[number]
+export type TerminalSuggestion = FunctionReturnType<typeof api.terminals.suggestions>[number]

@@ -1,6 +1,7 @@
 import type { ComponentType } from 'react'
 import type { Drawer, ViewRoute } from '../lib/routes'
 import type { ShellDialog } from '../lib/shellDialogs'
+import { onDemand } from './onDemand'
 
 // Everything that the shell can show. Each component is given the fields of its route, drawer or dialog.
 
@@ -8,8 +9,12 @@ type Screens<Kinds extends { name: string }, Extra = unknown> = {
   [Kind in Kinds as Kind['name']]?: ComponentType<Omit<Kind, 'name'> & Extra>
 }
 
-export const VIEWS: Screens<ViewRoute> = {}
+export const VIEWS: Screens<ViewRoute> = {
+  terminal: onDemand(async () => (await import('./terminal/TerminalView')).TerminalView),
+}
 
-export const DRAWERS: Screens<Drawer, { onClose: () => void }> = {}
+export const DRAWERS: Screens<Drawer, { onClose: () => void }> = {
+  run: onDemand(async () => (await import('./run/RunPanel')).RunPanel),
+}
 
 export const DIALOGS: Screens<ShellDialog, { onClose: () => void }> = {}

@@ -88,7 +88,7 @@ function Answering({
     if (props.machineOffline) {
       return <p className="small soft">{machine?.name ?? 'Its machine'} is offline, so an answer can't reach it.</p>
     }
-    if (props.canAnswer) return <AllowOrDeny key={prompt.promptId} run={run} failure={detail} />
+    if (props.canAnswer) return <AllowOrDeny key={prompt.promptId} run={run} failure={detail} from="task" />
   }
   const isOthers = driver && driver.memberId !== me
   return (
@@ -98,12 +98,20 @@ function Answering({
   )
 }
 
-function AllowOrDeny({ run: { runId, prompt }, failure }: { run: Run; failure: string | undefined }) {
-  const [send] = useActOnce(api.inbox.answer)
+interface AllowOrDenyProps {
+  run: Run
+  /** Why the last answer didn't arrive. */
+  failure: string | undefined
+  from: 'task' | 'inbox'
+}
+
+/** Give it the prompt's id as its key: a new prompt gets fresh buttons. */
+export function AllowOrDeny({ run: { runId, prompt }, failure, from }: AllowOrDenyProps) {
+  const [send, isSending] = useActOnce(api.inbox.answer)
 
   async function give(answer: 'allow' | 'deny') {
     const isTaken = await send({ runId, answer, promptId: prompt?.promptId ?? '' })
-    if (isTaken) track('approval_answered', { answer, from: 'task' })
+    if (isTaken) track('approval_answered', { answer, from })
   }
 
   return (
@@ -114,10 +122,12 @@ function AllowOrDeny({ run: { runId, prompt }, failure }: { run: Run; failure: s
         </p>
       )}
       <div className="run-actions">
-        <Button variant="primary" onClick={() => give('allow')}>
+        <Button variant="primary" pending={isSending} onClick={() => give('allow')}>
           Allow
         </Button>
-        <Button onClick={() => give('deny')}>Deny</Button>
+        <Button pending={isSending} onClick={() => give('deny')}>
+          Deny
+        </Button>
       </div>
     </>
   )

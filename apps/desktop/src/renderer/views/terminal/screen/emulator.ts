@@ -34,7 +34,7 @@ export function createEmulator(): Terminal {
     fontFamily: `${FONT}, ui-monospace, Menlo, monospace`,
     fontSize: FONT_SIZE,
     lineHeight: 1.35,
-    cursorBlink: true,
+    cursorBlink: !matchMedia('(prefers-reduced-motion: reduce)').matches,
     scrollback: 5000,
     convertEol: false,
     theme: emulatorTheme(),

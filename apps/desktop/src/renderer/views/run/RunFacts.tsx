@@ -1,0 +1,59 @@
+import type { ReactNode } from 'react'
+import { Tag } from '../../components/Chip'
+import { HarnessMark, MemberFace } from '../../components/Faces'
+import type { RunCardClock } from '../../components/useNow'
+import { RunState } from '../../components/work/RunState'
+import { harnessLabel } from '../../lib/format'
+import type { Run } from '../../lib/records'
+import { useSession } from '../../lib/session'
+
+interface RunFactsProps {
+  run: Run
+  /** What chat calls it while it is live. */
+  label: string | undefined
+  clock: RunCardClock
+  machineOffline: boolean
+}
+
+export function RunFacts({ run, label, clock, machineOffline }: RunFactsProps) {
+  const { me, members } = useSession()
+  const { harness, machine, repo, driver } = run
+  return (
+    <dl className="run-drawer-facts">
+      <Fact name="State">
+        <RunState run={run} clock={clock} machineOffline={machineOffline} />
+        {!run.taskId && <Tag boxed>Unfiled</Tag>}
+      </Fact>
+      <Fact name="Coding tool">
+        <HarnessMark harness={harness} />
+        {harnessLabel(harness)}
+        {run.joined && ' (joined)'}
+      </Fact>
+      {label && (
+        <Fact name="Name">
+          <span title={`Mention it as @${label}`}>{label}</span>
+        </Fact>
+      )}
+      {machine && (
+        <Fact name="Machine">
+          <span className="digits">{machine.name}</span>
+        </Fact>
+      )}
+      {repo && <Fact name="Repo">{repo}</Fact>}
+      <Fact name="In control">
+        {driver && <MemberFace member={driver} members={members} size={20} />}
+        {driver?.name ?? 'Nobody'}
+        {driver?.memberId === me.memberId && ' (you)'}
+      </Fact>
+    </dl>
+  )
+}
+
+function Fact({ name, children }: { name: string; children: ReactNode }) {
+  return (
+    <>
+      <dt>{name}</dt>
+      <dd>{children}</dd>
+    </>
+  )
+}

@@ -1,0 +1,64 @@
+import { api } from '@varlo/backend/api'
+import { repoKey } from '@varlo/backend/lib/repos'
+import { type ReactNode, useState } from 'react'
+import { Button } from '../../components/Button'
+import { FileDialog } from '../../components/work/FileDialog'
+import { useDialogLifetime } from '../../lib/dialogLifetime'
+import { runTitle } from '../../lib/format'
+import type { Project, Run } from '../../lib/records'
+import { useAct, useZozuQuery } from '../../lib/session'
+
+interface RunFilingProps {
+  run: Run
+  onFiled: () => void
+  /** Stands at the right end of the buttons. */
+  children: ReactNode
+}
+
+/** Stays drawn, though empty, once the run has a task: the room shows that before it answers the filing. */
+export function RunFiling({ run, onFiled, children }: RunFilingProps) {
+  const isShown = useDialogLifetime()
+  const file = useAct(api.runs.file, { success: 'Filed' })
+  const [isChoosing, setChoosing] = useState(false)
+  const projects = useZozuQuery(api.projects.list, run.repo && !run.taskId ? {} : 'skip')
+  const suggestedProjects = projectsWith(run.repo, projects)
+  const [suggested] = suggestedProjects
+
+  async function fileIn({ projectId }: Project) {
+    const isFiled = await file({ runId: run.runId, newTask: { title: runTitle(run), projectId } })
+    if (isFiled && isShown.current) onFiled()
+  }
+
+  return (
+    <>
+      {!run.taskId && (
+        <footer className="run-drawer-filing">
+          <div className="run-drawer-acts">
+            {suggested && (
+              <Button variant="primary" pendingText="Filing run" onClick={() => fileIn(suggested)}>
+                File in {suggested.name}
+              </Button>
+            )}
+            <Button variant={suggested ? 'plain' : 'primary'} onClick={() => setChoosing(true)}>
+              File under a task…
+            </Button>
+            <span className="grow" />
+            {children}
+          </div>
+          {suggested && (
+            <p className="help">
+              Suggested because {suggested.name} includes {run.repo}.
+            </p>
+          )}
+        </footer>
+      )}
+      {isChoosing && (
+        <FileDialog run={{ ...run, suggestedProjects }} onClose={() => setChoosing(false)} onFiled={onFiled} />
+      )}
+    </>
+  )
+}
+
+function projectsWith(repo: string | undefined, projects: Project[] = []): Project[] {
+  return projects.filter(({ repos }) => repo && repos.map(repoKey).includes(repoKey(repo)))
+}

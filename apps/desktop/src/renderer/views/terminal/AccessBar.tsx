@@ -1,0 +1,38 @@
+import { api } from '@varlo/backend/api'
+import { AccessControl } from '../../components/work/AccessControl'
+import { Watching } from '../../components/work/Watching'
+import type { SharedTerminal } from '../../lib/records'
+import { useAct, useSession } from '../../lib/session'
+import type { TerminalFacts } from './terminalFacts'
+import { whereText } from './terminalWords'
+
+export function AccessBar({ terminal, facts }: { terminal: SharedTerminal | undefined; facts: TerminalFacts }) {
+  const { me } = useSession()
+  const setAccess = useAct(api.terminals.setAccess)
+  // It keeps its place while the record loads, so that the screen beneath opens at its real size.
+  if (!terminal) return <div className="terminal-access" />
+
+  const { terminalId, machine, driver } = terminal
+  return (
+    <div className="terminal-access">
+      <AccessControl
+        oneRow
+        live
+        surface="terminal"
+        access={terminal.access}
+        loweredFrom={terminal.loweredFrom}
+        mostOpen={machine?.mostOpenAccess}
+        machineName={machine?.name}
+        canOpenUp={facts.isStarter && !facts.isOffline}
+        canLower={facts.ownsMachine && !facts.isOffline}
+        driver={facts.isDriver ? { me: true } : { me: false, name: driver?.name }}
+        starterLabel="whoever started this terminal"
+        onSet={(access) => setAccess({ terminalId, access })}
+      />
+      <div className="terminal-company">
+        <span className="cut">{whereText(terminal)}</span>
+        <Watching watching={terminal.watching} me={me.memberId} driverId={driver?.memberId} />
+      </div>
+    </div>
+  )
+}
