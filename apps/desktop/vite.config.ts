@@ -19,7 +19,8 @@ export default defineConfig({
     target: BROWSERS,
     modulePreload: { polyfill: false },
     reportCompressedSize: false,
-    chunkSizeWarningLimit: 1500,
+    // The PDF viewer, which only its own frame loads, is that large.
+    chunkSizeWarningLimit: 2000,
     rolldownOptions: { input: pages() },
   },
 })

@@ -4,6 +4,11 @@ import { frameOrigin } from '../../shared/origins'
 
 // A sandboxed frame has no origin that could be named, so both sides go by the window that a message came from.
 
+/** The frames' origin is served by the app. A plain browser that shows the window has none. */
+export function hasFrames(): boolean {
+  return globalThis.varlo !== undefined
+}
+
 /** Scripts and nothing else: with any further right a page could reach the app's storage or leave its frame. */
 export function sandboxedFrame(path: string) {
   return { src: frameOrigin('sandbox') + path, sandbox: 'allow-scripts', referrerPolicy: 'no-referrer' } as const

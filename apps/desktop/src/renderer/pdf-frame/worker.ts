@@ -8,8 +8,9 @@ const EXPORT = /export\s*\{\s*WorkerMessageHandler\s*\}\s*;?\s*$/
 export function startWorker(): void {
   // Where no worker starts, the renderer loads this and parses on the page's own thread.
   GlobalWorkerOptions.workerSrc = workerAddress
-  if (!EXPORT.test(workerText)) return
-  const script = workerText.replace(EXPORT, '').replaceAll('import.meta.url', 'self.location.href')
+  const [program = '', afterExport] = workerText.split(EXPORT)
+  if (afterExport === undefined) return
+  const script = program.replaceAll('import.meta.url', 'self.location.href')
   try {
     GlobalWorkerOptions.workerPort = new Worker(URL.createObjectURL(new Blob([script], { type: 'text/javascript' })))
   } catch {

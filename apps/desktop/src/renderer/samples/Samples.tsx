@@ -9,6 +9,7 @@ import { Cast, Crowd } from './Cast'
 import { Controls } from './Controls'
 import { Marks } from './Marks'
 import { Overlays } from './Overlays'
+import { Talk } from './Talk'
 import { Icons, Tokens } from './Tokens'
 import './Samples.css'
 
@@ -59,6 +60,7 @@ function Sheets() {
           <Tokens />
           <Controls />
           <Marks />
+          <Talk />
           <Cast />
           <Overlays />
           <Icons />

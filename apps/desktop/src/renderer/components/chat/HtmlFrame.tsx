@@ -1,5 +1,6 @@
 import { useCallback, useMemo, useState } from 'react'
-import { listenToFrame, postToFrame, sandboxedFrame, themeColors, useIsDark } from '../../lib/frames'
+import { hasFrames, listenToFrame, postToFrame, sandboxedFrame, themeColors, useIsDark } from '../../lib/frames'
+import { Notice } from '../Notice'
 import { themedPage } from './themedPage'
 import './HtmlFrame.css'
 
@@ -27,6 +28,7 @@ export function HtmlFrame({ html, title }: { html: string; title: string }) {
     [html, dark],
   )
 
+  if (!hasFrames()) return <Notice>An HTML page. It shows only in the desktop app.</Notice>
   return (
     <iframe
       key={frameKey}

@@ -1,5 +1,5 @@
 import { useEffect, useEffectEvent, useLayoutEffect, useRef, useState } from 'react'
-import { listenToFrame, postToFrame, sandboxedFrame, themeColors, useIsDark } from '../../lib/frames'
+import { hasFrames, listenToFrame, postToFrame, sandboxedFrame, themeColors, useIsDark } from '../../lib/frames'
 import { useSteadyValue } from '../../lib/useSteady'
 import type { PageSpot } from '../../pdf-frame/messages'
 import { Notice } from '../Notice'
@@ -59,7 +59,11 @@ export function PdfFrame({ data, title, pins = [], selected, draft, placing = fa
   return (
     <div className="pdf-frame">
       {hasFailed && <Notice tone="failed">This PDF can't be opened. Download it to read it elsewhere.</Notice>}
-      <iframe ref={frame} {...sandboxedFrame('/pdf-frame.html')} title={title} />
+      {hasFrames() ? (
+        <iframe ref={frame} {...sandboxedFrame('/pdf-frame.html')} title={title} />
+      ) : (
+        <Notice>A PDF shows only in the desktop app. Download it to read it elsewhere.</Notice>
+      )}
     </div>
   )
 }

@@ -1,0 +1,104 @@
+// @vitest-environment jsdom
+import { cleanup, fireEvent, render, screen, waitFor } from '@testing-library/react'
+import { afterEach, describe, expect, it, vi } from 'vitest'
+import { Markdown, type MarkdownProps } from './Markdown'
+
+const NAMES = new Map([
+  ['ana00000', 'Ana'],
+  ['evil0000', '"><img src=x onerror=alert(1)>'],
+  ['run00000', 'Codex'],
+])
+const nameOf = (id: string) => NAMES.get(id)
+const mentions = { nameOf, runName: nameOf, me: 'ana00000', channels: new Map([['general', 'general-id']]) }
+
+afterEach(cleanup)
+
+function draw(source: string, props?: Partial<MarkdownProps>): Element {
+  const { container } = render(<Markdown source={source} mentions={mentions} onChannel={() => {}} {...props} />)
+  return container.firstElementChild ?? container
+}
+
+const texts = (box: Element, selector: string) => [...box.querySelectorAll(selector)].map((one) => one.textContent)
+
+it.each([
+  'x <script>alert(1)</script><img src=x onerror=alert(1)>',
+  '[a](javascript:alert(1)) <a href=" jav&#x09;ascript:alert(1)">b</a> <a href="data:text/html,x">c</a>',
+  'x <style>*{display:none}</style><p style="position:fixed" class="modal" id="root" popover tabindex=0>x</p>',
+  'x <svg onload=alert(1)><a xlink:href="javascript:alert(1)">x</a></svg><math><mi>x</mi></math>',
+  'x <iframe srcdoc="<script>alert(1)</script>"></iframe><object data=x></object><meta http-equiv=refresh content=0><base href=//x>',
+  'x <form action=//x><input name=password type=password autofocus><button>Sign in</button></form><dialog open>x</dialog><label for=_r_1_>x</label>',
+  'x <mark data-mention=me>@Ana</mark><b data-channel=x data-overlay data-message-id=x role=dialog aria-modal=true>x</b>',
+  '<img title="&lt;@evil0000&gt; @everyone #general" alt="(@everyone onerror=alert(1) x" src=x>',
+  '[x](https://a.example "<@evil0000> >@everyone onmouseover=alert(1) ") ![<@run:run00000>](x)',
+  'x <noscript><p title="</noscript><img src=x onerror=alert(1)>"></noscript>',
+  '```diff\n+ </code></pre><button onclick=alert(1)>\n```',
+])('leaves nothing that acts, covers or passes for the app in %s', (source) => {
+  const box = draw(source)
+  const posted = [...box.querySelectorAll(':not(.code-block, .pre, .code-copy)')]
+  for (const element of posted) {
+    expect(element.localName).toMatch(/^(p|a|b|img|mark|code|ins)$/)
+    for (const name of element.getAttributeNames()) expect(name).toMatch(/^(href|target|rel|title|src|alt)$/)
+    expect(element.getAttribute('href') ?? 'https:').toMatch(/^https:/)
+  }
+  expect(posted).not.toHaveLength(0)
+})
+
+it('shows names for tokens as plain text, also in code, and leaves a token that names nobody', () => {
+  const box = draw('<@ana00000> `<@evil0000>` <@gone0000> **@everyone** (@everyone a@everyone @Everyone')
+  expect(box.textContent).toContain(`@Ana @${NAMES.get('evil0000')} <@gone0000> @everyone`)
+  const marks = [...box.querySelectorAll('mark')].map((mark) => mark.dataset.mention)
+  expect(marks).toEqual(['me', 'member', 'everyone', 'everyone'])
+  expect(box.querySelector('img')).toBeNull()
+})
+
+it('opens the channels and runs that it names', () => {
+  const [onChannel, onRun] = [vi.fn(), vi.fn()]
+  const source =
+    'In #General <@run:run00000>, not #nosuch C#general a/#general `#general` [#general](https://a.example)'
+  expect(texts(draw(source, { onChannel, onRun }), 'button')).toEqual(['#General', '@Codex'])
+  for (const button of screen.getAllByRole('button')) fireEvent.click(button)
+  expect([onChannel.mock.calls, onRun.mock.calls]).toEqual([[['general-id']], [['run00000']]])
+})
+
+it('puts "(edited)" into a last paragraph, but after a list', () => {
+  expect(texts(draw('one\n\ntwo', { editedAt: 1 }), 'p')).toEqual(['one', 'two (edited)'])
+  expect(texts(draw('- item', { editedAt: 1 }), ':scope > *')).toEqual(['\nitem\n', '(edited)'])
+})
+
+it('lets long words of a paragraph break when asked', () => {
+  const word = 'a1'.repeat(12)
+  expect(texts(draw(`${word} short \`${word}\``, { wrapLongWords: true }), '.long-word')).toEqual([word])
+})
+
+describe('a text of many pieces', () => {
+  const numbers = Array.from({ length: 1500 }, (_, index) => `line ${index} of many`)
+
+  async function drawWhole(source: string): Promise<Element> {
+    const box = draw(source, { editedAt: 1 })
+    await waitFor(() => expect(texts(box, '.edited')).toHaveLength(1), { timeout: 20_000 })
+    return box
+  }
+
+  it('keeps a code block whole, for Copy too', async () => {
+    const writeText = vi.fn(async () => {})
+    vi.stubGlobal('navigator', { clipboard: { writeText } })
+    const code = `${numbers.join('\n\n')}\n`
+    const box = await drawWhole(`before\n\n\`\`\`js\n${code}\`\`\`\n*after*`)
+    fireEvent.click(screen.getByText('Copy'))
+    await screen.findByText('Copied')
+    expect(writeText).toHaveBeenCalledWith(code)
+    expect(texts(box, 'em')).toEqual(['after'])
+  })
+
+  it('keeps every row of a table, and links that are defined far away', async () => {
+    const box = await drawWhole(
+      `[first][x]\n\n| head |\n|---|\n${numbers.map((row) => `| ${row} |\n`).join('')}\n[x]: https://a.example`,
+    )
+    expect(texts(box, 'td')).toEqual(numbers)
+    expect(texts(box, 'a[href="https://a.example"]')).toEqual(['first'])
+  })
+
+  it('shows as written what is nested without end', async () => {
+    expect((await drawWhole('> '.repeat(10_000))).textContent?.match(/>/g)).toHaveLength(10_000)
+  })
+})
