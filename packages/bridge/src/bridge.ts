@@ -10,11 +10,15 @@ import { ProfileKeeper } from './profiles/keeper'
 import { type Pairing, scopeProfiles } from './profiles/scope'
 import { Profiles } from './profiles/store'
 import { Queue } from './queue'
+import { RunInboxes } from './runMessages/runInboxes'
+import { RunKeys } from './runMessages/runKeys'
 import { SharingState } from './sharingState'
+import type { BridgeTerminal } from './terminals/terminal'
 import { Terminals } from './terminals/terminals'
 import type { TerminalHost } from './terminals/types'
 import { BRIDGE_VERSION } from './version'
 import { waitAtMost } from './waitAtMost'
+import { SavedFiles } from './zozuFiles/savedFiles'
 
 const CLOSE_WAIT_MS = 2000
 
@@ -24,6 +28,10 @@ export type BridgeOptions = Machine & {
   profilesDir: string
   /** Where programs in terminals reach this bridge. */
   socketPath: string
+  /** Lists the workspaces in which files were saved for runs. */
+  zozuFilesIndex: string
+  /** Where the hook settings for Claude Code are written. Without it, Claude Code starts without them. */
+  claudeHooksFile?: string
   adapters?: Adapter[]
   pairing?: Pairing
   afterSeq?: number
@@ -43,13 +51,17 @@ export class Bridge {
   /** Room messages, and local requests that start a terminal, take turns here. */
   readonly commands = new Queue()
   readonly terminals = new Terminals()
+  readonly inboxes = new RunInboxes(this)
+  readonly runKeys = new RunKeys()
+  readonly savedFiles: SavedFiles
   readonly outbox: Outbox
   readonly profiles: ProfileKeeper
 
   constructor(readonly options: BridgeOptions) {
     const { link, belongsTo, linkedBy } = options
     this.machine = { limits: validateLimits(options.limits), belongsTo, linkedBy }
-    this.outbox = new Outbox(link, this.sharing, (error) => options.onError?.(error))
+    this.outbox = new Outbox(link, this.sharing, this.runKeys, (error) => options.onError?.(error))
+    this.savedFiles = new SavedFiles(options.zozuFilesIndex)
     this.profiles = new ProfileKeeper(new Profiles(options.profilesDir), this.terminals, this.outbox, (error) =>
       options.onProfileError?.(error),
     )
@@ -59,10 +71,16 @@ export class Bridge {
     return { ...process.env, ...this.options.env }
   }
 
+  /** The terminal that a local request may act as. */
+  asTerminal({ terminalId, secret }: Record<string, unknown>): BridgeTerminal | undefined {
+    return this.sharing.isOn ? this.terminals.proven(terminalId, secret) : undefined
+  }
+
   async start(): Promise<void> {
     const { link, profilesDir, pairing, adapters = [], afterSeq } = this.options
     if (pairing) await scopeProfiles(profilesDir, pairing)
     await this.profiles.load()
+    this.savedFiles.prune()
     const registered = this.outbox.emit({
       type: 'register_machine',
       hostname: hostname(),
@@ -82,7 +100,9 @@ export class Bridge {
   async close(): Promise<void> {
     this.sharing.close()
     this.profiles.close()
+    this.runKeys.clear()
     this.terminals.endAll()
-    await waitAtMost(Promise.allSettled([this.commands.settled(), this.outbox.sent()]), CLOSE_WAIT_MS)
+    const lastWork = [this.commands.settled(), this.outbox.sent(), this.savedFiles.settled()]
+    await waitAtMost(Promise.allSettled(lastWork), CLOSE_WAIT_MS)
   }
 }

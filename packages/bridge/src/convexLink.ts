@@ -11,11 +11,12 @@ const CLOSE_WAIT_MS = 2000
 
 export type RunRef = { terminalRef: string } | { threadRef: string }
 export type ClaimRequest = RunRef & { how: RunMessageHow; reserve: number; maxFiles?: number }
+export type RunAttachment = { uploadId: string; storageId: string; name: string }
 export type RunPost = RunRef & {
   text: string
   in?: string
   replyTo?: string
-  attachments?: { uploadId: string; storageId: string; name: string }[]
+  attachments?: RunAttachment[]
 }
 
 /** What the bridge needs of its link. Answers are unread: whoever asks checks them. */

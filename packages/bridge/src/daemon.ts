@@ -38,6 +38,8 @@ export function makeDaemon(home: string, config: PairedConfig, socketPath: strin
     afterSeq,
     pairing: machineId ? { machineId, teamId } : undefined,
     profilesDir: join(home, PROFILES_FOLDER),
+    zozuFilesIndex: join(home, 'zozu-files.json'),
+    claudeHooksFile: join(home, 'claude-hooks.json'),
     socketPath,
     terminalHost: ptyHost,
     adapters: defaultAdapters(),

@@ -39,6 +39,8 @@ async function receiveWhileSharing(bridge: Bridge, message: ReceivedMessage): Pr
   switch (message.type) {
     case 'terminal_linked':
       return bridge.terminals.link(message.localRef, message.terminalId)
+    case 'run_messages_waiting':
+      return bridge.inboxes.messagesWaiting(message.source)
     case 'input':
     case 'resize_terminal':
     case 'driver_changed':

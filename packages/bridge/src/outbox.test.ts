@@ -1,5 +1,6 @@
 import { expect, it, vi } from 'vitest'
 import { Outbox, type Outgoing } from './outbox'
+import { RunKeys } from './runMessages/runKeys'
 import { SharingState } from './sharingState'
 
 const source = { kind: 'thread', threadRef: 't' } as const
@@ -12,7 +13,7 @@ function openOutbox(answer: () => unknown) {
   const sharing = new SharingState()
   const onError = vi.fn()
   const send = async (message: Outgoing) => sent.push(message) && answer()
-  return { outbox: new Outbox({ send }, sharing, onError), sent, sharing, onError }
+  return { outbox: new Outbox({ send }, sharing, new RunKeys(), onError), sent, sharing, onError }
 }
 
 it('judges each message at its turn, by the features that the room has named until then', async () => {

@@ -2,10 +2,11 @@ import { randomUUID } from 'node:crypto'
 import { type BridgeFeature, type BridgeMessage, isRecord, type RoomFeature, VUD_FEATURE } from '@varlo/protocol'
 import type { RoomLink } from './convexLink'
 import { asSent } from './outgoingRules'
+import type { RunKeys } from './runMessages/runKeys'
 import type { SharingState } from './sharingState'
 
 /** Of `BRIDGE_FEATURES`, those whose room messages `dispatch.ts` handles. The room sends no others. */
-const OFFERED_FEATURES: BridgeFeature[] = []
+const OFFERED_FEATURES: BridgeFeature[] = ['run_messages', 'run_message_files']
 
 type WithoutVersion<Message> = Message extends unknown ? Omit<Message, 'v'> : never
 export type Outgoing = WithoutVersion<BridgeMessage>
@@ -19,6 +20,7 @@ export class Outbox {
   constructor(
     private readonly link: Pick<RoomLink, 'send'>,
     private readonly sharing: SharingState,
+    private readonly runKeys: RunKeys,
     private readonly onError: (error: unknown) => void,
   ) {}
 
@@ -54,7 +56,7 @@ export class Outbox {
 
   private async send(queued: BridgeMessage): Promise<void> {
     const message = asSent(queued, { isSharing: this.sharing.isOn, features: this.answeredFeatures })
-    if (message) this.learn(await this.link.send(message))
+    if (message) this.learn(await this.link.send(this.runKeys.hideIn(message)))
   }
 
   private learn(answer: unknown): void {

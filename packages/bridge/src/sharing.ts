@@ -2,8 +2,9 @@ import { type MachineLimits, minAccess } from '@varlo/protocol'
 import type { Bridge } from './bridge'
 import { validateLimits } from './config'
 
-export function stopSharing({ sharing, terminals }: Bridge, by: 'machine' | 'zozu' = 'machine'): void {
+export function stopSharing({ sharing, runKeys, terminals }: Bridge, by: 'machine' | 'zozu' = 'machine'): void {
   sharing.stop(by)
+  runKeys.clear()
   for (const terminal of terminals.all()) {
     // What the person started at this computer is theirs, and goes on running.
     if (terminal.isPersonal) terminal.unshare({ reason: 'stopped' })

@@ -1,4 +1,5 @@
 export const RUN_SAY_FILE_BYTES_MAX = 50 * 1024 * 1024
+export const UNKNOWN_CONTENT_TYPE = 'application/octet-stream'
 
 export const ATTACHMENT_CONTENT_TYPES: Readonly<Record<string, string>> = {
   png: 'image/png',
@@ -20,5 +21,5 @@ export const ATTACHMENT_CONTENT_TYPES: Readonly<Record<string, string>> = {
 export function attachmentContentType(name: string): string {
   const extension = /\.([a-z0-9]+)$/.exec(name.toLowerCase())?.[1] ?? ''
   const known = Object.hasOwn(ATTACHMENT_CONTENT_TYPES, extension) ? ATTACHMENT_CONTENT_TYPES[extension] : undefined
-  return known ?? 'application/octet-stream'
+  return known ?? UNKNOWN_CONTENT_TYPE
 }

@@ -1,4 +1,5 @@
-import type { ZozuFile } from './records'
+import { type Infer, v } from 'convex/values'
+import { vZozuFile } from './records'
 import { wellFormed } from './shapes'
 
 // Claude Code saves a hook's context of more than 10,000 characters to a file and shows only a preview.
@@ -11,27 +12,31 @@ export const RUN_CLAIM_HOLD_MAX_MS = 900_000
 export const LINE_BREAK = /\r\n|[\n\r\v\f\u0085\u2028\u2029]/
 const UNSAFE = /[\u0000-\u0008\u000a-\u001f\u007f-\u009f\u2028\u2029]/g
 
+export const FILES_HINT = 'To send files or images with it, add --file PATH for each, up to 10.'
 const CUT_NOTE = 'Its text was cut here; the whole message is in the room.'
 const CUT_NOTE_RESERVE = 80
 
 export type DeliveredFiles = { with_message: number } | { saved: { name: string; path: string }[] }
 
-export type RunDelivery = {
-  deliveryId: string
-  messageId: string
-  pairId?: string
-  place: string
+/** One message as the room hands it out in a claim. */
+export const vRunDelivery = v.object({
+  deliveryId: v.string(),
+  messageId: v.string(),
+  pairId: v.optional(v.string()),
+  place: v.string(),
   /** When a run sent it, `run` is that run's label and `name` its driver. */
-  from: { name: string; kind: string; run?: string }
-  accountable: { name: string }
-  fromDriver: boolean
-  text: string
-  cut?: boolean
-  attachments?: number
-  files?: ZozuFile[]
-  delivered?: DeliveredFiles
-  downloadable?: boolean
-}
+  from: v.object({ name: v.string(), kind: v.string(), run: v.optional(v.string()) }),
+  accountable: v.object({ name: v.string() }),
+  fromDriver: v.boolean(),
+  text: v.string(),
+  cut: v.optional(v.boolean()),
+  attachments: v.optional(v.number()),
+  files: v.optional(v.array(vZozuFile)),
+  downloadable: v.optional(v.boolean()),
+})
+
+/** `delivered` is added by whoever hands it over. */
+export type RunDelivery = Infer<typeof vRunDelivery> & { delivered?: DeliveredFiles }
 
 type WordedDelivery = Omit<RunDelivery, 'deliveryId' | 'pairId' | 'files'> & { files?: unknown[] }
 
@@ -48,6 +53,15 @@ export function formatRunMessages(deliveries: WordedDelivery[], hint = '', max =
   const budget = max - introduction.length - (hint ? hint.length + 2 : 0) - 4
   const blocks = deliveries.map((delivery) => block(delivery, budget))
   return [introduction, ...blocks, ...(hint ? [hint] : [])].join('\n\n')
+}
+
+/** The closing line of a delivery. `options` are words that the program needs after either of its two commands. */
+export function answerHint(program: string, options = ''): string {
+  const command = (name: string) => `${program} ${name} ${options}`.trimEnd()
+  return (
+    `This run can answer a message with: ${command('reply')} <message id> "text". ` +
+    `It can post in a place with: ${command('say')} --in "#place" "text". ${FILES_HINT}`
+  )
 }
 
 export function escaped(text: string): string {

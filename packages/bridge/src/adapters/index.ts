@@ -1,3 +1,4 @@
+export * from './claude'
 export * from './commandLine'
 export * from './defaultAdapters'
 export * from './types'

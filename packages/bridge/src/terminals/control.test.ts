@@ -1,6 +1,7 @@
-import { expect, it, vi } from 'vitest'
+import { expect, it } from 'vitest'
 import { DEFAULT_LIMITS } from '../config'
 import { bridgeInProcess, OWNER, TEAMMATE } from '../testing/bridgeInProcess'
+import { askDriver } from './approvals'
 
 const terminalId = 't'
 
@@ -47,15 +48,16 @@ it('resizes within bounds', async () => {
 it('takes an answer only from the driver, for the open approval, once', async () => {
   const { bridge, start, tell, sentOf } = await bridgeInProcess()
   await start(terminalId, 'cat')
-  const resolve = vi.fn()
-  Object.assign(bridge.terminals.find(terminalId) ?? {}, { approval: { promptId: 'open', resolve } })
+  const [terminal] = bridge.terminals.all()
+  const asked = terminal && askDriver(terminal, { kind: 'approval', text: 'May I?' }, new AbortController().signal)
+  const open = terminal?.approval?.promptId ?? ''
   const answer = (from: object, promptId: string) =>
-    tell('answer_prompt', { source: { kind: 'terminal', terminalId }, from, promptId, answer: 'deny' })
-  await answer(TEAMMATE, 'open')
+    tell('answer_prompt', { source: { kind: 'terminal', terminalId }, from, promptId, answer: 'allow' })
+  await answer(TEAMMATE, open)
   await answer(OWNER, 'older')
-  await answer(OWNER, 'open')
-  await answer(OWNER, 'open')
-  expect(resolve.mock.calls).toEqual([['deny']])
+  await answer(OWNER, open)
+  await answer(OWNER, open)
+  expect(await asked).toBe('allow')
   expect(sentOf('input_rejected').map(({ reason }) => reason)).toEqual([
     'not_driver',
     'stale_prompt',

@@ -1,6 +1,7 @@
 import { type ActorRef, clampTerminalSize, type Received } from '@varlo/protocol'
 import type { Bridge } from '../bridge'
 import { allowedAccess, mayDrive } from '../machineRules'
+import { answerApproval } from './approvals'
 import type { BridgeTerminal } from './terminal'
 
 type DriverMessage = Received<'input' | 'resize_terminal' | 'answer_prompt'>
@@ -39,14 +40,5 @@ function drive(terminal: BridgeTerminal, message: DriverMessage): string | undef
   if (message.type === 'input') terminal.process.write(message.data)
   const size = message.type === 'resize_terminal' && clampTerminalSize(message)
   if (size) terminal.process.resize(size.cols, size.rows)
-  return undefined
-}
-
-function answerApproval(terminal: BridgeTerminal, { promptId, answer }: Received<'answer_prompt'>): string | undefined {
-  const { approval } = terminal
-  if (!approval) return 'no_pending_approval'
-  if (approval.promptId !== promptId) return 'stale_prompt'
-  terminal.approval = undefined
-  approval.resolve(answer)
   return undefined
 }

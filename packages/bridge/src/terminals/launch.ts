@@ -1,6 +1,7 @@
 import { randomBytes } from 'node:crypto'
 import type { Received } from '@varlo/protocol'
 import type { Bridge } from '../bridge'
+import { withBridgeHooks } from '../claudeHooks/settings'
 import { allowedAccess } from '../machineRules'
 import { type Environment, expandHome, prependPath, type ShellChoice, terminalShell } from '../platform'
 import { withoutMachineAuth } from '../profiles/machineAuth'
@@ -12,7 +13,9 @@ export type TerminalRequest = Omit<Received<'start_terminal'>, 'v' | 'type'> & {
 
 /** The program to run. A harness's command line is rewritten here; the room still sees the one it sent. */
 export async function prepareProgram(bridge: Bridge, request: TerminalRequest): Promise<ShellChoice> {
-  return terminalShell(request.command, bridge.environment, process.platform, { userShell: isOneShot(request) })
+  const userShell = isOneShot(request)
+  const command = request.command && !userShell ? await withBridgeHooks(bridge, request.command) : request.command
+  return terminalShell(command, bridge.environment, process.platform, { userShell })
 }
 
 /** Starts the program and tells the room. Nothing here waits, so no stop or deletion can come in between. */

@@ -1,6 +1,7 @@
 import type { Access, ActorRef, BridgeMessageOf } from '@varlo/protocol'
 import type { RunUpdate } from '../adapters'
 import type { Outbox } from '../outbox'
+import type { PendingApproval } from './approvals'
 import { TerminalOutput } from './output'
 import type { TerminalProcess } from './types'
 
@@ -20,7 +21,6 @@ export type TerminalFacts = {
 }
 
 export type Ending = Pick<BridgeMessageOf<'terminal_ended'>, 'reason' | 'exitCode'>
-export type PendingApproval = { promptId: string; resolve(answer: 'allow' | 'deny'): void }
 
 /** One program in a pseudo-terminal, from its start to its exit. It is shared for all or the first part of that. */
 export class BridgeTerminal {

@@ -46,6 +46,7 @@ export async function bridgeInProcess(options: Partial<BridgeOptions> = {}) {
     linkedBy: OWNER.memberId,
     profilesDir: join(home, 'profiles'),
     socketPath: join(home, 'bridge.sock'),
+    zozuFilesIndex: join(home, 'zozu-files.json'),
     terminalHost: ptyHost,
     adapters: defaultAdapters(),
     ...options,

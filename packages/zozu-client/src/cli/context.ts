@@ -1,10 +1,10 @@
+import { jsonLine } from '@varlo/protocol/json'
 import { startingLocalRoom } from '../builtInRoom'
 import type { Fetch } from '../client/requests'
 import { isCliSignInToken, ZozuClient } from '../client/zozuClient'
 import { zozuCredentials } from '../config'
 import { CliError } from '../errors'
 import type { Env } from '../home'
-import { jsonLine } from '../json'
 import { processStreams, type Streams } from './streams'
 
 /** Each member replaces one piece of the real process. */

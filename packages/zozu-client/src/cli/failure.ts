@@ -1,5 +1,5 @@
+import { jsonLine } from '@varlo/protocol/json'
 import { CliError, messageOf, ZozuApiError } from '../errors'
-import { jsonLine } from '../json'
 
 export function failureLine(error: unknown, asJson: boolean): string {
   const code = error instanceof ZozuApiError || error instanceof CliError ? error.code : 'error'

@@ -1,8 +1,8 @@
 import { isRecord } from '@varlo/protocol/isRecord'
+import { parseJson } from '@varlo/protocol/json'
 import type { PropertySchema } from '../client/catalogue'
 import type { Args } from '../client/zozuClient'
 import { messageOf, usageError } from '../errors'
-import { parseJson } from '../json'
 
 /** Text from the command line as the value that a property expects. Without a schema it is guessed. */
 export function coerceValue(schema: PropertySchema | undefined, raw: string): unknown {

@@ -1,6 +1,6 @@
+import { parseJson } from '@varlo/protocol/json'
 import { type Env, withHome } from '../home'
 import { claudeHook, type HookEvent, isHookEvent } from '../joined/claudeHook'
-import { parseJson } from '../json'
 import { failureLine } from './failure'
 import type { Streams } from './streams'
 

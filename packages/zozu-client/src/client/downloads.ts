@@ -1,6 +1,6 @@
+import { UNKNOWN_CONTENT_TYPE } from '@varlo/protocol/attachments'
 import { badResponse, networkError, ZozuApiError } from '../errors'
 import { LOOPBACK_HOSTS } from './addresses'
-import { UNKNOWN_CONTENT_TYPE } from './contentTypes'
 import type { Fetch } from './requests'
 
 export interface Download {

@@ -1,6 +1,6 @@
 import { isRecord } from '@varlo/protocol/isRecord'
+import { parseJson } from '@varlo/protocol/json'
 import { networkError, ZozuApiError } from '../errors'
-import { parseJson } from '../json'
 
 export type Fetch = typeof fetch
 

@@ -1,10 +1,10 @@
+import { attachmentContentType } from '@varlo/protocol/attachments'
 import { isRecord } from '@varlo/protocol/isRecord'
 import { fitsLoosely } from '@varlo/protocol/shapes'
 import { type GenericValidator, type Infer, v } from 'convex/values'
 import { badResponse, messageOf, ZozuApiError } from '../errors'
 import { clientUrlFor, requireSecureUrl, withoutTrailingSlashes } from './addresses'
 import { type Catalogue, vCatalogue } from './catalogue'
-import { contentTypeFor } from './contentTypes'
 import { type Download, fetchAttachment, resolveAttachmentLink } from './downloads'
 import type { LiveConnection } from './liveConnection'
 import { type Fetch, refusalIn, send } from './requests'
@@ -97,7 +97,7 @@ export class ZozuClient {
   async upload(
     bytes: Uint8Array<ArrayBuffer>,
     name: string,
-    contentType = contentTypeFor(name),
+    contentType = attachmentContentType(name),
     { asRun, teamId, signal }: { asRun?: boolean; teamId?: string; signal?: AbortSignal } = {},
   ): Promise<Upload> {
     const fn = asRun ? 'joined.attachUrl' : 'messages.attachUrl'

@@ -1,13 +1,10 @@
-import { formatRunMessages, type RunMessageHow } from '@varlo/protocol'
+import { answerHint, FILES_HINT, formatRunMessages, type RunMessageHow, vRunDelivery } from '@varlo/protocol'
 import { type Infer, v } from 'convex/values'
 import { ZozuClient } from '../client/zozuClient'
 import { hasCode, type ZozuApiError } from '../errors'
 import type { JoinedSession } from './sessionFiles'
 
-const FILES_HINT = 'To send files or images with it, add --file PATH for each, up to 10.'
-const ANSWER_HINT =
-  'This run can answer a message with: varlo reply <message id> "text". ' +
-  `It can post in a place with: varlo say --in "#place" "text". ${FILES_HINT}`
+const ANSWER_HINT = answerHint('varlo')
 const PAIR_ANSWER_HINT =
   'This run can answer a message with: varlo reply <message id> "text" (in a Pair it reaches everyone there). ' +
   'It can post in its Pair with: varlo say --in pair "text", ' +
@@ -15,22 +12,9 @@ const PAIR_ANSWER_HINT =
 // The room packs a claim so that it leaves this much free for the hint and the blank line before it.
 const HINT_RESERVE = Math.max(ANSWER_HINT.length, PAIR_ANSWER_HINT.length) + 2
 
-const vDelivery = v.object({
-  messageId: v.string(),
-  pairId: v.optional(v.string()),
-  place: v.string(),
-  from: v.object({ name: v.string(), kind: v.string(), run: v.optional(v.string()) }),
-  accountable: v.object({ name: v.string() }),
-  fromDriver: v.boolean(),
-  text: v.string(),
-  cut: v.optional(v.boolean()),
-  attachments: v.optional(v.number()),
-  downloadable: v.optional(v.boolean()),
-})
-
 const vTake = v.object({
   claimId: v.optional(v.union(v.string(), v.null())),
-  messages: v.array(vDelivery),
+  messages: v.array(vRunDelivery.omit('deliveryId', 'files')),
   waiting: v.number(),
 })
 

@@ -1,3 +1,4 @@
+import { isFromSubagent } from '@varlo/protocol/claudeHooks'
 import { isRecord } from '@varlo/protocol/isRecord'
 import type { Env } from '../home'
 import { startedFromHarness } from './currentJoin'
@@ -34,8 +35,7 @@ export function isHookEvent(word: unknown): word is HookEvent {
 /** A session that never joined, or can't reach the room, is never held up or failed. */
 export async function claudeHook(event: HookEvent, input: unknown, env: Env): Promise<HookAnswer> {
   if (!isRecord(input) || typeof input.session_id !== 'string' || !input.session_id) return SILENCE
-  // What a subagent reads never reaches the session itself.
-  if (input.agent_id) return SILENCE
+  if (isFromSubagent(input)) return SILENCE
   const join = readJoined(env, sessionKey('claude-code', input.session_id))
   if (!join || !(await startedFromHarness(join.session))) return SILENCE
 

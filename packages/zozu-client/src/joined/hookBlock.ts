@@ -1,14 +1,12 @@
 import { isDeepStrictEqual } from 'node:util'
+import { HOOK_TIMEOUT_S, WAITER_TIMEOUT_S } from '@varlo/protocol/claudeHooks'
 import { type HookProgram, shQuote } from '../self'
 import type { HookEvent } from './claudeHook'
 
 /** Claude Code's `hooks` setting: for each event, a list of groups. A group is known by its whole value. */
 export type HookBlock = Record<string, unknown[]>
 
-const HOOK_TIMEOUT_S = 30
 const SESSION_END_TIMEOUT_S = 10
-// Claude Code times out background hooks too, and nothing starts a new waiter until a turn ends.
-const WAITER_TIMEOUT_S = 7 * 24 * 60 * 60
 
 /** The hooks hold no credential: each finds the run's token by the session id that Claude Code gives it. */
 export function claudeHooks(program: HookProgram, homeWords: string[]): HookBlock {

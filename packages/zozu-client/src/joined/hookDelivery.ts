@@ -1,8 +1,9 @@
 import { randomUUID } from 'node:crypto'
 import { setTimeout as sleep } from 'node:timers/promises'
 import type { RunMessageHow } from '@varlo/protocol'
+import { hookContext } from '@varlo/protocol/claudeHooks'
+import { jsonLine } from '@varlo/protocol/json'
 import { isRunning } from '@varlo/protocol/node/isRunning'
-import { jsonLine } from '../json'
 import { formatDeliveries, runClient, settleTaken, take } from './claims'
 import { type HookAnswer, SILENCE } from './claudeHook'
 import { forgetJoin } from './leaving'
@@ -18,7 +19,7 @@ const ENDED_NOTE =
 export async function deliverInTurn(join: Join, how: RunMessageHow, hookEventName: string): Promise<HookAnswer> {
   const client = runClient(join.session)
   const taken = await take(client, how)
-  const context = (additionalContext: string) => jsonLine({ hookSpecificOutput: { hookEventName, additionalContext } })
+  const context = (text: string) => jsonLine(hookContext(hookEventName, text))
   if (taken === 'nothing' || taken === 'failed') return SILENCE
   if (taken === 'ended') {
     await forgetJoin(join)

@@ -1,6 +1,6 @@
 import { readFile, readlink } from 'node:fs/promises'
 import { isRecord } from '@varlo/protocol/isRecord'
-import { parseJson } from '../json'
+import { parseJson } from '@varlo/protocol/json'
 import { programOutput } from './programOutput'
 
 export interface ProcessEntry {

@@ -3,8 +3,8 @@ import { mkdir, rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { RunHearing } from '@varlo/protocol'
 import { isRecord } from '@varlo/protocol/isRecord'
+import { parseJson } from '@varlo/protocol/json'
 import { cliHome, type Env } from '../home'
-import { parseJson } from '../json'
 import type { HookBlock } from './hookBlock'
 
 // Hooks, waiters, the keeper and the session's commands share these files without a lock: each is replaced whole, and

@@ -1,0 +1,56 @@
+import { HOOK_TIMEOUT_S, WAITER_TIMEOUT_S } from '@varlo/protocol/claudeHooks'
+import { replacePrivateJson } from '@varlo/protocol/node/replaceFile'
+import { isCommand } from '../adapters'
+import type { Bridge } from '../bridge'
+import { bridgeCommand } from '../bridgeCommand'
+import { type Environment, type Platform, quoteArgument } from '../platform'
+
+/** A command line's first word: bare, or quoted, perhaps after PowerShell's call operator. */
+const PROGRAM = /^\s*(?:&\s*)?(?:'(?:'\\''|[^'])*'|"[^"]*"|[^\s'";&|<>]+)+/
+
+/** The file is written before every start, so that one removed meanwhile is back. Without it there are no hooks. */
+export async function withBridgeHooks({ options, environment }: Bridge, command: string): Promise<string> {
+  const file = options.claudeHooksFile
+  if (!file || !isCommand(command, 'claude')) return command
+  try {
+    await replacePrivateJson(file, claudeHooksSettings(bridgeCommand(environment)))
+    return withClaudeSettings(command, file, environment)
+  } catch {
+    return command
+  }
+}
+
+/**
+ * Only hooks, which Claude Code adds to the person's own. None is for `PermissionRequest`: approvals stay in the
+ * terminal unless the person's own hook sends them to the room.
+ */
+export function claudeHooksSettings(bridgeWords: string[], platform: Platform = process.platform) {
+  const reporter = (event: string) => hook(bridgeWords, ['hook', event], platform, { timeout: HOOK_TIMEOUT_S })
+  const waiter = hook(bridgeWords, ['inbox', '--wait'], platform, { asyncRewake: true, timeout: WAITER_TIMEOUT_S })
+  return {
+    hooks: {
+      SessionStart: [{ hooks: [waiter] }],
+      UserPromptSubmit: [{ hooks: [reporter('UserPromptSubmit')] }],
+      PostToolUse: [{ matcher: '*', hooks: [reporter('PostToolUse')] }],
+      PostToolUseFailure: [{ matcher: '*', hooks: [reporter('PostToolUseFailure')] }],
+      Stop: [{ hooks: [reporter('Stop'), waiter] }],
+      StopFailure: [{ hooks: [reporter('StopFailure'), waiter] }],
+    },
+  }
+}
+
+export function withClaudeSettings(
+  command: string,
+  file: string,
+  env: Environment,
+  platform: Platform = process.platform,
+): string {
+  if (!isCommand(command, 'claude', platform === 'win32')) return command
+  return command.replace(PROGRAM, (program) => `${program} --settings ${quoteArgument(file, env, platform)}`)
+}
+
+function hook([command, ...args]: string[], words: string[], platform: Platform, limits: object) {
+  // Only Claude Code's hook shell can start the launcher on Windows.
+  if (platform === 'win32') return { type: 'command', command: ['varlo-bridge', ...words].join(' '), ...limits }
+  return { type: 'command', command, args: [...args, ...words], ...limits }
+}

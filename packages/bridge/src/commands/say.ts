@@ -1,0 +1,55 @@
+import { isatty } from 'node:tty'
+import { isRecord } from '@varlo/protocol/isRecord'
+import { readStandardInput } from '@varlo/protocol/node/standardInput'
+import { describeRunFile, MESSAGE_FILES_MAX, TOO_MANY_FILES } from '../runPosts/runFiles'
+import { terminalIdentity } from './inTerminal'
+import { askBridge } from './runningBridge'
+import { takeOption } from './words'
+
+const USAGE = { say: 'say --in "#place" "text"', reply: 'reply <messageId> "text"' }
+
+type Command = keyof typeof USAGE
+
+export const say = (words: string[]) => post('say', words)
+export const reply = (words: string[]) => post('reply', words)
+
+async function post(command: Command, words: string[]): Promise<void> {
+  const { proof, socketPath, paths, target, given } = readWords(command, [...words])
+  const text = given.trim() || isatty(0) ? given : await readStandardInput()
+  if (!text.trim() && paths.length === 0) refuse(command, 'A message needs text or a file.')
+  const files = await Promise.all(paths.map((path) => describeRunFile(path)))
+  const request = { type: 'say', ...proof, text, ...target, ...(files.length > 0 && { files }) }
+  const answer = await askBridge(request, socketPath)
+  const { label, place, messageId } = isRecord(answer) ? answer : {}
+  console.log(`Posted as ${label} in ${place} (message ${messageId}).`)
+}
+
+function readWords(command: Command, words: string[]) {
+  const option = (name: string) => {
+    const value = takeOption(words, name)
+    return value === '' ? refuse(command, `${name} needs a value.`) : value
+  }
+  const [key, socketPath] = [option('--key'), option('--socket')]
+  const paths: string[] = []
+  for (let path = option('--file'); path; path = option('--file')) paths.push(path)
+  if (paths.length > MESSAGE_FILES_MAX) refuse(command, TOO_MANY_FILES)
+
+  const proof = key ? { key, threadId: process.env.T3CODE_THREAD_ID } : terminalIdentity()
+  if (!proof) {
+    refuse(
+      command,
+      `varlo-bridge ${command} posts as a run on this machine: inside a terminal the bridge shares, or in a T3 Code thread with --key and --socket from the last lines of a message the run got.`,
+    )
+  }
+  const target =
+    command === 'say'
+      ? { in: option('--in') ?? refuse(command, 'Say where to post.') }
+      : { replyTo: words.shift() || refuse(command, 'Say which message to answer.') }
+  return { proof, socketPath, paths, target, given: words.join(' ') }
+}
+
+function refuse(command: Command, why: string): never {
+  throw new Error(
+    `${why} Usage: varlo-bridge ${USAGE[command]}, with --file PATH for each file to send, and in a T3 Code thread also --key KEY --socket SOCKET.`,
+  )
+}

@@ -1,0 +1,97 @@
+import type { RunMessageHow } from '@varlo/protocol'
+import type { Bridge } from '../bridge'
+import type { BridgeTerminal } from '../terminals/terminal'
+import type { Claim } from './claim'
+import { type TakenClaim, TerminalClaims } from './terminalClaims'
+
+/** The taker names `ack` once the text is in front of the session. */
+export type HandedClaim = { text: string; ack: string }
+
+type Waiter = (handed?: HandedClaim) => void
+
+/** Hands a terminal's messages to its session: to the next hook during a turn, and to its waiter between turns. */
+export class RunInbox {
+  private readonly claims: TerminalClaims
+  private readonly unacknowledged = new Map<string, Claim>()
+  private waiter: Waiter | undefined
+  private isIdle = true
+  private isWaking = false
+  private isHeard = false
+
+  constructor(
+    private readonly bridge: Bridge,
+    private readonly terminal: BridgeTerminal,
+  ) {
+    this.claims = new TerminalClaims(bridge, terminal, () => void this.wake())
+    terminal.whileShared.addEventListener('abort', () => this.answerWaiter())
+  }
+
+  messagesWaiting(): void {
+    this.claims.notice()
+    if (this.isIdle) void this.wake()
+    else this.claims.prefetch()
+  }
+
+  setIdle(isIdle: boolean): void {
+    this.isIdle = isIdle
+    void this.wake()
+  }
+
+  async takeForHook(how: RunMessageHow, signal: AbortSignal): Promise<HandedClaim | undefined> {
+    this.heard()
+    const taken = await this.claims.takeAtOnce(how)
+    return taken && this.handOver(taken, !signal.aborted)
+  }
+
+  /** Resolves with nothing when a newer waiter takes over, its command has gone, or the terminal has. */
+  wait(signal: AbortSignal, { endsTurn }: { endsTurn: boolean }): Promise<HandedClaim | undefined> {
+    this.heard()
+    this.answerWaiter()
+    return new Promise((waiter: Waiter) => {
+      if (signal.aborted) waiter()
+      else this.waiter = waiter
+      signal.addEventListener('abort', () => this.waiter === waiter && this.answerWaiter())
+      this.setIdle(this.isIdle || endsTurn)
+    })
+  }
+
+  acknowledge(claimId: string): void {
+    void this.unacknowledged.get(claimId)?.settle('delivered')
+    this.unacknowledged.delete(claimId)
+  }
+
+  private get mayWake(): boolean {
+    return this.isIdle && this.waiter !== undefined
+  }
+
+  private async wake(): Promise<void> {
+    if (!this.mayWake || !this.claims.hasMessages || this.isWaking) return
+    this.isWaking = true
+    const { notices } = this.claims
+    const taken = await this.claims.take('next_turn')
+    this.isWaking = false
+    const handed = taken && this.handOver(taken, this.mayWake)
+    if (handed) this.answerWaiter(handed)
+    else if (notices !== this.claims.notices) await this.wake()
+  }
+
+  private handOver({ claim, text }: TakenClaim, isStillWanted: boolean): HandedClaim | undefined {
+    if (!isStillWanted || !this.claims.isShared) return void this.claims.release(claim)
+    this.unacknowledged.set(claim.id, claim)
+    claim.handedOver(() => this.unacknowledged.delete(claim.id))
+    return { text, ack: claim.id }
+  }
+
+  private answerWaiter(handed?: HandedClaim): void {
+    this.waiter?.(handed)
+    this.waiter = undefined
+  }
+
+  /** The room learns once that this run takes messages in the middle of its work. */
+  private heard(): void {
+    if (this.isHeard) return
+    this.isHeard = true
+    const source = { kind: 'terminal', terminalId: this.terminal.id } as const
+    void this.bridge.outbox.emit({ type: 'run_hearing', source, hearing: 'mid_task' })
+  }
+}

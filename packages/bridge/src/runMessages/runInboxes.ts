@@ -1,0 +1,23 @@
+import type { RunSource } from '@varlo/protocol'
+import type { Bridge } from '../bridge'
+import type { BridgeTerminal } from '../terminals/terminal'
+import { RunInbox } from './runInbox'
+
+/** A terminal's inbox is made when it is first needed, and goes with the terminal. */
+export class RunInboxes {
+  private readonly inboxes = new WeakMap<BridgeTerminal, RunInbox>()
+
+  constructor(private readonly bridge: Bridge) {}
+
+  of(terminal: BridgeTerminal): RunInbox {
+    const inbox = this.inboxes.get(terminal) ?? new RunInbox(this.bridge, terminal)
+    this.inboxes.set(terminal, inbox)
+    return inbox
+  }
+
+  /** The notice carries no text: messages stay in the room until the run can take them. */
+  messagesWaiting(source: RunSource): void {
+    const terminal = source.kind === 'terminal' ? this.bridge.terminals.find(source.terminalId) : undefined
+    if (terminal?.isShared) this.of(terminal).messagesWaiting()
+  }
+}

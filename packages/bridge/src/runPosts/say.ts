@@ -1,0 +1,64 @@
+import { refusalReason } from '@varlo/protocol'
+import type { Bridge } from '../bridge'
+import type { RunPost, RunRef } from '../convexLink'
+import { LocalRequestError } from '../localErrors'
+import { type RunFile, runSayFiles } from './runFiles'
+import { uploadRunFiles } from './uploads'
+
+const REFUSALS = {
+  notShared: "This terminal isn't shared with the room, so it can't post as a run.",
+  unknownKey:
+    "That isn't a run key this bridge holds: newer messages replaced it, its thread closed, or the bridge restarted since. Use the key from the newest message this run got; a new one comes with the next.",
+  expiredKey:
+    "That run key expired: it works while its thread's turn runs and for an hour after, for 12 hours at most. A new one comes with the next message this run gets.",
+  otherThread:
+    "That run key belongs to another thread's run (T3CODE_THREAD_ID names this one). Use the key from a message this thread got.",
+  noPosts: 'This room is too old to take messages from runs. Its backend needs an update first.',
+  noThreadPosts: 'This room is too old to take messages from runs in threads. Its backend needs an update first.',
+  noFiles:
+    'This room is too old to take files from runs. Its backend needs an update first; send the text alone meanwhile.',
+  notTaken: "The room didn't take the message. Try again.",
+}
+
+/** Posts as the run that the request proves, with all its files or not at all. The run never holds a room credential. */
+export async function say(bridge: Bridge, request: Record<string, unknown>, signal: AbortSignal): Promise<unknown> {
+  const files = runSayFiles(request.files)
+  const run = request.key === undefined ? terminalRun(bridge, request) : threadRun(bridge, request)
+  const post: RunPost = bridge.runKeys.hideIn({
+    ...run,
+    text: String(request.text ?? ''),
+    ...(typeof request.in === 'string' && { in: request.in }),
+    ...(typeof request.replyTo === 'string' && { replyTo: request.replyTo }),
+  })
+  try {
+    if (files.length > 0) post.attachments = await attach(bridge, run, files, signal)
+    return await bridge.options.link.say(post)
+  } catch (cause) {
+    if (cause instanceof LocalRequestError) throw cause
+    throw new LocalRequestError(refusalReason(cause)?.message ?? REFUSALS.notTaken, { cause })
+  }
+}
+
+function terminalRun(bridge: Bridge, request: Record<string, unknown>): RunRef {
+  const terminal = bridge.asTerminal(request) ?? refuse('notShared')
+  if (!bridge.outbox.roomTakes('run_say')) refuse('noPosts')
+  return { terminalRef: terminal.id }
+}
+
+function threadRun({ runKeys, sharing, outbox }: Bridge, { key, threadId }: Record<string, unknown>): RunRef {
+  const holder = sharing.isOn ? runKeys.check(key) : 'unknown'
+  if (holder === 'unknown') refuse('unknownKey')
+  if (holder === 'expired') refuse('expiredKey')
+  if (threadId && threadId !== holder.threadId) refuse('otherThread')
+  if (!outbox.roomTakes('run_say') || !outbox.roomTakes('thread_run_messages')) refuse('noThreadPosts')
+  return { threadRef: holder.threadId }
+}
+
+function attach({ outbox, options }: Bridge, run: RunRef, files: RunFile[], signal: AbortSignal) {
+  if (!outbox.roomTakes('run_say_files')) refuse('noFiles')
+  return uploadRunFiles(files, () => options.link.attachUrl(run), signal)
+}
+
+function refuse(why: keyof typeof REFUSALS): never {
+  throw new LocalRequestError(REFUSALS[why])
+}

@@ -1,0 +1,50 @@
+import { basename } from 'node:path'
+import { attachmentContentType, isRecord } from '@varlo/protocol'
+import type { RunAttachment } from '../convexLink'
+import { failureReason } from '../failureReason'
+import { timeLimit } from '../timeLimit'
+import { type RunFile, RunFileError, readRunFile } from './runFiles'
+
+const UPLOAD_MS = 120_000
+
+/** One after the other, so that only one file is in memory. `signal` aborts when the command has gone. */
+export async function uploadRunFiles(files: RunFile[], attachUrl: () => Promise<unknown>, signal: AbortSignal) {
+  const attachments: RunAttachment[] = []
+  for (const file of files) {
+    stillWanted(signal)
+    const name = basename(file.path)
+    const bytes = await readRunFile(file)
+    const { uploadUrl, uploadId } = readUploadPlace(await attachUrl())
+    attachments.push({ uploadId, storageId: await upload(uploadUrl, name, bytes, signal), name })
+  }
+  stillWanted(signal)
+  return attachments
+}
+
+/** A command that gave up will be run again, and the message must not appear twice. */
+function stillWanted(signal: AbortSignal): void {
+  if (!signal.aborted) return
+  throw new RunFileError('The command stopped waiting while the files uploaded, so nothing was posted. Send it again.')
+}
+
+function readUploadPlace(answer: unknown): { uploadUrl: string; uploadId: string } {
+  const { uploadUrl, uploadId } = isRecord(answer) ? answer : {}
+  if (typeof uploadUrl === 'string' && typeof uploadId === 'string') return { uploadUrl, uploadId }
+  throw new Error('The room gave no upload address.')
+}
+
+async function upload(url: string, name: string, body: Buffer<ArrayBuffer>, signal: AbortSignal): Promise<string> {
+  const limit = timeLimit(UPLOAD_MS, signal)
+  try {
+    const headers = { 'content-type': attachmentContentType(name) }
+    const response = await fetch(url, { method: 'POST', headers, body, signal: limit.signal }).catch((cause) => {
+      stillWanted(signal)
+      throw new RunFileError(`Couldn't upload ${name} to the room: ${failureReason(cause)}`, { cause })
+    })
+    const answer: unknown = await response.json().catch(() => undefined)
+    if (response.ok && isRecord(answer) && typeof answer.storageId === 'string') return answer.storageId
+    throw new RunFileError(`The room didn't take ${name} (HTTP ${response.status}).`)
+  } finally {
+    limit.end()
+  }
+}

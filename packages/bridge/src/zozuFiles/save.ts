@@ -1,0 +1,45 @@
+import { lstat, readFile } from 'node:fs/promises'
+import { join, resolve } from 'node:path'
+import type { ZozuFile } from '@varlo/protocol'
+import { downloadZozuFile, ZozuFileError } from './download'
+import { safeFileName, takeFreeName } from './fileNames'
+import { BRIDGE_FOLDER, FILES_FOLDER, isOwn, ownFolder, writeOwnFile } from './ownPlaces'
+
+const IGNORE_ALL = '*\n'
+
+export type SavedZozuFile = Pick<ZozuFile, 'name' | 'kind' | 'mimeType'> & { path: string }
+
+/** Never fails: a file that can't be saved is left out, and stays in the room. */
+export async function saveZozuFiles(workspace: string, deliveryId: string, files: ZozuFile[], signal?: AbortSignal) {
+  const folder = join(FILES_FOLDER, safeFileName(deliveryId))
+  const saved: SavedZozuFile[] = []
+  if (!(await succeeds(prepareFolder(workspace, folder)))) return saved
+  const taken = new Set<string>()
+  for (const file of files) {
+    const { name, kind, mimeType } = file
+    const path = resolve(workspace, folder, takeFreeName(safeFileName(name), taken))
+    // The workspace may change while a download runs, so the folder is looked at before and after.
+    const isSaved =
+      (await isOwn(workspace, folder)) &&
+      (await succeeds(writeOwnFile(path, downloadZozuFile(file, signal)))) &&
+      (await isOwn(workspace, folder))
+    if (isSaved) saved.push({ name, path, kind, mimeType })
+  }
+  return saved
+}
+
+async function prepareFolder(workspace: string, folder: string): Promise<void> {
+  for (const entry of [BRIDGE_FOLDER, FILES_FOLDER, folder]) await ownFolder(resolve(workspace, entry))
+  if (!(await isOwn(workspace, folder))) throw new ZozuFileError(`${folder} left the run's workspace.`)
+  const ignoreFile = resolve(workspace, BRIDGE_FOLDER, '.gitignore')
+  const found = await lstat(ignoreFile).catch(() => undefined)
+  if (found && !found.isFile()) throw new ZozuFileError(`${ignoreFile} is a link or not a file.`)
+  if (!found || (await readFile(ignoreFile, 'utf8')) !== IGNORE_ALL) await writeOwnFile(ignoreFile, IGNORE_ALL)
+}
+
+function succeeds(work: Promise<unknown>): Promise<boolean> {
+  return work.then(
+    () => true,
+    () => false,
+  )
+}

@@ -1,0 +1,52 @@
+import type { RunDelivery } from '@varlo/protocol'
+import { MESSAGE_FILES_MAX } from '../runPosts/runFiles'
+import type { BridgeTerminal } from '../terminals/terminal'
+import { removeZozuFiles } from './remove'
+import { type SavedZozuFile, saveZozuFiles } from './save'
+import { ZozuFilesIndex } from './zozuFilesIndex'
+
+/** The latest save of each delivery, by its id. */
+type Saves = Map<string, Promise<unknown>>
+
+/** The room's files in the workspaces of runs. They stay for as long as their terminal is shared. */
+export class SavedFiles {
+  private readonly index: ZozuFilesIndex
+  private readonly saves = new WeakMap<BridgeTerminal, Saves>()
+  private readonly underWay = new Set<Promise<unknown>>()
+
+  constructor(indexFile: string) {
+    this.index = new ZozuFilesIndex(indexFile)
+  }
+
+  async saveFor(terminal: BridgeTerminal, { deliveryId, files = [] }: RunDelivery): Promise<SavedZozuFile[]> {
+    if (files.length === 0 || !terminal.isShared) return []
+    this.track(this.index.add(terminal.cwd))
+    const saving = saveZozuFiles(terminal.cwd, deliveryId, files.slice(0, MESSAGE_FILES_MAX), terminal.whileShared)
+    this.savesOf(terminal).set(deliveryId, saving)
+    return saving
+  }
+
+  prune(): void {
+    this.track(this.index.prune())
+  }
+
+  /** Settles when the removals and prunings begun until now are over. */
+  settled(): Promise<unknown> {
+    return Promise.all(this.underWay)
+  }
+
+  private savesOf(terminal: BridgeTerminal): Saves {
+    const known = this.saves.get(terminal)
+    if (known) return known
+    const saves: Saves = new Map()
+    this.saves.set(terminal, saves)
+    const remove = () => Promise.all(saves.values()).then(() => removeZozuFiles(terminal.cwd, saves.keys()))
+    terminal.whileShared.addEventListener('abort', () => this.track(remove()))
+    return saves
+  }
+
+  private track(work: Promise<unknown>): void {
+    this.underWay.add(work)
+    void work.then(() => this.underWay.delete(work))
+  }
+}
