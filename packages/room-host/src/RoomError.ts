@@ -1,3 +1,4 @@
+import { messageOf } from '@varlo/protocol/messageOf'
 import { systemErrorCode } from '@varlo/protocol/node/systemErrorCode'
 
 export type RoomErrorCode =
@@ -23,10 +24,6 @@ export class RoomError extends Error {
   ) {
     super(message, options)
   }
-}
-
-export function messageOf(error: unknown): string {
-  return error instanceof Error ? error.message : String(error)
 }
 
 export function isDiskFull(error: unknown): boolean {

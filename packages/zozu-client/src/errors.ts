@@ -1,3 +1,5 @@
+import { messageOf } from '@varlo/protocol/messageOf'
+
 /** A failure of the Roda API, or of reaching it. `status` is 0 when no HTTP answer was involved. */
 export class ZozuApiError extends Error {
   override name = 'ZozuApiError'
@@ -39,10 +41,6 @@ export function networkError(what: string, cause: unknown): ZozuApiError {
 
 export function hasCode(error: unknown, code: string): error is ZozuApiError {
   return error instanceof ZozuApiError && error.code === code
-}
-
-export function messageOf(error: unknown): string {
-  return error instanceof Error ? error.message : String(error)
 }
 
 /** `fetch` says "fetch failed" for everything, and keeps the reason in the cause. */

@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs'
 import { dirname, join, posix, resolve, win32 } from 'node:path'
 import { fileURLToPath } from 'node:url'
-import { shQuote as singleQuoted } from '@varlo/protocol/quoting'
+import { shQuoteIfNeeded } from '@varlo/protocol/quoting'
 import type { Env } from './home'
 
 // How other processes start this program. The desktop app's launchers run it on the app's own executable in script
@@ -17,7 +17,7 @@ export function hookProgram(env: Env, platform = process.platform): HookProgram 
   if (!env.VARLO_BIN_DIR) return { exec: [process.execPath, ...process.execArgv, entryScript()] }
   if (platform !== 'win32') return { exec: [posix.join(env.VARLO_BIN_DIR, 'varlo')] }
   // Only Claude Code's hook shell can start a launcher script there.
-  return { shell: shQuote(win32.join(env.VARLO_BIN_DIR, 'varlo').replaceAll('\\', '/')) }
+  return { shell: shQuoteIfNeeded(win32.join(env.VARLO_BIN_DIR, 'varlo').replaceAll('\\', '/')) }
 }
 
 export function keeperProgram(env: Env): { program: string; args: string[]; env: Env } {
@@ -36,11 +36,6 @@ export function homeWords(env: Env): string[] {
 
 export function skillsSource(env: Env): string {
   return join(env.VARLO_BIN_DIR ? dirname(env.VARLO_BIN_DIR) : packageFolder(), 'skills')
-}
-
-/** For a POSIX shell; a word that needs no quotes gets none. */
-export function shQuote(word: string): string {
-  return /^[\w@%+=:,./-]+$/.test(word) ? word : singleQuoted(word)
 }
 
 function entryScript(): string {

@@ -29,7 +29,6 @@ interface LockView {
 export async function withFileLock<T>(path: string, work: () => Promise<T>, times: LockTimes = {}): Promise<T> {
   const lock = `${path}.varlo-lock`
   const holder = `${process.pid} ${randomUUID()}`
-  await mkdir(dirname(lock), { recursive: true })
   if (!(await takeLock(lock, holder, times)))
     throw new Error(`${path} stayed locked by another varlo process (${lock}).`)
   try {
@@ -53,7 +52,9 @@ async function takeLock(lock: string, holder: string, { staleMs = STALE_MS, wait
       await writeFile(lock, holder, EXCLUSIVELY)
       return true
     } catch (error) {
-      if (systemErrorCode(error) === 'EEXIST') {
+      // Also when the last holder has just taken the empty folder away.
+      if (systemErrorCode(error) === 'ENOENT') await mkdir(dirname(lock), { recursive: true })
+      else if (systemErrorCode(error) === 'EEXIST') {
         const seen = await lookAt(lock)
         if (!seen || (isAbandoned(seen, staleMs) && (await takeOver(lock, seen, staleMs)))) continue
         if (Date.now() >= deadline) return false

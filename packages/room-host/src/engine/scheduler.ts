@@ -1,7 +1,7 @@
+import { messageOf } from '@varlo/protocol/messageOf'
 import type { Clock } from '../clock'
 import { describeFailure, NOBODY } from '../functions/call'
 import type { Functions } from '../functions/functions'
-import { messageOf } from '../RoomError'
 import { pruneAnswers } from '../store/answers'
 import { JOBS_TABLE } from '../store/schema'
 import type { Transaction } from '../transaction/transaction'

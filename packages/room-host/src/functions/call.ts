@@ -1,5 +1,6 @@
 import { isRecord } from '@varlo/protocol/isRecord'
-import { messageOf, RoomError } from '../RoomError'
+import { messageOf } from '@varlo/protocol/messageOf'
+import { RoomError } from '../RoomError'
 import type { Json } from '../values/json'
 
 export type FunctionKind = 'query' | 'mutation' | 'action'

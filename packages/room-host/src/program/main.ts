@@ -1,8 +1,8 @@
 import { resolve } from 'node:path'
 import { parseArgs } from 'node:util'
+import { messageOf } from '@varlo/protocol/messageOf'
 import { EXIT_ALREADY_RUNNING } from '../local/launch'
 import { commandLineToken, ensureLocalRoom, RoomError, roomDataFolder, stopLocalRoom } from '../localRoom'
-import { messageOf } from '../RoomError'
 import { superviseHost } from './supervisor'
 
 const HELP = `Runs the room on this computer.

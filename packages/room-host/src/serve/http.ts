@@ -1,4 +1,4 @@
-import { messageOf } from '../RoomError'
+import { messageOf } from '@varlo/protocol/messageOf'
 import type { Room } from '../room'
 import { isSameSecret } from '../secrets'
 

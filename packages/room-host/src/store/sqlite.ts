@@ -1,7 +1,8 @@
 import { dirname } from 'node:path'
+import { messageOf } from '@varlo/protocol/messageOf'
 import { systemErrorCode } from '@varlo/protocol/node/systemErrorCode'
 import Database from 'libsql'
-import { diskFull, messageOf, RoomError } from '../RoomError'
+import { diskFull, RoomError } from '../RoomError'
 import { SEPARATOR } from '../values/keys'
 
 export const IN_MEMORY = ':memory:'

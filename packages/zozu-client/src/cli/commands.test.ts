@@ -136,9 +136,9 @@ it('runs commands in the terminal of a real bridge, found among several teams, a
   const read = () => varloJson(env, 'terminals', 'read', `teamId=${teamId}`, `terminalId=${terminalId}`)
   await expect.poll(async () => (await read()).text, { timeout: 20_000 }).toMatch(/[$#] ?$/)
 
-  expect((await varlo(env, 'run-in-terminal', terminalId, 'printf', '<%s>\\n', "it's *", '-h')).stdout).toMatch(
-    /\n<it's \*>\n<-h>\n[$#] \n--\nThe command finished: the shell's prompt is back\.\n$/,
-  )
+  expect(
+    (await varlo(env, 'run-in-terminal', terminalId, 'printf', '<%s>\\n', "it's *", '-h', '--help')).stdout,
+  ).toMatch(/\n<it's \*>\n<-h>\n<--help>\n[$#] \n--\nThe command finished: the shell's prompt is back\.\n$/)
   const waitForRun = (command: string, ...args: string[]) =>
     varloJson(env, command, runId, '--team-id', teamId, ...args)
   const waits = ['wait-for-runs', 'wait-for-named-runs']

@@ -1,5 +1,6 @@
 import { jsonLine } from '@varlo/protocol/json'
-import { CliError, messageOf, ZozuApiError } from '../errors'
+import { messageOf } from '@varlo/protocol/messageOf'
+import { CliError, ZozuApiError } from '../errors'
 
 export function failureLine(error: unknown, asJson: boolean): string {
   const code = error instanceof ZozuApiError || error instanceof CliError ? error.code : 'error'

@@ -1,8 +1,9 @@
 import { isRecord } from '@varlo/protocol/isRecord'
 import { parseJson } from '@varlo/protocol/json'
+import { messageOf } from '@varlo/protocol/messageOf'
 import type { PropertySchema } from '../client/catalogue'
 import type { Args } from '../client/zozuClient'
-import { messageOf, usageError } from '../errors'
+import { usageError } from '../errors'
 
 /** Text from the command line as the value that a property expects. Without a schema it is guessed. */
 export function coerceValue(schema: PropertySchema | undefined, raw: string): unknown {

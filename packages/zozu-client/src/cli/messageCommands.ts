@@ -17,6 +17,7 @@ interface PostOptions {
 }
 
 const MAX_FILES = 10
+const FILE_HELP = `a file or image to send with the message; repeat for each, up to ${MAX_FILES}`
 const vPosted = v.object({ place: v.string(), label: v.string(), messageId: v.string() })
 
 /** How a joined session talks in the room, as its run. */
@@ -32,7 +33,7 @@ export function addMessageCommands(program: Command, context: CommandContext): v
       "a channel's name, such as #general, or its channelId; pair, or a pairId, for its Pair",
     )
   withPostOptions(say).action((words: string[], options: PostOptions & { in: string }) =>
-    post(context, { in: options.in }, words, options),
+    sayWithFiles(context, { in: options.in }, words, options),
   )
 
   const reply = program
@@ -42,7 +43,7 @@ export function addMessageCommands(program: Command, context: CommandContext): v
         'Send files with --file PATH',
     )
   withPostOptions(reply).action((replyTo: string, words: string[], options: PostOptions) =>
-    post(context, { replyTo }, words, options),
+    sayWithFiles(context, { replyTo }, words, options),
   )
 
   program
@@ -71,14 +72,10 @@ export function addInboxCommand(program: Command, context: CommandContext): void
 function withPostOptions(command: Command): Command {
   return command
     .option('--stdin', 'read the text from standard input')
-    .option(
-      '--file <path>',
-      `a file or image to send with the message; repeat for each, up to ${MAX_FILES}`,
-      (path: string, earlier: string[] = []) => [...earlier, path],
-    )
+    .option('--file <path>', FILE_HELP, (path: string, earlier: string[] = []) => [...earlier, path])
 }
 
-async function post(
+async function sayWithFiles(
   context: CommandContext,
   where: { in: string } | { replyTo: string },
   words: string[],

@@ -1,6 +1,7 @@
 import { readFile } from 'node:fs/promises'
 import { basename, resolve } from 'node:path'
-import { messageOf, usageError } from '../errors'
+import { messageOf } from '@varlo/protocol/messageOf'
+import { usageError } from '../errors'
 
 export const TEAM_ID_HELP =
   "the team: optional with an agent key, and with a sign-in when you're in one team (varlo whoami lists yours)"

@@ -18,6 +18,9 @@ interface LoginOptions {
   name?: string
 }
 
+const ASK_FOR_URL = "Pass --url <site url>, the Convex deployment's site URL, such as https://<name>.convex.site."
+const LOCAL_LOGIN = 'For a room on this computer, give varlo login --key a token from varlo-room token.'
+
 export function addSignInCommands(program: Command, context: CommandContext): void {
   const builtIn = BUILT_IN_URL ?? 'the room on this computer'
   program
@@ -86,8 +89,8 @@ async function login(context: CommandContext, options: LoginOptions): Promise<vo
 }
 
 function siteUrl(raw: string | undefined): string {
-  if (!raw)
-    throw usageError("Pass --url <site url>, the Convex deployment's site URL, such as https://<name>.convex.site.")
+  if (raw === undefined) throw usageError(`${ASK_FOR_URL}\n${LOCAL_LOGIN}`)
+  if (raw === '') throw usageError(ASK_FOR_URL)
   if (!URL.canParse(raw)) throw usageError(`--url must be a URL such as http://127.0.0.1:3211, got "${raw}".`)
   if (!['http:', 'https:'].includes(new URL(raw).protocol))
     throw usageError('--url must start with http:// or https://.')

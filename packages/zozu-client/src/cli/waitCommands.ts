@@ -24,7 +24,7 @@ export function commandLine(words: string[]): string {
 }
 
 function addRunInTerminal(program: Command, context: CommandContext): void {
-  program
+  const runCommand = program
     .command('run-in-terminal <terminalId> <command...>')
     .summary('Run one command in a terminal you drive, and print what it printed')
     .description(
@@ -53,6 +53,10 @@ function addRunInTerminal(program: Command, context: CommandContext): void {
       const result = await runInTerminal(await context.makeClient(), wait)
       await context.print(result, renderTerminalResult(result, terminalId))
     })
+  // After our own name, the terminal and a first word, `--help` is meant for the command to run.
+  program.hook('preSubcommand', ({ args }) => {
+    if (args[0] === runCommand.name() && args.indexOf('--help') > 2) runCommand.helpOption(false)
+  })
 }
 
 function addWaitForTerminal(program: Command, context: CommandContext): void {

@@ -1,5 +1,6 @@
 import { answerHint, FILES_HINT, formatRunMessages, type RunMessageHow, vRunDelivery } from '@varlo/protocol'
 import { type Infer, v } from 'convex/values'
+import type { Fetch } from '../client/requests'
 import { ZozuClient } from '../client/zozuClient'
 import { hasCode, type ZozuApiError } from '../errors'
 import type { JoinedSession } from './sessionFiles'
@@ -20,8 +21,8 @@ const vTake = v.object({
 
 export type Take = Infer<typeof vTake>
 
-export function runClient({ url, token }: Pick<JoinedSession, 'url' | 'token'>): ZozuClient {
-  return new ZozuClient({ url, key: token })
+export function runClient({ url, token }: Pick<JoinedSession, 'url' | 'token'>, fetch?: Fetch): ZozuClient {
+  return new ZozuClient({ url, key: token, fetch })
 }
 
 /** The run's token has stopped working: it left, was stopped or lost its heartbeat, or its sign-in was revoked. */

@@ -46,8 +46,8 @@ export async function claudeHook(event: HookEvent, input: unknown, env: Env): Pr
   if (join.session.via !== 'hooks') return SILENCE
   if (event !== 'post-tool-use' && event !== 'user-prompt-submit') {
     // Claude Code also fires SessionStart in the middle of a turn, after compacting.
-    const keepsTurn = event === 'session-start' && input.source === 'compact'
-    return (await import('./hookDelivery')).waitWhileIdle(join, keepsTurn)
+    const keepTurn = event === 'session-start' && input.source === 'compact'
+    return (await import('./hookDelivery')).waitWhileIdle(join, keepTurn)
   }
 
   const turn = readTurn(env, join.key)

@@ -1,6 +1,7 @@
 import { isDeepStrictEqual } from 'node:util'
 import { HOOK_TIMEOUT_S, WAITER_TIMEOUT_S } from '@varlo/protocol/claudeHooks'
-import { type HookProgram, shQuote } from '../self'
+import { shQuoteIfNeeded } from '@varlo/protocol/quoting'
+import type { HookProgram } from '../self'
 import type { HookEvent } from './claudeHook'
 
 /** Claude Code's `hooks` setting: for each event, a list of groups. A group is known by its whole value. */
@@ -47,7 +48,7 @@ export function withoutGroups(block: HookBlock, removed: HookBlock): HookBlock {
 }
 
 function commandOf(program: HookProgram, hookWords: string[]) {
-  if ('shell' in program) return { command: [program.shell, ...hookWords.map(shQuote)].join(' ') }
+  if ('shell' in program) return { command: [program.shell, ...hookWords.map(shQuoteIfNeeded)].join(' ') }
   const [command, ...args] = program.exec
   return { command, args: [...args, ...hookWords] }
 }

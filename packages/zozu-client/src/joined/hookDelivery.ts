@@ -29,7 +29,7 @@ export async function deliverInTurn(join: Join, how: RunMessageHow, hookEventNam
 }
 
 /** Runs in the background between turns, and wakes the session when messages come. Only the newest waiter waits. */
-export async function waitWhileIdle(join: Join, keepsTurn: boolean): Promise<HookAnswer> {
+export async function waitWhileIdle(join: Join, keepTurn: boolean): Promise<HookAnswer> {
   const { env, key, session } = join
   const client = runClient(session)
   const waiterId = randomUUID()
@@ -38,7 +38,7 @@ export async function waitWhileIdle(join: Join, keepsTurn: boolean): Promise<Hoo
     isStillJoined(join) &&
     (session.harnessPid === undefined || isRunning(session.harnessPid))
   const isIdle = () => readTurn(env, key).turn === 'idle'
-  await writeTurn(env, key, { turn: keepsTurn ? readTurn(env, key).turn : 'idle', waiterId })
+  await writeTurn(env, key, { turn: keepTurn ? readTurn(env, key).turn : 'idle', waiterId })
 
   for (let askedAt = -Infinity; isWanted(); await sleep(LOOK_MS)) {
     const waiting = readWaiting(env, key)

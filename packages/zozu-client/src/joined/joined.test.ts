@@ -9,10 +9,12 @@ import { startClaude } from '../../../../stand-ins/claude/testing'
 import { startCodex } from '../../../../stand-ins/codex/testing'
 import type { Env } from '../home'
 import { openTidewater, startVarlo, varlo } from '../testing/commandLine'
+import { runClient, take } from './claims'
+import { waitWhileIdle } from './hookDelivery'
 import { keep } from './keeper'
 import { stopKeeper } from './keeperProcess'
 import { processTable } from './processTable'
-import { listJoined, readKeeperPid, readWaiting, saveJoined } from './sessionFiles'
+import { listJoined, readKeeperPid, readTurn, readWaiting, saveJoined, writeTurn } from './sessionFiles'
 
 const PATIENCE = { timeout: 20_000, interval: 50 }
 const JOIN = 'varlo join --team tidewater --open'
@@ -115,7 +117,7 @@ describe('a Claude Code session', () => {
     await polite.kill()
     expect([groupCounts(), (await liveRuns()).length]).toEqual([Array(7).fill(1), 1])
     await crashing.kill('SIGKILL')
-    await expect.poll(() => readdirSync(join(cwd, '.claude')), PATIENCE).toEqual([])
+    await expect.poll(() => readdirSync(cwd), PATIENCE).toEqual(['.git'])
     expect(await liveRuns()).toEqual([])
   })
 
@@ -129,7 +131,7 @@ describe('a Claude Code session', () => {
 
     writeFileSync(join(env.VARLO_HOME, 'joined'), 'a file where the folder belongs')
     expect((await claude.run(JOIN)).code).toBe(1)
-    expect([await liveRuns(), readdirSync(join(cwd, '.claude'))]).toEqual([[], []])
+    expect([await liveRuns(), readdirSync(cwd)]).toEqual([[], ['.git']])
   })
 
   it('is the only one that may act as its run, and not its subagents', async () => {
@@ -148,6 +150,35 @@ describe('a Claude Code session', () => {
 
     claude.type('go on')
     expect(await claude.waitFor('heard')).toMatchObject({ how: 'context', event: 'PostToolUseFailure' })
+  })
+
+  it('keeps a message for the turn when a prompt arrives while its waiter is taking it', async () => {
+    const { env, cwd, writeToRun } = await openProject()
+    const claude = startClaude({ cwd, env })
+    claude.type(`run ${JOIN} then wait`)
+    await claude.waitFor('waiting')
+    await writeToRun('Just in time')
+    await keeperCounts(env, 1)
+
+    const joined = onlyJoin(env)
+    const realFetch = fetch
+    const requests = vi.spyOn(globalThis, 'fetch').mockImplementationOnce(async (...request) => {
+      await writeTurn(env, joined.key, { ...readTurn(env, joined.key), turn: 'working' })
+      return realFetch(...request)
+    })
+    onTestFinished(() => requests.mockRestore())
+    expect(await waitWhileIdle(joined, false)).toEqual({ code: 0 })
+    expect(await take(runClient(joined.session), 'mid_task')).toMatchObject({
+      messages: [{ text: expect.stringContaining('Just in time') }],
+    })
+  })
+
+  it('starts the room on this computer again to say something', async () => {
+    const { host, env, cwd } = await openProject()
+    const claude = startClaude({ cwd, env })
+    await claude.run(JOIN)
+    await host.kill()
+    expect((await claude.run('varlo say --in general Back')).stdout).toMatch(/^Posted in #general/)
   })
 
   it('is told when somebody has stopped its run', async () => {

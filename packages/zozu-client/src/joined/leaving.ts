@@ -1,3 +1,4 @@
+import { startingLocalRoom } from '../builtInRoom'
 import type { ZozuClient } from '../client/zozuClient'
 import { CliError } from '../errors'
 import { runClient, runEnded } from './claims'
@@ -22,15 +23,19 @@ export async function forgetJoin(join: Join): Promise<void> {
   const saved = readJoined(env, key)
   if (saved && saved.session.token !== session.token) return
   const keeperPid = readKeeperPid(env, key)
-  // Hooks that stay behind find no session, and do nothing.
-  await releaseJoin(join).catch(() => removeJoinedFiles(env, key))
-  await stopKeeper(keeperPid, key)
+  try {
+    await releaseJoin(join)
+  } catch {
+    // Hooks that stay behind find no session, and do nothing.
+    await stopKeeper(keeperPid, key)
+    await removeJoinedFiles(env, key)
+  }
 }
 
 /** Calls the room as the run. When its token has stopped working, the join is forgotten. */
 export async function asRun<T>(join: Join, call: (client: ZozuClient) => Promise<T>): Promise<T> {
   try {
-    return await call(runClient(join.session))
+    return await call(runClient(join.session, startingLocalRoom(join.env)))
   } catch (error) {
     if (!runEnded(error)) throw error
     await forgetJoin(join)

@@ -1,6 +1,17 @@
+import { rmdir } from 'node:fs/promises'
+import { dirname } from 'node:path'
 import { withFileLocks } from '@varlo/protocol/node/fileLocks'
 import { type HookBlock, withGroups, withoutGroups } from './hookBlock'
-import { type Join, listJoined, type RecordedHooks, readJoined, removeJoinedFiles, saveJoined } from './sessionFiles'
+import { stopKeeper } from './keeperProcess'
+import {
+  type Join,
+  listJoined,
+  type RecordedHooks,
+  readJoined,
+  readKeeperPid,
+  removeJoinedFiles,
+  saveJoined,
+} from './sessionFiles'
 import { addHooks, removeHooks } from './settingsFile'
 import { keepOutOfGit, type SettingsPlace } from './settingsPlace'
 
@@ -16,7 +27,7 @@ export function registerJoin(join: Join, want?: WantedHooks): Promise<Join> {
   const { env, key } = join
   const recordedHooks = () => readJoined(env, key)?.session.hooks
   const files = [recordedHooks()?.file, want?.file].filter((file) => file !== undefined)
-  return withFileLocks(files, async () => {
+  return withSettingsFiles(files, async () => {
     const earlier = recordedHooks()
     const inSameFile = earlier?.file === want?.file ? earlier : undefined
     if (earlier && files.includes(earlier.file)) {
@@ -39,12 +50,23 @@ export function registerJoin(join: Join, want?: WantedHooks): Promise<Join> {
 /** One step under the lock: two sessions leaving at once would otherwise each leave the groups in for the other. */
 export function releaseJoin(join: Join): Promise<void> {
   const { env, key, session } = join
-  return withFileLocks(session.hooks ? [session.hooks.file] : [], async () => {
+  return withSettingsFiles(session.hooks ? [session.hooks.file] : [], async () => {
     const fresh = readJoined(env, key)?.session ?? session
     if (fresh.token !== session.token) return
+    // The keeper comes here too when it hears of the run's end. Stopped any later, it could die holding the lock.
+    await stopKeeper(readKeeperPid(env, key), key)
     if (fresh.hooks) await release(join, fresh.hooks)
     await removeJoinedFiles(env, key)
   })
+}
+
+/** A lock makes the folder that it lies in, which must not stay in the project once nothing else is there. */
+async function withSettingsFiles<T>(files: string[], work: () => Promise<T>): Promise<T> {
+  try {
+    return await withFileLocks(files, work)
+  } finally {
+    await Promise.allSettled(files.map((file) => rmdir(dirname(file))))
+  }
 }
 
 async function add(join: Join, { file, block }: WantedHooks, earlier?: RecordedHooks): Promise<RecordedHooks> {

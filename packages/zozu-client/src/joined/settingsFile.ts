@@ -1,9 +1,9 @@
 import { readFile, realpath, rm, stat } from 'node:fs/promises'
 import { isDeepStrictEqual } from 'node:util'
 import { isRecord } from '@varlo/protocol/isRecord'
+import { messageOf } from '@varlo/protocol/messageOf'
 import { replaceFile } from '@varlo/protocol/node/replaceFile'
 import { systemErrorCode } from '@varlo/protocol/node/systemErrorCode'
-import { messageOf } from '../errors'
 import { type HookBlock, withGroups, withoutGroups } from './hookBlock'
 import type { RecordedHooks } from './sessionFiles'
 
