@@ -13,10 +13,10 @@ await runScript(async () => {
   await install()
   const isDevelopment = args.includes('--dev')
   await build(isDevelopment ? ['room', 'bridge', 'cli', 'main'] : [])
-  const { name, program } = await chooseShell()
+  const { name, program, switches = [] } = await chooseShell()
   const devServer = isDevelopment ? await startDevServer() : undefined
   if (name !== 'browser') console.log('Opening Varlo Roda…')
-  process.exitCode = await runApp(program, join(MAIN, `${name}.js`), devServer?.resolvedUrls.local[0])
+  process.exitCode = await runApp(program, [join(MAIN, `${name}.js`), ...switches], devServer?.resolvedUrls.local[0])
   await devServer?.close()
 })
 
@@ -41,8 +41,8 @@ async function startDevServer() {
   return server.listen()
 }
 
-async function runApp(program, script, devServer) {
-  const app = spawn(program, [script, ...args], {
+async function runApp(program, firstWords, devServer) {
+  const app = spawn(program, [...firstWords, ...args], {
     // npm runs us in the clone; a folder on the command line is meant from where the person stood.
     cwd: process.env.INIT_CWD,
     env: { ...withoutNpm(process.env), VARLO_DEV_SERVER: devServer, ELECTRON_RUN_AS_NODE: undefined },

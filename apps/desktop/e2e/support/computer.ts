@@ -52,8 +52,8 @@ export class Computer {
 
   /** Starts the main process that `folder` holds for the shell on this machine. */
   runMain(folder: string, args: string[]): StartedProgram {
-    const { name, program } = presentShell(this.env)
-    return this.run(program, [join(folder, `${name}.js`), ...this.appArguments, ...args])
+    const { name, program, switches } = presentShell(this.env)
+    return this.run(program, [join(folder, `${name}.js`), ...switches, ...this.appArguments, ...args])
   }
 
   async close(): Promise<void> {

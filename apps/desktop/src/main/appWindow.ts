@@ -26,10 +26,10 @@ export class AppWindow {
   /** Opens the window for the first time. */
   start(page: Page): void {
     this.page = page
-    this.open()
+    this.createWindow()
   }
 
-  open(): void {
+  createWindow(): void {
     const { shell, launch, page } = this
     if (!page || this.isOpen()) return
     const hasVirtualDisplay = process.platform === 'linux' && process.env.VARLO_GYM_XVFB === '1'
@@ -85,7 +85,7 @@ export class AppWindow {
       this.push('onOpenSettings')
     } else {
       this.isSettingsPending = true
-      this.open()
+      this.createWindow()
     }
   }
 

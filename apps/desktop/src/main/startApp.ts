@@ -102,14 +102,14 @@ async function runWhenReady(app: App): Promise<void> {
     }),
   )
   window.start({ surfaces: gate.surfaces(), onFailure: (error) => fail(app, error) })
-  shell.onAppEvent(({ name }) => name === 'activated' && window.open())
+  shell.onAppEvent(({ name }) => name === 'activated' && window.createWindow())
   shell.onPower((event) => {
     log.info('power', event)
     window.push('onPower', event)
   })
 
   await policy
-  bridge.start()
+  bridge.startBridge()
   if (!isSeparate(launch))
     await shell.claimScheme(APP_SCHEME).catch(() => log.warn('app', 'links will not open the app'))
 }

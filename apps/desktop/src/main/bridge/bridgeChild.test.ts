@@ -41,29 +41,29 @@ function pairedComputer(env: Record<string, string> = {}, packaged = true) {
 
 it('gives up a pairing after 60 seconds, and starts the old bridge again', async () => {
   const { bridge, hasPrinted } = pairedComputer()
-  bridge.start()
+  bridge.startBridge()
   await hasPrinted('run\n')
   for (const code of ['abc', 'ab_cd', '--help', 'x'.repeat(65)]) {
-    await expect(bridge.pair(code, 'http://room')).rejects.toThrow('Invalid pairing code')
+    await expect(bridge.pairThisComputer(code, 'http://room')).rejects.toThrow('Invalid pairing code')
   }
 
-  const pairing = bridge.pair('AB-CD', 'http://room')
-  await expect(bridge.pair('EF-GH', 'http://room')).rejects.toThrow('This computer is already being paired')
+  const pairing = bridge.pairThisComputer('AB-CD', 'http://room')
+  await expect(bridge.pairThisComputer('EF-GH', 'http://room')).rejects.toThrow('This computer is already being paired')
   await hasPrinted('run\npair AB-CD --url http://room\n')
   vi.advanceTimersByTime(60_000)
   await expect(pairing).rejects.toThrow("The room didn't answer within 60 seconds")
   await hasPrinted('run\npair AB-CD --url http://room\nrun\n')
-  expect(await bridge.busyTerminals()).toBeNull()
+  expect(await bridge.bridgeBusyTerminals()).toBeNull()
 })
 
 it("kills a bridge that doesn't stop within 10 seconds, and starts none after the quit", async () => {
   const { bridge, hasPrinted } = pairedComputer({ STUBBORN: '1' })
-  bridge.start()
+  bridge.startBridge()
   await hasPrinted('run\n')
   const closing = bridge.close()
   vi.advanceTimersByTime(10_000)
   await closing
-  bridge.start()
+  bridge.startBridge()
   expect(recentLines(1)).toEqual([expect.stringMatching(/WARN {2}\[bridge] exited code=null signal=SIGKILL$/)])
 })
 
@@ -72,6 +72,6 @@ it.each([
   ['when it is turned off', { VARLO_NO_BRIDGE: '0' }, true],
 ])('starts no bridge %s', async (_case, env, packaged) => {
   const { bridge } = pairedComputer(env, packaged)
-  bridge.start()
-  expect([recentLines(1), await bridge.busyTerminals()]).toEqual([[], 0])
+  bridge.startBridge()
+  expect([recentLines(1), await bridge.bridgeBusyTerminals()]).toEqual([[], 0])
 })

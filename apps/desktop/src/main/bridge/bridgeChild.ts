@@ -24,23 +24,23 @@ export interface BridgeProgram extends Pick<ShellFacts, 'executable' | 'scriptMo
 
 /** The bridge that the app runs itself. One that ends by itself stays off until the next launch or pairing. */
 export class BridgeChild {
-  private running: ChildProcess | undefined
+  private child: ChildProcess | undefined
   private pairChild: ChildProcess | undefined
   private isPairing = false
   private isClosed = false
-  private output: RotatingFile | undefined
+  private bridgeLog: RotatingFile | undefined
 
   constructor(private readonly program: BridgeProgram) {}
 
-  start(): void {
-    if (!this.program.packaged || this.running || this.isPairing || this.isClosed) return
+  startBridge(): void {
+    if (!this.program.packaged || this.child || this.isPairing || this.isClosed) return
     if (process.env.VARLO_NO_BRIDGE || currentPairing().status !== 'paired') return
-    const child = this.run(['run'])
-    this.running = child
+    const child = this.runBridge(['run'])
+    this.child = child
     log.info('bridge', 'started', { pid: child.pid })
     const onEnd = (code: number | null, signal: string | null) => {
       log[code === 0 || signal === 'SIGTERM' ? 'info' : 'warn']('bridge', 'exited', { code, signal })
-      if (this.running === child) this.running = undefined
+      if (this.child === child) this.child = undefined
     }
     child.once('exit', onEnd).once('error', () => onEnd(null, null))
   }
@@ -48,40 +48,41 @@ export class BridgeChild {
   /** For the quit: nothing starts afterwards. */
   async close(): Promise<void> {
     this.isClosed = true
-    await Promise.all([this.stop(), end(this.pairChild)])
+    await Promise.all([this.stopBridge(), end(this.pairChild)])
   }
 
-  async pair(code: string, roomUrl: string): Promise<void> {
+  async pairThisComputer(code: string, roomUrl: string): Promise<void> {
     if (!PAIRING_CODE.test(code)) throw new Error('Invalid pairing code')
     if (this.isPairing) throw new Error('This computer is already being paired')
     this.isPairing = true
     try {
       // Else its last saved cursor could land on the new pairing.
-      await this.stop()
+      await this.stopBridge()
+      if (this.isClosed) throw new Error("The app is quitting, so this computer wasn't paired.")
       await this.runPair(code, roomUrl)
     } finally {
       this.isPairing = false
-      this.start()
+      this.startBridge()
     }
   }
 
   /** How many terminals a quit would end. A bridge that the person runs outlives the app, so it doesn't count. */
-  async busyTerminals(): Promise<number | null> {
-    if (!this.running) return 0
+  async bridgeBusyTerminals(): Promise<number | null> {
+    if (!this.child) return 0
     const asking = localRequest(socketPathFor(bridgeHome()), { type: 'busy' }, { timeoutMs: BUSY_WAIT_MS })
     const answer = await asking.catch(() => undefined)
     const count = isRecord(answer) ? answer.terminals : undefined
     return typeof count === 'number' && Number.isInteger(count) && count >= 0 ? count : null
   }
 
-  private async stop(): Promise<void> {
-    const child = this.running
-    this.running = undefined
+  private async stopBridge(): Promise<void> {
+    const child = this.child
+    this.child = undefined
     await end(child)
   }
 
   private async runPair(code: string, roomUrl: string): Promise<void> {
-    const child = this.run(['pair', code, '--url', roomUrl])
+    const child = this.runBridge(['pair', code, '--url', roomUrl])
     this.pairChild = child
     const patience = setTimeout(() => child.kill('SIGKILL'), PAIRING_WAIT_MS)
     const [exitCode] = await once(child, 'exit').finally(() => clearTimeout(patience))
@@ -90,7 +91,7 @@ export class BridgeChild {
     throw new Error("Pairing failed. See bridge.log in the app's logs.")
   }
 
-  private run(words: string[]): ChildProcess {
+  private runBridge(words: string[]): ChildProcess {
     const { executable, scriptMode, script, launchers } = this.program
     const child = spawn(executable, [script, ...words], {
       env: { ...process.env, ...scriptMode, ...(launchers && { VARLO_BRIDGE_BIN_DIR: launchers }) },
@@ -99,7 +100,7 @@ export class BridgeChild {
       stdio: ['ignore', 'pipe', 'pipe'],
       windowsHide: true,
     })
-    const output = this.openOutput()
+    const output = this.openBridgeLog()
     for (const stream of [child.stdout, child.stderr]) {
       if (output) pipeToRotating(stream, output)
       else stream.resume()
@@ -107,13 +108,13 @@ export class BridgeChild {
     return child
   }
 
-  private openOutput(): RotatingFile | undefined {
+  private openBridgeLog(): RotatingFile | undefined {
     try {
-      this.output ??= new RotatingFile(logsDir(), 'bridge.log')
+      this.bridgeLog ??= new RotatingFile(logsDir(), 'bridge.log')
     } catch {
       // The bridge matters more than its log.
     }
-    return this.output
+    return this.bridgeLog
   }
 }
 

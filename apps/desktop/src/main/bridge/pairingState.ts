@@ -2,6 +2,7 @@ import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { bridgeHome } from '@varlo/bridge/config/home'
 import { isRecord } from '@varlo/protocol/isRecord'
+import { messageOf } from '@varlo/protocol/messageOf'
 import { systemErrorCode } from '@varlo/protocol/node/systemErrorCode'
 import type { PairingStatus } from '../../shared/desktopInterface'
 
@@ -22,7 +23,7 @@ export function readPairing(read: () => string): PairingStatus {
   } catch (error) {
     if (systemErrorCode(error) === 'ENOENT') return { status: 'unpaired' }
     if (error instanceof SyntaxError) return unknown(`bridge.json isn't valid JSON (${error.message})`)
-    return unknown(error instanceof Error ? error.message : String(error))
+    return unknown(messageOf(error))
   }
   if (typeof config !== 'object' || config === null) return unknown("bridge.json isn't a config")
   if (!isRecord(config) || typeof config.token !== 'string' || config.token === '') return { status: 'unpaired' }

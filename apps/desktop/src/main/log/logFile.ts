@@ -45,11 +45,7 @@ export class RotatingFile {
   }
 
   private rotate(): void {
-    const numbered = (age: number) => (age === 0 ? this.path : `${this.path}.${age}`)
-    rmSync(numbered(this.keep), { force: true })
-    for (let age = this.keep - 1; age >= 0; age--) {
-      if (existsSync(numbered(age))) renameSync(numbered(age), numbered(age + 1))
-    }
+    rotateFiles(this.path, this.keep)
     this.size = 0
   }
 }
@@ -63,6 +59,14 @@ export function pipeToRotating(stream: Readable, file: RotatingFile): void {
       // A full disk costs this chunk, not the app.
     }
   })
+}
+
+function rotateFiles(path: string, keep: number): void {
+  const numbered = (age: number) => (age === 0 ? path : `${path}.${age}`)
+  rmSync(numbered(keep), { force: true })
+  for (let age = keep - 1; age >= 0; age--) {
+    if (existsSync(numbered(age))) renameSync(numbered(age), numbered(age + 1))
+  }
 }
 
 function lastLines(path: string, count: number): string[] {

@@ -7,7 +7,8 @@ const BOT_CHALLENGE = 'https://challenges.cloudflare.com'
 const BOT_PROTECTION = 'https://*.protect.clerk.com'
 const HOSTED_ROOMS = ['https://*.convex.cloud', 'wss://*.convex.cloud', 'https://*.convex.site']
 const LIVEKIT = ['wss://*.livekit.cloud', 'https://*.livekit.cloud', 'https://integrations.livekit.io']
-const POSTHOG = ['https://us.i.posthog.com', 'https://us-assets.i.posthog.com']
+const POSTHOG_HOST = 'https://us.i.posthog.com'
+const POSTHOG_ASSETS_HOST = 'https://us-assets.i.posthog.com'
 const LOOPBACK = 'http://127.0.0.1:*'
 
 export function appCsp(signInHost: string | undefined, localRoom?: RoomAddresses): string {
@@ -35,7 +36,8 @@ export function appCsp(signInHost: string | undefined, localRoom?: RoomAddresses
       ...SIGN_IN_TELEMETRY,
       ...HOSTED_ROOMS,
       ...LIVEKIT,
-      ...POSTHOG,
+      POSTHOG_HOST,
+      POSTHOG_ASSETS_HOST,
       LOOPBACK,
       'ws://127.0.0.1:*',
       ...room,

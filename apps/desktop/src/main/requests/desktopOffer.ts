@@ -65,7 +65,7 @@ function bridgeRequests({ launch, bridge, roomUrl }: App) {
   return {
     bridgeCommand: () => bridgeCommand(launcherDir(launch), process.platform),
     bridgePairing: currentPairing,
-    restartTerminals: () => bridge.busyTerminals(),
+    restartTerminals: () => bridge.bridgeBusyTerminals(),
     async pairThisComputer(code: unknown, options: unknown) {
       if (typeof code !== 'string') notAllowed()
       if (!launch.packaged) throw new Error('Pairing from the app needs the installed app')
@@ -73,7 +73,7 @@ function bridgeRequests({ launch, bridge, roomUrl }: App) {
       const url = await roomUrl()
       const refusal = pairRefusal(currentPairing(), isRecord(options) && options.replace === true)
       if (refusal) throw new Error(refusal)
-      await bridge.pair(code, url)
+      await bridge.pairThisComputer(code, url)
     },
   }
 }

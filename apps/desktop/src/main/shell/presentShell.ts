@@ -8,12 +8,16 @@ export interface PresentShell {
   name: 'electron' | 'chromium'
   /** The program that runs the main process's script. */
   program: string
+  /** For after the script's name: what the program has to know before the script runs. */
+  switches: string[]
 }
 
 /** Electron where its binary is installed and has a display, unless `VARLO_SHELL` says "chromium". */
 export function presentShell(env: NodeJS.ProcessEnv = process.env): PresentShell {
   const electron = env.VARLO_SHELL !== 'chromium' && hasDisplay(env) && findElectron()
-  return electron ? { name: 'electron', program: electron } : { name: 'chromium', program: process.execPath }
+  if (!electron) return { name: 'chromium', program: process.execPath, switches: [] }
+  // Electron refuses to sandbox itself as root.
+  return { name: 'electron', program: electron, switches: process.getuid?.() === 0 ? ['--no-sandbox'] : [] }
 }
 
 export function hasDisplay(env: NodeJS.ProcessEnv = process.env): boolean {

@@ -1,4 +1,5 @@
 import { isRecord } from '@varlo/protocol/isRecord'
+import { messageOf } from '@varlo/protocol/messageOf'
 
 /** The objects that a page finds in its global scope, by name. A member's channel is "object.member". */
 export type Surfaces = Record<string, Surface>
@@ -52,7 +53,7 @@ export async function outcomeOf(work: () => unknown): Promise<Outcome> {
   try {
     return { result: await work() }
   } catch (error) {
-    return { error: error instanceof Error ? error.message : String(error) }
+    return { error: messageOf(error) }
   }
 }
 

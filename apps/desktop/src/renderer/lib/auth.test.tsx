@@ -2,6 +2,7 @@
 import { act, renderHook } from '@testing-library/react'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { useClerkConvexAuth } from './auth'
+import { recentLines } from './log'
 import { useSessionLog } from './sessionLog'
 import { type SignIn, SignInContext } from './signIn'
 
@@ -46,4 +47,19 @@ it('hands a refused session in again after ever longer waits, which start over o
   }
   const answers = [false, false, false, false, false, false, true, false]
   expect(answers.map(secondsAfter)).toEqual([2, 4, 8, 16, 30, 30, 'never', 2])
+})
+
+it('logs a refusal only when the backend has refused, not while a new sign-in is on its way', () => {
+  const signedOut = { isSignedIn: false, isLoading: false, isAccepted: false }
+  const { rerender } = renderHook((now) => useSessionLog(true, now.isSignedIn, now.isLoading, now.isAccepted), {
+    initialProps: signedOut,
+  })
+  const linesBefore = recentLines().length
+  for (const change of [{}, { isAccepted: true }, { isLoading: true }, {}]) {
+    rerender({ ...signedOut, isSignedIn: true, ...change })
+  }
+  const messages = recentLines()
+    .slice(linesBefore)
+    .map(({ message }) => message)
+  expect(messages).toEqual(['signed in', 'convex session accepted', 'convex session refused'])
 })

@@ -13,6 +13,8 @@ export function useSessionLog(
   convexAuthenticated: boolean,
 ): void {
   const isDecided = isLoaded && isSignedIn && !convexLoading
+  const isSignedOut = isLoaded && !isSignedIn
+  const isAnswerStale = useRef(false)
   const rehandCount = useRef(0)
 
   useEffect(() => {
@@ -20,8 +22,12 @@ export function useSessionLog(
   }, [isLoaded, isSignedIn])
 
   useEffect(() => {
-    if (isDecided) log.info('auth', convexAuthenticated ? 'convex session accepted' : 'convex session refused')
-  }, [isDecided, convexAuthenticated])
+    // After a sign-in the client goes on reporting the signed-out state until the backend has answered.
+    if (isSignedOut) isAnswerStale.current = true
+    else if (!isDecided || convexAuthenticated) isAnswerStale.current = false
+    if (!isDecided || isAnswerStale.current) return
+    log.info('auth', convexAuthenticated ? 'convex session accepted' : 'convex session refused')
+  }, [isSignedOut, isDecided, convexAuthenticated])
 
   useEffect(() => {
     if (!isDecided) return

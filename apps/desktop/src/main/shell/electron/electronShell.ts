@@ -17,6 +17,7 @@ import {
 import { POWER_EVENTS, type PowerEvent } from '../../../shared/desktopInterface'
 import { APP_SCHEME, FRAME_SCHEME } from '../../../shared/origins'
 import { APP_ID, APP_NAME } from '../../buildSettings'
+import { registerScheme } from '../desktopEntry'
 import type {
   AppEvent,
   Banner,
@@ -89,6 +90,8 @@ export class ElectronShell implements DesktopShell {
 
   async claimScheme(scheme: string): Promise<void> {
     const script = app.isPackaged ? [] : process.argv.slice(1, 2)
+    // Linux finds a scheme's program by its desktop entry, and only an installer brings one.
+    if (process.platform === 'linux' && !app.isPackaged) return registerScheme(scheme, [process.execPath, ...script])
     if (!app.setAsDefaultProtocolClient(scheme, process.execPath, script)) throw new Error('The system refused.')
   }
 
@@ -206,7 +209,9 @@ export class ElectronShell implements DesktopShell {
   chooseSource(choose: (ask: CaptureAsk) => CaptureGrant | undefined): void {
     session.defaultSession.setDisplayMediaRequestHandler(({ frame, audioRequested }, answer) => {
       const grant = choose({ fromTopFrame: frame !== null && frame.parent === null, wantsSound: audioRequested })
-      answer(grant ? { video: { id: grant.id, name: grant.name }, ...(grant.withSound && { audio: 'loopback' }) } : {})
+      // Only null refuses: an answer without video throws in the main process.
+      if (!grant) return answer(null)
+      answer({ video: { id: grant.id, name: grant.name }, ...(grant.withSound && { audio: 'loopback' }) })
     })
   }
 

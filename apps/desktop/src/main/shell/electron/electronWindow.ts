@@ -51,14 +51,16 @@ export class ElectronWindow implements ShellWindow {
 
   async dragFile(file: string): Promise<void> {
     const icon = await app.getFileIcon(file, { size: 'normal' }).catch(() => nativeImage.createEmpty())
-    this.window.webContents.startDrag({ file, icon })
+    if (!this.isDestroyed()) this.window.webContents.startDrag({ file, icon })
   }
 
   private reportEvents({ onEvent }: WindowOptions): void {
     const events: EventEmitter = this.window
     for (const name of WINDOW_STATES) events.on(name, () => onEvent({ name }))
     this.window.webContents.on('did-finish-load', () => onEvent({ name: 'loaded' }))
-    this.window.webContents.on('did-fail-load', (_event, code) => onEvent({ name: 'load failed', code }))
+    this.window.webContents.on('did-fail-load', (_event, code, _reason, _address, isMainFrame) => {
+      if (isMainFrame) onEvent({ name: 'load failed', code })
+    })
   }
 
   private keepAtHome({ onLeave }: WindowOptions): void {
