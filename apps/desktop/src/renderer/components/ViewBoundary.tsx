@@ -8,6 +8,8 @@ interface ViewBoundaryProps {
   onLeave?: () => void
   /** For content that brings its own box, such as a dialog: the box that the failure stands in instead. */
   frame?: (failure: ReactNode) => ReactNode
+  /** For a part of a view: what stands in its place instead of the usual words. */
+  failure?: (tryAgain: () => void) => ReactNode
   children: ReactNode
 }
 
@@ -28,6 +30,7 @@ export class ViewBoundary extends Component<ViewBoundaryProps, { hasFailed: bool
     const { onLeave, frame, children } = this.props
     if (!this.state.hasFailed) return children
     const tryAgain = () => this.setState({ hasFailed: false })
+    if (this.props.failure) return this.props.failure(tryAgain)
     const leave = () => {
       onLeave?.()
       // Leaving leads to this very view when it is the Inbox that failed.

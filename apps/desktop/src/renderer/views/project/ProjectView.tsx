@@ -1,0 +1,58 @@
+import { api } from '@varlo/backend/api'
+import type { Id } from '@varlo/backend/dataModel'
+import { useState } from 'react'
+import { Button } from '../../components/Button'
+import { IconButton } from '../../components/IconButton'
+import { TitleRow } from '../../components/TitleRow'
+import { NewTaskDialog } from '../../components/work/NewTaskDialog'
+import { useNav } from '../../lib/nav'
+import { useZozuQuery } from '../../lib/session'
+import { Board } from './Board'
+import { ReposDialog } from './ReposDialog'
+import './project.css'
+
+/** One project's tasks; without a project, the team's tasks that have none. */
+export function ProjectView({ projectId }: { projectId?: Id<'projects'> }) {
+  const nav = useNav()
+  const project = useZozuQuery(api.projects.list, {})?.find((one) => one.projectId === projectId)
+  const [isMine, setMine] = useState(false)
+  const [dialog, setDialog] = useState<'newTask' | 'repos'>()
+  const closeDialog = () => setDialog(undefined)
+  const newTask = () => setDialog('newTask')
+  const title = projectId ? (project?.name ?? 'Project') : 'No project'
+
+  function openCreated(taskId: Id<'tasks'>) {
+    closeDialog()
+    nav.openTask(taskId)
+  }
+
+  return (
+    <>
+      <TitleRow
+        title={<span title={title}>{title}</span>}
+        beside={!projectId && <span className="hush cut">Tasks without a project</span>}
+      >
+        {project && (
+          <IconButton icon="hash" label="Channel" onClick={() => nav.go({ name: 'channel', channelId: project.channelId })} />
+        )}
+        {projectId && (
+          <IconButton
+            icon="layers"
+            label="Repositories"
+            hint={project?.repos.length ? `Repositories (${project.repos.length})` : undefined}
+            onClick={() => setDialog('repos')}
+          />
+        )}
+        <Button variant="quiet" aria-pressed={isMine} onClick={() => setMine(!isMine)}>
+          My tasks
+        </Button>
+        <Button variant="primary" icon="plus" onClick={newTask}>
+          New task
+        </Button>
+      </TitleRow>
+      <Board projectId={projectId} title={title} isMine={isMine} onNewTask={newTask} />
+      {dialog === 'newTask' && <NewTaskDialog projectId={projectId} onClose={closeDialog} onCreated={openCreated} />}
+      {dialog === 'repos' && project && <ReposDialog project={project} onClose={closeDialog} />}
+    </>
+  )
+}

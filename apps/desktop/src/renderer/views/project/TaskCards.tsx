@@ -1,0 +1,64 @@
+import type { Id } from '@varlo/backend/dataModel'
+import { memo } from 'react'
+import { Face } from '../../components/Faces'
+import { useNav } from '../../lib/nav'
+import type { TaskRow } from '../../lib/records'
+import { placeRuns, type PlacedRun } from './cardRules'
+import { RunChips } from './RunChips'
+import { TaskNote } from './TaskNote'
+
+export interface BoardViewer {
+  me: string
+  /** Absent while the machines load. */
+  offlineIds: ReadonlySet<Id<'machines'>> | undefined
+}
+
+interface TaskCardsProps {
+  tasks: TaskRow[]
+  viewer: BoardViewer
+  raised?: boolean
+  /** The divider above has already said that their machines are offline. */
+  underDivider?: boolean
+}
+
+export function TaskCards({ tasks, viewer: { me, offlineIds }, raised, underDivider = false }: TaskCardsProps) {
+  if (tasks.length === 0) return null
+  return (
+    <div className="board-cards" data-raised={raised || undefined}>
+      {tasks.map((task) => (
+        <TaskCard key={task.taskId} task={{ ...task, runs: placeRuns(task.runs, offlineIds) }} me={me} underDivider={underDivider} />
+      ))}
+    </div>
+  )
+}
+
+interface TaskCardProps {
+  task: Omit<TaskRow, 'runs'> & { runs: PlacedRun[] }
+  me: string
+  underDivider: boolean
+}
+
+// The room sends a whole page anew when one task of it changes, so a card compares what it shows by value.
+const TaskCard = memo(TaskCardView, (before, after) => JSON.stringify(before) === JSON.stringify(after))
+
+function TaskCardView({ task, me, underDivider }: TaskCardProps) {
+  const nav = useNav()
+  const { taskId, title, owner, runs, keptRunId } = task
+  return (
+    <button type="button" className="board-card" data-closed={task.closedAt !== undefined || undefined} onClick={() => nav.openTask(taskId)}>
+      <span className="board-card-title cut" title={title}>
+        {title}
+      </span>
+      <TaskNote task={task} me={me} />
+      {runs.length > 0 && <RunChips runs={runs} keptRunId={keptRunId} underDivider={underDivider} />}
+      {owner.memberId !== me && (
+        <span className="board-owner">
+          <span aria-hidden>
+            <Face who={owner} />
+          </span>
+          {owner.name}
+        </span>
+      )}
+    </button>
+  )
+}

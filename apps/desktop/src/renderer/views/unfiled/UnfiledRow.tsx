@@ -1,0 +1,65 @@
+import { api } from '@varlo/backend/api'
+import { Button } from '../../components/Button'
+import type { RunCardClock } from '../../components/useNow'
+import { OnMachine } from '../../components/work/OnMachine'
+import { RunFace } from '../../components/work/RunFace'
+import { RunState } from '../../components/work/RunState'
+import { runLabel, runTitle } from '../../lib/format'
+import { useNav } from '../../lib/nav'
+import type { UnfiledRun } from '../../lib/records'
+import { useAct, useSession } from '../../lib/session'
+import { previewTerminal } from '../../lib/work'
+
+interface UnfiledRowProps {
+  run: UnfiledRun
+  clock: RunCardClock
+  machineOffline: boolean
+  onFile: () => void
+}
+
+export function UnfiledRow({ run, clock, machineOffline, onFile }: UnfiledRowProps) {
+  const nav = useNav()
+  const { me } = useSession()
+  const fileRun = useAct(api.runs.file, { success: 'Filed' })
+  const { runId, driver } = run
+  const title = runTitle(run)
+  const terminalId = previewTerminal(run)
+  const [project] = run.suggestedProjects
+  return (
+    <li className="unfiled-row">
+      <RunFace run={run} size={28} />
+      <div className="unfiled-words">
+        <h2 className="cut">{title}</h2>
+        <p>
+          {runLabel(run)}
+          <OnMachine machine={run.machine} />
+          {run.repo && ` in ${run.repo}`}
+        </p>
+        <p>
+          {driver ? `Controlled by ${driver.memberId === me.memberId ? 'you' : driver.name}` : 'Nobody is in control'}
+          {project && `. ${project.name} lists this repo.`}
+        </p>
+      </div>
+      <RunState run={run} clock={clock} machineOffline={machineOffline} className="small" />
+      <div className="unfiled-actions">
+        {project && (
+          <Button
+            className="unfiled-suggestion"
+            pendingText="Filing run"
+            onClick={() => fileRun({ runId, newTask: { title, projectId: project.projectId } })}
+          >
+            <span className="cut">File in {project.name}</span>
+          </Button>
+        )}
+        <Button variant="quiet" flush={project ? undefined : 'start'} onClick={onFile}>
+          File under a task…
+        </Button>
+        {terminalId && (
+          <Button variant="quiet" icon="terminal" onClick={() => nav.openTerminal(terminalId)}>
+            Open terminal
+          </Button>
+        )}
+      </div>
+    </li>
+  )
+}
