@@ -1,4 +1,4 @@
-import { type ComponentType, useEffect, useState } from 'react'
+import { type ComponentType, type FunctionComponent, useEffect, useState } from 'react'
 
 type Arrival<Props> = { View: ComponentType<Props> } | { error: unknown }
 
@@ -6,7 +6,7 @@ type Arrival<Props> = { View: ComponentType<Props> } | { error: unknown }
  * A component whose script loads when it is first drawn. Unlike `lazy`, it shows the moment the script is there
  * (React holds suspended content back for 300 ms), and "Try again" after a failed load really tries again.
  */
-export function onDemand<Props extends object>(load: () => Promise<ComponentType<Props>>): ComponentType<Props> {
+export function onDemand<Props extends object>(load: () => Promise<ComponentType<Props>>): FunctionComponent<Props> {
   let loaded: Arrival<Props> | undefined
 
   return function OnDemand(props) {

@@ -9,12 +9,21 @@ type Screens<Kinds extends { name: string }, Extra = unknown> = {
   [Kind in Kinds as Kind['name']]?: ComponentType<Omit<Kind, 'name'> & Extra>
 }
 
+const ProjectView = onDemand(async () => (await import('./project/ProjectView')).ProjectView)
+
 export const VIEWS: Screens<ViewRoute> = {
+  project: ProjectView,
+  noProject: ProjectView,
+  unfiled: onDemand(async () => (await import('./unfiled/Unfiled')).Unfiled),
   terminal: onDemand(async () => (await import('./terminal/TerminalView')).TerminalView),
 }
 
 export const DRAWERS: Screens<Drawer, { onClose: () => void }> = {
+  task: onDemand(async () => (await import('./task/TaskPanel')).TaskPanel),
   run: onDemand(async () => (await import('./run/RunPanel')).RunPanel),
 }
 
-export const DIALOGS: Screens<ShellDialog, { onClose: () => void }> = {}
+export const DIALOGS: Screens<ShellDialog, { onClose: () => void }> = {
+  newTask: onDemand(async () => (await import('./newWork/NewWork')).NewTask),
+  newProject: onDemand(async () => (await import('./newWork/NewWork')).NewProject),
+}

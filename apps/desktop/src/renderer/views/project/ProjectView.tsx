@@ -33,7 +33,11 @@ export function ProjectView({ projectId }: { projectId?: Id<'projects'> }) {
         beside={!projectId && <span className="hush cut">Tasks without a project</span>}
       >
         {project && (
-          <IconButton icon="hash" label="Channel" onClick={() => nav.go({ name: 'channel', channelId: project.channelId })} />
+          <IconButton
+            icon="hash"
+            label="Channel"
+            onClick={() => nav.go({ name: 'channel', channelId: project.channelId })}
+          />
         )}
         {projectId && (
           <IconButton

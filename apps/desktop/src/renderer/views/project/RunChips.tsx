@@ -42,7 +42,12 @@ function RunChip({ run, isKept, underDivider }: { run: PlacedRun; isKept: boolea
       <span aria-hidden>
         <RunFace run={run} size={18} idle={isChecking} />
       </span>
-      <StateIcon state={isChecking || isAway || isStopPending(run) ? 'unknown' : state} glyph={glyph} label={shown.label} still />
+      <StateIcon
+        state={isChecking || isAway || isStopPending(run) ? 'unknown' : state}
+        glyph={glyph}
+        label={shown.label}
+        still
+      />
       {driver?.kind === 'agent' ? driver.name : runLabel(run)}
       {isAway && !underDivider && <StateIcon state="unknown" glyph="offline" label="Machine offline" />}
     </span>

@@ -3,7 +3,7 @@ import { memo } from 'react'
 import { Face } from '../../components/Faces'
 import { useNav } from '../../lib/nav'
 import type { TaskRow } from '../../lib/records'
-import { placeRuns, type PlacedRun } from './cardRules'
+import { type PlacedRun, placeRuns } from './cardRules'
 import { RunChips } from './RunChips'
 import { TaskNote } from './TaskNote'
 
@@ -26,7 +26,12 @@ export function TaskCards({ tasks, viewer: { me, offlineIds }, raised, underDivi
   return (
     <div className="board-cards" data-raised={raised || undefined}>
       {tasks.map((task) => (
-        <TaskCard key={task.taskId} task={{ ...task, runs: placeRuns(task.runs, offlineIds) }} me={me} underDivider={underDivider} />
+        <TaskCard
+          key={task.taskId}
+          task={{ ...task, runs: placeRuns(task.runs, offlineIds) }}
+          me={me}
+          underDivider={underDivider}
+        />
       ))}
     </div>
   )
@@ -45,7 +50,12 @@ function TaskCardView({ task, me, underDivider }: TaskCardProps) {
   const nav = useNav()
   const { taskId, title, owner, runs, keptRunId } = task
   return (
-    <button type="button" className="board-card" data-closed={task.closedAt !== undefined || undefined} onClick={() => nav.openTask(taskId)}>
+    <button
+      type="button"
+      className="board-card"
+      data-closed={task.closedAt !== undefined || undefined}
+      onClick={() => nav.openTask(taskId)}
+    >
       <span className="board-card-title cut" title={title}>
         {title}
       </span>

@@ -31,7 +31,12 @@ export function EditTaskDialog({ task, onClose }: { task: TaskDetail; onClose: (
         <Input value={title} onChange={(event) => setTitle(event.target.value)} />
       </Field>
       <Field label="Description">
-        <TextArea rows={5} placeholder="What done looks like" value={description} onChange={(event) => setDescription(event.target.value)} />
+        <TextArea
+          rows={5}
+          placeholder="What done looks like"
+          value={description}
+          onChange={(event) => setDescription(event.target.value)}
+        />
       </Field>
     </Dialog>
   )

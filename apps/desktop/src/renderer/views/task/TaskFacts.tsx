@@ -25,7 +25,9 @@ export function TaskFacts({ task, presence }: { task: TaskDetail; presence: Mach
       <p className="task-state">
         <StateIcon state={icon} glyph={glyph} label={label} withLabel />
         {waitingOn && <span className="soft">{waitingOn}</span>}
-        {task.settled && task.closedAt === undefined && <StateIcon state="stopped" glyph="tick" label="Settled" withLabel />}
+        {task.settled && task.closedAt === undefined && (
+          <StateIcon state="stopped" glyph="tick" label="Settled" withLabel />
+        )}
       </p>
       <dl className="task-facts" data-across>
         <dt>Owner</dt>

@@ -58,7 +58,12 @@ function TaskButtons({ task, onOpen }: { task: TaskDetail | undefined; onOpen: (
         Edit
       </Button>
       <Tip label={isClosed ? 'This task is closed: a run was kept.' : undefined}>
-        <Button variant={task && !hasRuns ? 'primary' : 'plain'} icon="plus" disabled={!task || isClosed} onClick={() => onOpen({ name: 'start' })}>
+        <Button
+          variant={task && !hasRuns ? 'primary' : 'plain'}
+          icon="plus"
+          disabled={!task || isClosed}
+          onClick={() => onOpen({ name: 'start' })}
+        >
           Start a run
         </Button>
       </Tip>

@@ -37,7 +37,9 @@ export function TaskRuns({ task, presence: { isChecking, offlineIds }, onRunAgai
           </span>
         )}
       </header>
-      {runs.length === 0 && <p className="hush">No runs yet. Start one, or run several agents and keep the best result.</p>}
+      {runs.length === 0 && (
+        <p className="hush">No runs yet. Start one, or run several agents and keep the best result.</p>
+      )}
       <div className="task-runs">
         {runs.map((run) => (
           <RunCard

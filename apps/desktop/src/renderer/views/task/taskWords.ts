@@ -42,12 +42,17 @@ export function stateLine(task: StatedTask, presence: MachinePresence, me: strin
   return { ...mark, label: stateSummary(runs, offlineIds), waitingOn: names ? `Waiting on ${names}` : undefined }
 }
 
-export function queueLine({ machine, lastRefusal }: NonNullable<TaskDetail['queued']>, needs: { closed: boolean }[]): string {
+export function queueLine(
+  { machine, lastRefusal }: NonNullable<TaskDetail['queued']>,
+  needs: { closed: boolean }[],
+): string {
   const when = needs.some((need) => !need.closed) ? ' once the tasks it needs are closed' : ''
   return `Starts on ${machine.name}${when}${lastRefusal ? `. Can't start yet: ${lastRefusal}` : ''}`
 }
 
-export function pullRequestLine(pullRequest: Omit<TaskDetail['pullRequests'][number], 'pullRequestId' | 'url'>): string {
+export function pullRequestLine(
+  pullRequest: Omit<TaskDetail['pullRequests'][number], 'pullRequestId' | 'url'>,
+): string {
   const { repo, number, title, state, error, review = '', checks = 'none' } = pullRequest
   const name = `${repo}#${number}${title ? ` ${title}` : ''}`
   if (!state) return `${name}: ${error ?? 'loading from GitHub…'}`
