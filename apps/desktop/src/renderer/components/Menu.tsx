@@ -8,7 +8,10 @@ import { type Placement, positionerProps } from './placement'
 import { Tip } from './Tip'
 import './Menu.css'
 
-interface MenuProps extends Placement, Pick<Base.Root.Props, 'open' | 'onOpenChange'> {
+interface MenuProps
+  extends Placement,
+    Pick<Base.Root.Props, 'open' | 'onOpenChange'>,
+    Pick<Base.Popup.Props, 'finalFocus'> {
   /** The button that opens it. Without one, give `open`, `anchor` and `label`. */
   trigger?: ReactElement
   label?: string
@@ -28,13 +31,13 @@ interface MenuItemProps {
   children: ReactNode
 }
 
-export function Menu({ trigger, open, onOpenChange, label, className, children, ...placement }: MenuProps) {
+export function Menu({ trigger, open, onOpenChange, finalFocus, label, className, children, ...placement }: MenuProps) {
   return (
     <Base.Root open={open} onOpenChange={onOpenChange} modal={false}>
       {trigger && <Base.Trigger render={trigger} />}
       <Base.Portal>
         <Base.Positioner {...positionerProps(placement)}>
-          <MenuPopup label={label} className={className}>
+          <MenuPopup label={label} className={className} finalFocus={finalFocus}>
             {children}
           </MenuPopup>
         </Base.Positioner>
@@ -118,11 +121,11 @@ export function MenuSeparator() {
   return <hr className="menu-line" />
 }
 
-function MenuPopup({ label, className, children }: Pick<MenuProps, 'label' | 'className' | 'children'>) {
+function MenuPopup({ label, className, children, finalFocus }: Pick<MenuProps, 'label' | 'className' | 'children' | 'finalFocus'>) {
   // The kit names a menu after its trigger, which would win over the label.
   const naming = label ? { 'aria-label': label, 'aria-labelledby': undefined } : {}
   return (
-    <Base.Popup {...naming} className={classes('menu', className)} data-slot="menu-content">
+    <Base.Popup {...naming} finalFocus={finalFocus} className={classes('menu', className)} data-slot="menu-content">
       {children}
     </Base.Popup>
   )

@@ -14,6 +14,11 @@ export type RosterEntry = FunctionReturnType<typeof api.teams.roster>[number]
 
 export type Channel = FunctionReturnType<typeof api.channels.list>[number]
 export type Message = NonNullable<FunctionReturnType<typeof api.messages.get>> & AgentMessageFields
+export type ChannelId = Channel['channelId']
+export type MessageId = Message['messageId']
+export type Stretch = NonNullable<FunctionReturnType<typeof api.messages.around>>
+export type UnreadThread = FunctionReturnType<typeof api.messages.unreadThreads>['page'][number]
+export type SearchResult = FunctionReturnType<typeof api.messages.search>['results'][number]
 export type MessageAttachment = Message['attachments'][number]
 export type Delivery = NonNullable<Message['deliveries']>[number]
 

@@ -5,7 +5,7 @@ import type { TeamArgs } from './session'
 export const SETTINGS_SECTIONS = ['members', 'appearance'] as const
 export type SettingsSection = (typeof SETTINGS_SECTIONS)[number]
 
-export type SearchArgs = Omit<TeamArgs<typeof api.messages.search>, 'paginationOpts'>
+export type SearchSpec = Omit<TeamArgs<typeof api.messages.search>, 'cursor'>
 
 /** What the main area can show. */
 export type ViewRoute =
@@ -13,7 +13,7 @@ export type ViewRoute =
   | { name: 'unfiled' }
   | { name: 'project'; projectId: Id<'projects'> }
   | { name: 'noProject' }
-  | { name: 'channel'; channelId: Id<'channels'>; messageId?: Id<'messages'>; search?: SearchArgs }
+  | { name: 'channel'; channelId: Id<'channels'>; messageId?: Id<'messages'>; search?: SearchSpec }
   | { name: 'search'; query: string }
   | { name: 'terminal'; terminalId: Id<'terminals'> }
 

@@ -9,6 +9,10 @@ export function useSteadyValue<Value>(value: Value): Value {
 }
 
 /** One function for the component's life that calls the latest handler; nothing while there is no handler. */
+export function useSteadyHandler<Args extends unknown[]>(handler: (...args: Args) => unknown): (...args: Args) => void
+export function useSteadyHandler<Args extends unknown[]>(
+  handler: ((...args: Args) => unknown) | undefined,
+): ((...args: Args) => void) | undefined
 export function useSteadyHandler<Args extends unknown[]>(
   handler: ((...args: Args) => unknown) | undefined,
 ): ((...args: Args) => void) | undefined {

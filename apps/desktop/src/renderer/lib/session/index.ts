@@ -1,6 +1,6 @@
 export { useToast } from '../../components/Toasts'
 export { errorMessage } from '../errorMessage'
 export { type Act, useAct, useActOnce, useZozuMutation } from './actions'
-export { useSoftZozuQueries, useSoftZozuQuery, useZozuPaginatedQuery, useZozuQuery } from './queries'
+export { useSoftZozuQueries, useSoftZozuQuery, useZozuPaginatedQuery, useZozuQueries, useZozuQuery } from './queries'
 export type { TeamArgs } from './teamArgs'
 export { SessionProvider, type TeamSession, useSession } from './teamSession'

@@ -23,6 +23,19 @@ export function useZozuQuery<Query extends AnyQuery>(
   return useQuery<AnyQuery>(query, args === 'skip' ? args : { teamId, ...args })
 }
 
+/** One such query for each set of arguments. */
+export function useZozuQueries<Query extends AnyQuery>(
+  query: Query,
+  argsList: TeamArgs<Query>[],
+): (FunctionReturnType<Query> | undefined)[] {
+  const requests = useRequests(query, argsList)
+  const results = useQueries(requests)
+  return Object.keys(requests).map((index) => {
+    if (results[index] instanceof Error) throw results[index]
+    return results[index]
+  })
+}
+
 /** The same for what a screen can do without, and for all that stands outside a boundary: a failure gives `failed`. */
 export function useSoftZozuQuery<Query extends AnyQuery, Failed = undefined>(
   query: Query,

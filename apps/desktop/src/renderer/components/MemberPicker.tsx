@@ -1,0 +1,90 @@
+import { type ReactNode, useState } from 'react'
+import type { Member, MemberId } from '../lib/records'
+import { useSession } from '../lib/session'
+import { Tag } from './Chip'
+import { MemberFace } from './Faces'
+import { Icon } from './Icon'
+import { Input } from './Input'
+import { Row } from './Row'
+import './MemberPicker.css'
+
+interface Picking {
+  picked: MemberId[]
+  onToggle: (memberId: MemberId) => void
+}
+
+interface PickToggleProps {
+  face: ReactNode
+  isPicked: boolean
+  onToggle: () => void
+  children: ReactNode
+}
+
+/** A filter and a list of toggles, for a column in a popover. */
+export function MemberPicker({ candidates, autoFocus, ...picking }: Picking & { candidates: Member[]; autoFocus?: boolean }) {
+  const [filter, setFilter] = useState('')
+  const shown = candidates.filter(({ name }) => hasInName(name, filter))
+  return (
+    <>
+      <Input
+        icon="search"
+        aria-label="Find a teammate or agent"
+        placeholder="Find a teammate or agent"
+        autoFocus={autoFocus}
+        value={filter}
+        onChange={(event) => setFilter(event.target.value)}
+      />
+      {shown.length > 0 ? (
+        <div className="pick-lists">
+          <MemberToggles shown={shown} {...picking} />
+        </div>
+      ) : (
+        <p className="help">
+          {candidates.length === 0 ? 'Everyone in the team is already in it.' : `Nobody named “${filter.trim()}”.`}
+        </p>
+      )}
+    </>
+  )
+}
+
+export function MemberToggles({ shown, picked, onToggle }: Picking & { shown: Member[] }) {
+  const { members } = useSession()
+  return (
+    <ul aria-label="Members">
+      {shown.map((member) => (
+        <PickToggle
+          key={member.memberId}
+          face={<MemberFace member={member} members={members} size={24} />}
+          isPicked={picked.includes(member.memberId)}
+          onToggle={() => onToggle(member.memberId)}
+        >
+          {member.name} {member.kind === 'agent' && <Tag>Agent</Tag>}
+        </PickToggle>
+      ))}
+    </ul>
+  )
+}
+
+export function PickToggle({ face, isPicked, onToggle, children }: PickToggleProps) {
+  const lead = (
+    <span className="pick-face" aria-hidden>
+      {face}
+    </span>
+  )
+  return (
+    <li>
+      <Row lead={lead} end={isPicked && <Icon name="tick" />} aria-pressed={isPicked} onClick={onToggle}>
+        {children}
+      </Row>
+    </li>
+  )
+}
+
+export function hasInName(name: string, filter: string): boolean {
+  return name.toLowerCase().includes(filter.trim().toLowerCase())
+}
+
+/** Without the item when it is there, else with it at the end. */
+export function toggled<Item>(items: Item[], item: Item): Item[] {
+  return items.includes(item) ? items.filter((other) => other !== item) : [...items, item]
+}

@@ -1,0 +1,24 @@
+import type { DragEvent } from 'react'
+
+/** Handlers that make a box take dropped files, and keep them from any box around it. */
+export function fileDrop(addFiles: (files: File[]) => void) {
+  return {
+    onDragOver(event: DragEvent) {
+      if (dragsFiles(event)) take(event)
+    },
+    onDrop(event: DragEvent) {
+      if (event.dataTransfer.files.length === 0) return
+      take(event)
+      addFiles([...event.dataTransfer.files])
+    },
+  }
+}
+
+export function dragsFiles(event: DragEvent): boolean {
+  return event.dataTransfer.types.includes('Files')
+}
+
+function take(event: DragEvent): void {
+  event.preventDefault()
+  event.stopPropagation()
+}

@@ -1,0 +1,75 @@
+import { api } from '@varlo/backend/api'
+import { encodeMentions, type Mentionable } from '@varlo/backend/lib/mentions'
+import { useLayoutEffect, useRef, useSyncExternalStore } from 'react'
+import type { ChannelId, MessageId } from '../../lib/records'
+import { type TeamArgs, useAct, useSession } from '../../lib/session'
+import { type BoxDraft, boxFor, EMPTY_DRAFT, withRefused } from './drafts'
+import type { ReadyFile, Uploads } from './useUploads'
+
+export interface Sending {
+  channelId: ChannelId
+  /** The thread's first message: the box writes replies. */
+  replyTo?: MessageId
+  members: Mentionable[]
+  /** Warnings, shown above the box. A post made while they show acknowledges them. */
+  notes?: string[]
+  /** Nothing may be sent yet. */
+  waiting?: boolean
+  /** Runs when the person sends. */
+  onSend?: () => void
+  /** Runs after each send that the room has taken. */
+  onSent?: () => void
+}
+
+/** A send clears the box at once, goes out behind the box's earlier ones, and comes back when it is refused. */
+export function useSendQueue(sending: Sending, uploads: Uploads) {
+  const { me } = useSession()
+  const box = boxFor(me.memberId, sending.replyTo ?? sending.channelId)
+  const draft = useSyncExternalStore(box.draft.subscribe, box.draft.read)
+  const post = useAct(api.messages.post)
+  const canSend = !sending.waiting && !uploads.uploading && (draft.body.trim() !== '' || uploads.ready.length > 0)
+
+  // Until the next drawing, a second press would find the same text and files.
+  const hasJustSent = useRef(false)
+  useLayoutEffect(() => {
+    hasJustSent.current = false
+  })
+
+  function send() {
+    if (!canSend || hasJustSent.current) return
+    hasJustSent.current = true
+    const files = uploads.ready
+    box.draft.write(EMPTY_DRAFT)
+    uploads.setPending([])
+    sending.onSend?.()
+    box.queue = box.queue.then(async () => {
+      if (await post(postOf(sending, draft, files))) {
+        uploads.dropThumbs(files)
+        sending.onSent?.()
+      } else {
+        box.draft.write(withRefused(draft, box.draft.read()))
+        uploads.setPending((now) => [...files, ...now])
+      }
+    })
+  }
+
+  const change = (fields: Partial<BoxDraft>) => box.draft.write({ ...box.draft.read(), ...fields })
+  return { draft, change, canSend, send }
+}
+
+/** Whom a message addresses, the room reads from its body. */
+function postOf(sending: Sending, draft: BoxDraft, files: ReadyFile[]): TeamArgs<typeof api.messages.post> {
+  const { channelId, replyTo, members, notes = [] } = sending
+  const { body, picks, format, refs, alsoSend } = draft
+  return {
+    channelId,
+    body: format === 'markdown' ? encodeMentions(body, members, picks).body : body,
+    format,
+    replyTo,
+    alsoInChannel: alsoSend || undefined,
+    mentionedTasks: refs.filter((ref) => ref.kind === 'task').map(({ id }) => id),
+    mentionedRuns: refs.filter((ref) => ref.kind === 'run').map(({ id }) => id),
+    attachments: files.length > 0 ? files.map(({ uploaded }) => uploaded) : undefined,
+    acknowledgeWarning: notes.length > 0 || undefined,
+  }
+}

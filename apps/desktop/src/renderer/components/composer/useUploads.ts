@@ -1,0 +1,100 @@
+import { api } from '@varlo/backend/api'
+import type { Id } from '@varlo/backend/dataModel'
+import { attachmentProblem, uploadType } from '@varlo/backend/lib/attachmentRules'
+import { isRecord } from '@varlo/protocol'
+import { type Dispatch, type SetStateAction, useEffect, useState } from 'react'
+import { errorMessage, useAct } from '../../lib/session'
+
+const RASTER = ['image/png', 'image/jpeg', 'image/gif', 'image/webp']
+
+export interface UploadedFile {
+  uploadId: Id<'uploads'>
+  storageId: Id<'_storage'>
+  name: string
+}
+
+export type PendingFile = { key: string; name: string; size: number; thumb?: string } & UploadState
+
+type UploadState =
+  | { status: 'uploading' }
+  | { status: 'ready'; uploaded: UploadedFile }
+  | { status: 'failed'; error: string }
+
+export type ReadyFile = Extract<PendingFile, { status: 'ready' }>
+
+/** Asks the room where one file may go, and answers nothing when that failed. */
+type UploadTarget = () => Promise<{ uploadUrl: string; uploadId: Id<'uploads'> } | undefined>
+
+export interface Uploads {
+  pending: PendingFile[]
+  setPending: Dispatch<SetStateAction<PendingFile[]>>
+  ready: ReadyFile[]
+  uploading: boolean
+  addFiles(files: Iterable<File>): void
+  removeFile(key: string): void
+  /** For the files of a post that the room has taken. */
+  dropThumbs(files: PendingFile[]): void
+}
+
+export function useFileUploads(): Uploads {
+  const attachUrl = useAct(api.messages.attachUrl)
+  return useUploads(() => attachUrl({}))
+}
+
+/** A message box's files. Each goes up as soon as it is added. */
+export function useUploads(target: UploadTarget): Uploads {
+  const [pending, setPending] = useState<PendingFile[]>([])
+  const [thumbs] = useState(() => new Set<string>())
+  useEffect(() => () => thumbs.forEach(URL.revokeObjectURL), [thumbs])
+
+  function start(file: File): PendingFile {
+    const entry = { key: crypto.randomUUID(), name: file.name || 'pasted image.png', size: file.size }
+    const error = attachmentProblem({ ...entry, type: file.type })
+    if (error) return { ...entry, status: 'failed', error }
+    const thumb = RASTER.includes(uploadType(file)) ? URL.createObjectURL(file) : undefined
+    if (thumb) thumbs.add(thumb)
+    void upload(file, entry.name, target).then((state) =>
+      setPending((files) => files.map((other) => (other.key === entry.key ? { ...other, ...state } : other))),
+    )
+    return { ...entry, thumb, status: 'uploading' }
+  }
+
+  function dropThumbs(files: PendingFile[]) {
+    for (const { thumb } of files) if (thumb && thumbs.delete(thumb)) URL.revokeObjectURL(thumb)
+  }
+
+  return {
+    pending,
+    setPending,
+    ready: pending.filter((file) => file.status === 'ready'),
+    uploading: pending.some((file) => file.status === 'uploading'),
+    addFiles(files) {
+      const added = [...files].map(start)
+      setPending((before) => [...before.filter((file) => file.status !== 'failed'), ...added])
+    },
+    removeFile(key) {
+      dropThumbs(pending.filter((file) => file.key === key))
+      setPending((before) => before.filter((file) => file.key !== key))
+    },
+    dropThumbs,
+  }
+}
+
+async function upload(file: File, name: string, target: UploadTarget): Promise<UploadState> {
+  const place = await target().catch(() => undefined)
+  if (!place) return { status: 'failed', error: "Couldn't start upload." }
+  try {
+    const headers = { 'Content-Type': uploadType(file) }
+    const response = await fetch(place.uploadUrl, { method: 'POST', headers, body: file })
+    if (!response.ok) throw new Error(`HTTP ${response.status}`)
+    const storageId = readStorageId(await response.json())
+    return { status: 'ready', uploaded: { uploadId: place.uploadId, storageId, name } }
+  } catch (error) {
+    return { status: 'failed', error: `Couldn't upload ${name}: ${errorMessage(error)}` }
+  }
+}
+
+function readStorageId(answer: unknown): Id<'_storage'> {
+  if (isRecord(answer) && typeof answer.storageId === 'string') return answer.storageId as Id<'_storage'>
+  throw new Error("The room didn't say where it keeps the file.")
+}

@@ -1,0 +1,11 @@
+import { api } from '@varlo/backend/api'
+import type { FunctionReference, PaginationOptions, PaginationResult } from 'convex/server'
+import type { ChannelId, Message, TeamId } from '../records'
+
+/** `messages.list` answers in three forms. This is the one that it gives for `paginationOpts`. */
+export const pagedMessages = api.messages.list as unknown as FunctionReference<
+  'query',
+  'public',
+  { teamId: TeamId; channelId: ChannelId; paginationOpts: PaginationOptions },
+  PaginationResult<Message>
+>

@@ -1,0 +1,47 @@
+import { refusalReason } from '@varlo/protocol'
+import { Component, type ReactNode } from 'react'
+import { Button } from '../../components/Button'
+import { Empty } from '../../components/Empty'
+
+interface ChannelBoundaryProps {
+  /** Whether the member's list holds the conversation; unknown while it loads. */
+  inChannel: boolean | undefined
+  header: ReactNode
+  onLeave: () => void
+  children: ReactNode
+}
+
+interface ChannelBoundaryState {
+  failure?: { error: unknown }
+}
+
+/** Says plainly that the member has lost the conversation, until they are back in it. Other failures go on. */
+export class ChannelBoundary extends Component<ChannelBoundaryProps, ChannelBoundaryState> {
+  override state: ChannelBoundaryState = {}
+
+  static getDerivedStateFromError(error: unknown): ChannelBoundaryState {
+    return { failure: { error } }
+  }
+
+  override componentDidUpdate(before: ChannelBoundaryProps): void {
+    if (this.state.failure && this.props.inChannel && !before.inChannel) this.setState({ failure: undefined })
+  }
+
+  override render(): ReactNode {
+    const { header, onLeave, children } = this.props
+    const { failure } = this.state
+    if (!failure) return children
+    if (!isNotFound(failure.error)) throw failure.error
+    return (
+      <>
+        {header}
+        <Empty action={<Button onClick={onLeave}>Open Inbox</Button>}>You're no longer in this channel.</Empty>
+      </>
+    )
+  }
+}
+
+export function isNotFound(error: unknown): boolean {
+  if (refusalReason(error)?.code === 'not_found') return true
+  return error instanceof Error && error.message.includes('Not found in this team')
+}

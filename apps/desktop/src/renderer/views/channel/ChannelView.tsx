@@ -1,0 +1,157 @@
+import { api } from '@varlo/backend/api'
+import { type ComponentProps, useEffect, useLayoutEffect, useRef, useState } from 'react'
+import { VellMascot } from '../../characters/VellMascot'
+import { Composer, type ComposerHandle } from '../../components/composer/Composer'
+import { Icon } from '../../components/Icon'
+import { lastEditable } from '../../lib/chat'
+import { useCovered, useNav } from '../../lib/nav'
+import type { Channel, ChannelId, MessageId } from '../../lib/records'
+import type { SearchSpec } from '../../lib/routes'
+import { useAct, useSession } from '../../lib/session'
+import { channelTitle, filesNote, runWarnings } from './channelWords'
+import { ChannelHeader } from './header/ChannelHeader'
+import { ListPlace } from './list/listPlace'
+import { MessageList } from './list/MessageList'
+import { useHighlight } from './list/useHighlight'
+import { useReadMarks } from './reading/useReadMarks'
+import { SideColumn } from './side/SideColumn'
+import { useSide } from './side/useSide'
+import { useDivider } from './useDivider'
+import { useFileDrag } from './useFileDrag'
+import { useMentionables } from './useMentionables'
+import { useShownMessages } from './useShownMessages'
+import './channel.css'
+
+interface ChannelViewProps {
+  channelId: ChannelId
+  /** Absent while the member's list loads. */
+  channel: Channel | undefined
+  /** The message to open at. */
+  focus: MessageId | undefined
+  search: SearchSpec | undefined
+}
+
+export function ChannelView({ channelId, channel, focus, search }: ChannelViewProps) {
+  const nav = useNav()
+  const { me } = useSession()
+  const composer = useRef<ComposerHandle>(null)
+  const [place] = useState(() => new ListPlace())
+  const [editingId, setEditingId] = useState<MessageId>()
+  const [highlighted, highlight] = useHighlight()
+  const shown = useShownMessages(channelId, focus)
+  const side = useSide(shown.messages, focus, search)
+  const divider = useDivider(channel, shown, place)
+  const marks = useReadMarks({ channelId, channel, shown, place, thread: side.thread })
+  const members = useMentionables(channel)
+  const drag = useFileDrag((files) => composer.current?.addFiles(files))
+  const title = channelTitle(channel)
+  useReopen(channel)
+
+  useLayoutEffect(() => {
+    if (!shown.arrival || !divider.isListReady) return
+    const { rowId, replyId, done } = shown.arrival
+    if (replyId) side.showThread(rowId, replyId)
+    place.toRow(rowId, 'middle')
+    highlight(rowId)
+    done()
+  })
+
+  const jumpTo = (messageId: MessageId) => shown.openAt({ messageId })
+  const item: ComponentProps<typeof MessageList>['item'] = {
+    members,
+    onJump: jumpTo,
+    onOpenThread: side.showThread,
+    onReply: ({ messageId, replyTo }) => side.showThread(replyTo ?? messageId),
+    onMarkUnread({ messageId, seq = 0 }) {
+      divider.moveAfter(seq - 1)
+      marks.markUnreadFrom(messageId)
+    },
+    onEditingChange(isEditing, { messageId }) {
+      setEditingId(isEditing ? messageId : undefined)
+      if (!isEditing) composer.current?.focus()
+    },
+  }
+
+  function markAllRead() {
+    marks.markAllRead()
+    divider.moveAfter()
+  }
+
+  function toLatest() {
+    place.toEnd()
+    if (shown.mode === 'live') return
+    shown.openAt(undefined)
+    nav.go({ name: 'channel', channelId })
+  }
+
+  function readAll() {
+    markAllRead()
+    if (shown.mode === 'live') place.toEnd()
+  }
+
+  function editLast() {
+    const messageId = lastEditable(shown.messages, me.memberId, shown.mode)?.messageId
+    if (!messageId) return
+    setEditingId(messageId)
+    place.toRow(messageId, 'nearest')
+  }
+
+  function closeSide() {
+    side.close()
+    composer.current?.focus()
+  }
+
+  return (
+    <>
+      <ChannelHeader channel={channel} side={side} onMarkRead={markAllRead} />
+      <div className="channel" {...drag.handlers}>
+        <div className="channel-column">
+          {channel && divider.isListReady ? (
+            <MessageList
+              {...{ channel, shown, place, divider, marks, item, highlighted, editingId }}
+              openThreadId={side.thread?.parent.messageId}
+              onLatest={toLatest}
+              onMarkRead={markAllRead}
+            />
+          ) : (
+            <div className="channel-loading" role="status">
+              <VellMascot size={44} still />
+              Loading…
+            </div>
+          )}
+          {channel && (
+            <Composer
+              ref={composer}
+              autoFocus
+              channelId={channelId}
+              members={members}
+              placeholder={`Message ${title}`}
+              notes={runWarnings(channel)}
+              fileNote={filesNote(channel.runs ?? [])}
+              onEditLast={editLast}
+              onEscape={readAll}
+              onSend={toLatest}
+              onSent={marks.endHold}
+            />
+          )}
+        </div>
+        <SideColumn {...{ channelId, channel, focus, side, members, marks }} onJump={jumpTo} onClose={closeSide} />
+        {drag.isDropping && (
+          <div className="channel-drop" aria-hidden>
+            <Icon name="paperclip" size={16} />
+            Drop to attach to {title}
+          </div>
+        )}
+      </div>
+    </>
+  )
+}
+
+/** Opening a closed direct message brings it back to the sidebar. */
+function useReopen(channel: Channel | undefined): void {
+  const reopen = useAct(api.channels.reopen)
+  const channelId = !useCovered() && channel?.closed ? channel.channelId : undefined
+  useEffect(() => {
+    if (channelId) void reopen({ channelId })
+  }, [channelId, reopen])
+}

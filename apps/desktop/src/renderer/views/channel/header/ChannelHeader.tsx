@@ -1,0 +1,72 @@
+import { Chip } from '../../../components/Chip'
+import { IconButton } from '../../../components/IconButton'
+import { TitleRow } from '../../../components/TitleRow'
+import type { Channel } from '../../../lib/records'
+import { useSession } from '../../../lib/session'
+import { channelIcon } from '../channelWords'
+import type { Side } from '../side/useSide'
+import { ChannelMembers } from './ChannelMembers'
+import { ChannelMenu } from './ChannelMenu'
+import { AgentState, DirectFaces, onlyOtherIn, PresenceWords } from './DirectWho'
+import './header.css'
+
+interface ChannelHeaderProps {
+  channel: Channel | undefined
+  side: Side
+  onMarkRead: () => void
+}
+
+export function ChannelHeader({ channel, side, onMarkRead }: ChannelHeaderProps) {
+  const { me } = useSession()
+  if (!channel) return <TitleRow ruled title={<span className="hush">Loading…</span>} />
+  const other = onlyOtherIn(channel, me.memberId)
+  const showsReplies = side.thread !== undefined
+  const peopleHint = showsReplies ? 'Close replies to view people' : 'People'
+
+  return (
+    <TitleRow
+      ruled
+      className="channel-header"
+      lead={channel.kind === 'direct' && <DirectFaces channel={channel} size={24} />}
+      icon={channelIcon(channel)}
+      title={
+        <>
+          {channel.kind === 'private' && <span className="unseen">Private channel </span>}
+          {channel.name}
+        </>
+      }
+      beside={
+        <>
+          {other?.kind === 'agent' && <AgentState memberId={other.memberId} />}
+          {other?.kind === 'person' && <PresenceWords memberId={other.memberId} />}
+          <OutputHeadNote channel={channel} />
+        </>
+      }
+    >
+      {channel.kind === 'private' && <ChannelMembers channel={channel} />}
+      <IconButton
+        icon="people"
+        label="People"
+        hint={side.kind === 'people' ? 'Hide people' : peopleHint}
+        pressed={side.kind === 'people'}
+        aria-disabled={showsReplies}
+        onClick={showsReplies ? undefined : side.togglePeople}
+      />
+      <IconButton icon="pushpin" label="Pinned messages" pressed={side.kind === 'pins'} onClick={side.togglePins} />
+      <ChannelMenu channel={channel} onMarkRead={onMarkRead} />
+    </TitleRow>
+  )
+}
+
+/** A direct message's run hears all of it, so the header says who else sees that run's output. */
+function OutputHeadNote({ channel }: { channel: Channel }) {
+  const warned = channel.runs?.filter(({ warning, seenBy }) => warning && seenBy) ?? []
+  if (warned.length === 0) return null
+  const warnings = warned.map(({ warning }) => warning).join(' ')
+  const isSeenByTeam = warned.some(({ seenBy }) => seenBy === 'team')
+  return (
+    <Chip icon="eye" role="note" aria-label={warnings} title={warnings}>
+      <span className="cut">Output visible {isSeenByTeam ? 'to the whole team' : 'outside this direct message'}</span>
+    </Chip>
+  )
+}

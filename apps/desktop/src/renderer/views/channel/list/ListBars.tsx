@@ -1,0 +1,70 @@
+import type { ReactNode } from 'react'
+import { Button } from '../../../components/Button'
+import { counted, formatTime } from '../../../lib/format'
+import type { Message, MessageId } from '../../../lib/records'
+import { useSession } from '../../../lib/session'
+import { waitingThreadsText } from '../channelWords'
+import { countUnread } from '../reading/unreadMark'
+import type { UnreadThreads } from '../reading/useUnreadThreads'
+
+interface UnreadAboveBarProps {
+  messages: Message[]
+  firstNewId: MessageId
+  onJump: () => void
+  onMarkRead: () => void
+}
+
+export function UnreadAboveBar({ messages, firstNewId, onJump, onMarkRead }: UnreadAboveBarProps) {
+  const { me } = useSession()
+  const first = messages.find(({ messageId }) => messageId === firstNewId)
+  if (!first?.seq) return null
+  const count = countUnread(messages, first.seq - 1, me.memberId)
+  return (
+    <Bar edge="top" text={`${counted(count, 'new message')} since ${formatTime(first.postedAt)}`}>
+      <Button small variant="quiet" icon="chevron" className="channel-jump-up" onClick={onJump}>
+        Jump
+      </Button>
+      <Button small variant="quiet" onClick={onMarkRead}>
+        Mark as read
+      </Button>
+    </Bar>
+  )
+}
+
+export function LatestBar({ unread, onJump, onMarkRead }: { unread: number; onJump(): void; onMarkRead(): void }) {
+  return (
+    <Bar edge="bottom" text={unread > 0 ? `${counted(unread, 'new message')} below` : 'Viewing older messages'}>
+      {unread > 0 && (
+        <Button small variant="quiet" onClick={onMarkRead}>
+          Mark as read
+        </Button>
+      )}
+      <Button small variant="quiet" icon="chevron-down" onClick={onJump}>
+        Jump to latest
+      </Button>
+    </Bar>
+  )
+}
+
+export function ThreadBar({ threads, onOpen }: { threads: UnreadThreads; onOpen: (parentId: MessageId) => void }) {
+  const { waiting, complete } = threads
+  const [first] = waiting
+  if (!first) return null
+  return (
+    <Bar edge="under" text={waitingThreadsText(first, waiting.length, complete)}>
+      <Button small variant="quiet" icon="reply" onClick={() => onOpen(first.message.messageId)}>
+        {waiting.length > 1 ? 'Open latest' : 'Open thread'}
+      </Button>
+    </Bar>
+  )
+}
+
+/** At the top and the bottom it floats over the list, so that nothing moves when it comes and goes. */
+function Bar({ edge, text, children }: { edge: 'top' | 'bottom' | 'under'; text: string; children: ReactNode }) {
+  return (
+    <div className="channel-bar" data-edge={edge}>
+      <span className="cut">{text}</span>
+      {children}
+    </div>
+  )
+}

@@ -1,0 +1,103 @@
+import type { RowHandlers } from '../../../components/chat/message/row'
+import { useMemo, useState } from 'react'
+import { MessageItem, type MessageItemProps } from '../../../components/chat/MessageItem'
+import { Empty } from '../../../components/Empty'
+import { latestOfRuns } from '../../../lib/chat'
+import type { Channel, MessageId } from '../../../lib/records'
+import { useSession } from '../../../lib/session'
+import { countUnread } from '../reading/unreadMark'
+import type { ReadMarks } from '../reading/useReadMarks'
+import type { Divider } from '../useDivider'
+import type { ShownMessages } from '../useShownMessages'
+import { LatestBar, ThreadBar, UnreadAboveBar } from './ListBars'
+import { ListTop } from './ListTop'
+import { AT_END_PX, type ListPlace } from './listPlace'
+import { RowLine } from './RowLine'
+import { RowList } from './RowList'
+import { type TimelineRow, timelineRows } from './timeline'
+
+// In heights of the list: from here on the reader is far from its end, or near its top.
+const FAR = 1.5
+// The "New" line takes about this much at the top of its row.
+const DIVIDER_PX = 28
+
+interface MessageListProps {
+  channel: Channel
+  shown: ShownMessages
+  place: ListPlace
+  divider: Divider
+  marks: ReadMarks
+  /** What every message is given alike. */
+  item: Required<Pick<MessageItemProps, 'members' | 'onEditingChange' | keyof RowHandlers>>
+  highlighted: MessageId | undefined
+  editingId: MessageId | undefined
+  openThreadId: MessageId | undefined
+  onLatest: () => void
+  onMarkRead: () => void
+}
+
+/** A conversation's messages, with the bars that tell of what lies out of sight. */
+export function MessageList(props: MessageListProps) {
+  const { channel, shown, place, divider, marks, item, onLatest, onMarkRead } = props
+  const { messages, mode } = shown
+  const { me } = useSession()
+  const rows = useMemo(() => timelineRows(messages, divider.before), [messages, divider.before])
+  const latestRuns = useMemo(() => latestOfRuns(messages), [messages])
+  const [distance, setDistance] = useState<'at end' | 'off' | 'far'>('at end')
+  const [isDividerAbove, setDividerAbove] = useState(false)
+
+  function onShown() {
+    const { element: list, pixelsBelow } = place
+    if (!list) return
+    const far = list.clientHeight * FAR
+    const dividerTop = divider.before && place.rowOf(divider.before)?.getBoundingClientRect().top
+    setDividerAbove(dividerTop !== undefined && dividerTop + DIVIDER_PX < list.getBoundingClientRect().top)
+    setDistance(pixelsBelow > far ? 'far' : pixelsBelow > AT_END_PX ? 'off' : 'at end')
+    if (list.scrollTop < far) shown.loadOlder()
+    if (mode === 'around' && place.isAtEnd && !shown.hasNewer) shown.openAt(undefined)
+    marks.maybeMarkRead()
+  }
+
+  function draw(row: TimelineRow) {
+    const thread = marks.threads.listed.find(({ message }) => message.messageId === row.id)
+    return (
+      <>
+        <RowLine row={row} />
+        <MessageItem
+          {...item}
+          message={row.message}
+          everyone
+          dayShown
+          runLatest={latestRuns.has(row.id)}
+          continued={row.continued}
+          highlight={row.id === props.highlighted}
+          editing={row.id === props.editingId}
+          threadOpen={row.id === props.openThreadId}
+          readSeq={channel.readSeq}
+          newReplies={thread && { count: thread.newReplies, more: thread.moreNew }}
+        />
+      </>
+    )
+  }
+
+  const unreadBelow = mode === 'live' ? countUnread(messages, channel.readSeq, me.memberId) : 0
+  const offersLatest = mode === 'around' || distance === 'far' || (distance === 'off' && unreadBelow > 0)
+  return (
+    <>
+      <div className="channel-list">
+        {isDividerAbove && divider.before && (
+          <UnreadAboveBar messages={messages} firstNewId={divider.before} onJump={divider.jumpTo} onMarkRead={onMarkRead} />
+        )}
+        {rows.length === 0 ? (
+          <Empty>No messages yet.</Empty>
+        ) : (
+          <RowList place={place} label="Messages" rows={rows} draw={draw} onShown={onShown}>
+            <ListTop channel={channel} shown={shown} unreadAbove={divider.isAbove} />
+          </RowList>
+        )}
+        {offersLatest && <LatestBar unread={unreadBelow} onJump={onLatest} onMarkRead={onMarkRead} />}
+      </div>
+      {mode === 'live' && distance === 'at end' && <ThreadBar threads={marks.threads} onOpen={item.onOpenThread} />}
+    </>
+  )
+}

@@ -1,0 +1,129 @@
+import { Component, memo, type ReactNode } from 'react'
+import { flushSync } from 'react-dom'
+import type { Foothold, ListPlace } from './listPlace'
+import { isInUse, rowsToDraw } from './rowsOnScreen'
+
+const ROWS_PER_FRAME = 4
+const GUESSED_HEIGHT_PX = 64
+
+interface RowListProps<Row> {
+  place: ListPlace
+  label: string
+  rows: Row[]
+  draw: (row: Row) => ReactNode
+  /** Stands above the rows, and scrolls with them. */
+  children: ReactNode
+  /** Called at most once a frame: after a scroll, a change of size, or a drawing. */
+  onShown: () => void
+}
+
+interface RowListState {
+  drawn: ReadonlySet<string>
+}
+
+/**
+ * A list of any length that draws only the rows near what is in sight; each of the others is an empty box.
+ * A class, because only a class can measure the page just before React changes it.
+ */
+export class RowList<Row extends { id: string }> extends Component<RowListProps<Row>, RowListState, Foothold | null> {
+  override state: RowListState = { drawn: new Set() }
+  private readonly heights = new Map<string, number>()
+  private readonly sizes = new ResizeObserver(() => {
+    this.props.place.noticeScroll()
+    this.props.place.keep()
+    this.askForFrame()
+  })
+  private frame: number | undefined
+
+  override componentDidMount(): void {
+    const { place } = this.props
+    for (const box of [place.element, place.rows?.parentElement]) if (box) this.sizes.observe(box)
+    place.onMoved = () => this.drawMore(0)
+    place.toEnd()
+  }
+
+  override getSnapshotBeforeUpdate(): Foothold | null {
+    return this.props.place.findFoothold() ?? null
+  }
+
+  override componentDidUpdate(before: RowListProps<Row>, _state: RowListState, foothold: Foothold | null): void {
+    const { place, rows } = this.props
+    if (place.isAtEnd && rows.at(-1)?.id !== before.rows.at(-1)?.id) place.toEnd()
+    else place.keep(foothold ?? undefined)
+    this.drawMore(0)
+  }
+
+  override componentWillUnmount(): void {
+    this.sizes.disconnect()
+    if (this.frame !== undefined) cancelAnimationFrame(this.frame)
+  }
+
+  override render(): ReactNode {
+    const { label, rows, draw, children } = this.props
+    return (
+      // biome-ignore lint/a11y/noNoninteractiveTabindex: the keys scroll it
+      <section ref={this.holdList} className="row-list" data-message-list aria-label={label} tabIndex={0} onScroll={this.onScroll}>
+        <div>
+          {children}
+          <div ref={this.holdRows}>
+            {rows.map((row) => (
+              <RowBox key={row.id} id={row.id} height={this.heights.get(row.id)}>
+                {this.state.drawn.has(row.id) ? draw(row) : undefined}
+              </RowBox>
+            ))}
+          </div>
+        </div>
+      </section>
+    )
+  }
+
+  private readonly holdList = (element: HTMLElement | null) => {
+    this.props.place.element = element
+  }
+
+  private readonly holdRows = (element: HTMLElement | null) => {
+    this.props.place.rows = element
+  }
+
+  private readonly onScroll = () => {
+    this.props.place.noticeScroll()
+    this.askForFrame()
+  }
+
+  private askForFrame(): void {
+    this.frame ??= requestAnimationFrame(() => {
+      this.frame = undefined
+      flushSync(() => this.drawMore(ROWS_PER_FRAME))
+      this.props.place.arrive()
+      this.props.onShown()
+    })
+  }
+
+  /** Draws all that is in sight, and that many of the rows ahead. */
+  private drawMore(count: number): void {
+    const { place } = this.props
+    if (!place.element || !place.rows) return
+    if (count === 0) this.askForFrame()
+    const { drawn } = this.state
+    const { inSight, ahead, kept } = rowsToDraw(place.element, place.rows)
+    const undrawn = (ids: string[]) => ids.filter((id) => !drawn.has(id))
+    const added = [...undrawn(inSight), ...undrawn(ahead).slice(0, count)]
+    if (added.length === 0) return
+    this.setState({ drawn: new Set([...[...drawn].filter((id) => kept.has(id) || !this.letGo(id)), ...added]) })
+  }
+
+  private letGo(id: string): boolean {
+    const row = this.props.place.rowOf(id)
+    if (!row) return true
+    this.heights.set(id, row.getBoundingClientRect().height)
+    return !isInUse(row)
+  }
+}
+
+const RowBox = memo(function RowBox({ id, height, children }: { id: string; height?: number; children: ReactNode }) {
+  return (
+    <div data-row={id} style={children ? undefined : { height: height ?? GUESSED_HEIGHT_PX }}>
+      {children}
+    </div>
+  )
+})

@@ -1,0 +1,106 @@
+import { type ComponentProps, useState } from 'react'
+import { Heading } from '../../../components/Heading'
+import { Popover } from '../../../components/Popover'
+import { Tip } from '../../../components/Tip'
+import type { Channel, MemberId } from '../../../lib/records'
+import { SidePanel } from '../side/SidePanel'
+import { PersonCard } from './PersonCard'
+import { PersonFace } from './PersonFace'
+import { byPresence, doingOf, GROUPS, groupOf, type PersonEntry } from './personEntries'
+import { useListKeys } from './useListKeys'
+import { usePeople } from './usePeople'
+import './people.css'
+
+export function PeoplePanel({ channel, onClose }: { channel: Channel | undefined; onClose: () => void }) {
+  const people = usePeople(channel)
+  const onKeyDown = useListKeys()
+  const [focusedId, setFocusedId] = useState<MemberId>()
+  const [chosen, setChosen] = useState<{ memberId: MemberId; row: HTMLElement; place: DOMRect }>()
+  const find = (memberId?: MemberId) => people.find(({ member }) => member.memberId === memberId)
+  const tabStop = find(focusedId) ?? people.find(({ me }) => me)
+  const carded = find(chosen?.memberId)
+  const inGroup = (id: string) => people.filter((person) => groupOf(person) === id).sort(byPresence)
+
+  return (
+    <SidePanel
+      label="People"
+      icon="people"
+      title="People"
+      beside={<span title={`${inGroup('online').length} online`}>{people.length}</span>}
+      closeLabel="Close people"
+      onClose={onClose}
+      narrow
+    >
+      <div className="people" role="listbox" aria-label="People" onKeyDown={onKeyDown}>
+        {GROUPS.map(({ id, label }) => ({ id, label, entries: inGroup(id) }))
+          .filter(({ entries }) => entries.length > 0)
+          .map(({ id, label, entries }) => (
+            <fieldset key={id} aria-labelledby={`people-${id}`} data-group={id}>
+              <Heading id={`people-${id}`}>{`${label} ${entries.length}`}</Heading>
+              {entries.map((person) => (
+                <PersonRow
+                  key={person.member.memberId}
+                  person={person}
+                  tabIndex={person === tabStop ? 0 : -1}
+                  onFocus={() => setFocusedId(person.member.memberId)}
+                  // The place, not the row: that moves to another group when its person comes or goes.
+                  onClick={({ currentTarget: row }) =>
+                    setChosen({ memberId: person.member.memberId, row, place: row.getBoundingClientRect() })
+                  }
+                />
+              ))}
+            </fieldset>
+          ))}
+      </div>
+      {chosen && carded && (
+        <Popover
+          key={chosen.memberId}
+          open
+          label={carded.member.name}
+          className="person-card"
+          anchor={chosen.place}
+          side="left"
+          offset={8}
+          finalFocus={() => chosen.row}
+          onOpenChange={() => setChosen(undefined)}
+        >
+          <PersonCard person={carded} onDone={() => setChosen(undefined)} />
+        </Popover>
+      )}
+    </SidePanel>
+  )
+}
+
+function PersonRow({ person, ...button }: ComponentProps<'button'> & { person: PersonEntry }) {
+  const { member, me, agent } = person
+  const doing = doingOf(person)
+  return (
+    <Tip label={[member.name, doing].filter(Boolean).join(': ')} side="left">
+      <button
+        {...button}
+        type="button"
+        role="option"
+        className="person"
+        aria-selected={false}
+        aria-label={[me ? `${member.name} (you)` : member.name, doing].filter(Boolean).join(', ')}
+      >
+        <PersonFace person={person} size={32} />
+        <span className="grow">
+          <span className="person-name cut">
+            {member.name}
+            {me && <span className="hush"> (you)</span>}
+          </span>
+          <span className="person-line cut">
+            {agent && !member.status ? (
+              <span className="state" data-state={agent.state}>
+                {doing}
+              </span>
+            ) : (
+              doing
+            )}
+          </span>
+        </span>
+      </button>
+    </Tip>
+  )
+}

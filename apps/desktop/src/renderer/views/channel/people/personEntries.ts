@@ -1,0 +1,48 @@
+import { CHECKS_IN, MCP_EVENTS_REACH } from '@varlo/backend/lib/mentionables'
+import type { MemberPresence } from '../../../lib/presence'
+import type { Channel, Member, RosterEntry } from '../../../lib/records'
+import { STATE_META } from '../../../lib/states'
+
+export const GROUPS = [
+  { id: 'online', label: 'Online' },
+  { id: 'agents', label: 'Agents' },
+  { id: 'offline', label: 'Offline' },
+] as const
+
+export interface PersonEntry {
+  member: Member
+  me: boolean
+  presence: MemberPresence
+  agent?: Pick<RosterEntry, 'state' | 'line'>
+}
+
+/** Those whom a conversation's messages reach. */
+export function audience(channel: Channel | undefined, members: Member[]): Member[] {
+  if (!channel || channel.kind === 'channel') return members
+  return members.filter(({ memberId }) => channel.members?.some((member) => member.memberId === memberId))
+}
+
+export function groupOf({ agent, presence }: PersonEntry): (typeof GROUPS)[number]['id'] {
+  if (agent) return 'agents'
+  return presence.presence === 'offline' ? 'offline' : 'online'
+}
+
+export function byPresence(one: PersonEntry, other: PersonEntry): number {
+  const rank = ({ me, presence }: PersonEntry) => ['me', 'active', 'away', 'offline'].indexOf(me ? 'me' : presence.presence)
+  return rank(one) - rank(other) || one.member.name.localeCompare(other.member.name)
+}
+
+/** The line under a name. It is empty where the dot or the group says it all. */
+export function doingOf(person: PersonEntry): string {
+  const { member, me, presence, agent } = person
+  if (member.status) return member.status
+  if (agent) return agentDoing(person)
+  if (me) return 'Set a status'
+  return presence.presence === 'active' || presence.lastSeenAt === undefined ? '' : presence.label
+}
+
+export function agentDoing({ member, agent }: PersonEntry): string {
+  if (agent && agent.state !== 'idle') return [STATE_META[agent.state].label, agent.line].filter(Boolean).join(': ')
+  if (member.reach === 'mcp_events') return MCP_EVENTS_REACH
+  return member.reach === 'checks_in' ? CHECKS_IN : 'Idle'
+}

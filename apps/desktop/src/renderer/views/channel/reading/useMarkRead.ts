@@ -1,0 +1,28 @@
+import { api } from '@varlo/backend/api'
+import type { OptimisticLocalStore } from 'convex/browser'
+import { useConvex } from 'convex/react'
+import type { ChannelId, MessageId, TeamId } from '../../../lib/records'
+import { useSession } from '../../../lib/session'
+import type { ReadMark } from './readThrough'
+
+/** Reads through a message, or without one through the newest. Rejects when the room doesn't take the mark. */
+export function useMarkRead(channelId: ChannelId): (upTo?: ReadMark<MessageId>) => Promise<unknown> {
+  const client = useConvex()
+  const { teamId } = useSession()
+  return (upTo) =>
+    client.mutation(
+      api.channels.markRead,
+      { teamId, channelId, upTo: upTo?.messageId },
+      { optimisticUpdate: (store) => clearCounts(store, teamId, channelId, upTo?.seq) },
+    )
+}
+
+/** What a mark short of the newest message leaves unread, only the room can count. */
+function clearCounts(store: OptimisticLocalStore, teamId: TeamId, channelId: ChannelId, seq?: number): void {
+  const rows = store.getQuery(api.channels.list, { teamId })?.map((row) => {
+    const readSeq = seq ?? row.lastSeq
+    if (row.channelId !== channelId || readSeq < row.lastSeq) return row
+    return { ...row, readSeq: Math.max(row.readSeq, readSeq), unread: 0, mentions: 0 }
+  })
+  if (rows) store.setQuery(api.channels.list, { teamId }, rows)
+}

@@ -1,0 +1,109 @@
+import { api } from '@varlo/backend/api'
+import { useEffect, useRef, useState } from 'react'
+import { useCovered } from '../../../lib/nav'
+import type { Channel, ChannelId, MessageId } from '../../../lib/records'
+import { useAct } from '../../../lib/session'
+import { useSteadyHandler } from '../../../lib/useSteady'
+import { isNotFound } from '../ChannelBoundary'
+import type { ListPlace } from '../list/listPlace'
+import type { OpenThread } from '../side/useSide'
+import type { ShownMessages } from '../useShownMessages'
+import { paneOf } from './paneOf'
+import { newReadMemory, type ReadMark, readThrough } from './readThrough'
+import { sendReadMark } from './sendReadMark'
+import { reachesBackTo } from './unreadMark'
+import { useMarkRead } from './useMarkRead'
+import { type UnreadThreads, useUnreadThreads } from './useUnreadThreads'
+
+const RETRY_MS = 3000
+
+interface Reading {
+  channelId: ChannelId
+  channel: Channel | undefined
+  shown: ShownMessages
+  place: ListPlace
+  thread: OpenThread | undefined
+}
+
+export interface ReadMarks {
+  threads: UnreadThreads
+  /** For whenever something else may have come on screen. */
+  maybeMarkRead(): void
+  markAllRead(): void
+  /** Also holds all marks back, until `endHold` or `markAllRead`. */
+  markUnreadFrom(messageId: MessageId): void
+  endHold(): void
+}
+
+/** Turns what the reader has had on screen into marks for the room. */
+export function useReadMarks({ channelId, channel, shown, place, thread }: Reading): ReadMarks {
+  const [memory] = useState(newReadMemory<MessageId>)
+  const [sentAsSeen] = useState(() => new Set<MessageId>())
+  const [threadSeen, setThreadSeen] = useState<ReadonlyMap<MessageId, number>>(new Map())
+  const [isHeld, setHeld] = useState(false)
+  const retry = useRef<ReturnType<typeof setTimeout>>(undefined)
+  const threads = useUnreadThreads(channel, threadSeen, thread?.parent.messageId)
+  const isCovered = useCovered()
+  const markRead = useMarkRead(channelId)
+  const markSeen = useAct(api.channels.markSeen)
+  const markUnread = useAct(api.channels.markUnread)
+
+  const maybeMarkRead = useSteadyHandler(() => {
+    if (!channel || shown.isOpeningAtMessage || isHeld || isCovered || !document.hasFocus()) return
+    const readSeq = Math.max(channel.readSeq, memory.marked)
+    const rows = paneOf(place.element, shown.messages, readSeq)
+    if (!rows) return
+    const replyRows = thread?.replies && paneOf(thread.place.element, [thread.parent, ...thread.replies], readSeq)
+    const { upTo, seen } = readThrough(memory, {
+      readSeq,
+      main: { rows, complete: !shown.hasNewer, reachesRead: !shown.hasOlder || reachesBackTo(shown.messages, readSeq) },
+      replies: thread && replyRows && { rows: replyRows, parentId: thread.parent.messageId },
+      threads: threads.all.map(({ message: { messageId, lastReplySeq }, firstNewSeq }) => ({
+        parentId: messageId,
+        lastReplySeq,
+        firstNewSeq,
+      })),
+      threadsComplete: threads.complete,
+    })
+    if ([...memory.threadThrough].some(([id, seq]) => threadSeen.get(id) !== seq)) {
+      setThreadSeen(new Map(memory.threadThrough))
+    }
+    if (upTo) void sendMark(upTo)
+    sendSeen(seen)
+  })
+
+  async function sendMark(upTo: ReadMark<MessageId>) {
+    const outcome = await sendReadMark(memory, upTo, () => markRead(upTo), isNotFound)
+    if (outcome === 'gone') maybeMarkRead()
+    if (outcome !== 'failed') return
+    clearTimeout(retry.current)
+    retry.current = setTimeout(maybeMarkRead, RETRY_MS)
+  }
+
+  function sendSeen(seen: MessageId[]) {
+    const messageIds = seen.filter((messageId) => !sentAsSeen.has(messageId))
+    for (const messageId of messageIds) sentAsSeen.add(messageId)
+    if (messageIds.length > 0) void markSeen({ channelId, messageIds })
+  }
+
+  useEffect(() => {
+    window.addEventListener('focus', maybeMarkRead)
+    return () => window.removeEventListener('focus', maybeMarkRead)
+  }, [maybeMarkRead])
+
+  return {
+    threads,
+    maybeMarkRead,
+    markAllRead() {
+      setHeld(false)
+      // After a failure the counts simply come back.
+      if (channel?.unread) markRead().catch(() => {})
+    },
+    async markUnreadFrom(from) {
+      setHeld(true)
+      if (await markUnread({ channelId, from })) memory.marked = 0
+      else setHeld(false)
+    },
+    endHold: () => setHeld(false),
+  }
+}

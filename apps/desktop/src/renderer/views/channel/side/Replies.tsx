@@ -1,0 +1,109 @@
+import type { Mentionable } from '@varlo/backend/lib/mentions'
+import { useEffectEvent, useLayoutEffect, useMemo, useRef, useState } from 'react'
+import { MessageItem } from '../../../components/chat/MessageItem'
+import { Composer } from '../../../components/composer/Composer'
+import { IconButton } from '../../../components/IconButton'
+import { latestOfRuns } from '../../../lib/chat'
+import type { Channel, MessageId } from '../../../lib/records'
+import { useSession } from '../../../lib/session'
+import { channelTitle, runWarnings } from '../channelWords'
+import type { ListPlace } from '../list/listPlace'
+import { RowLine } from '../list/RowLine'
+import { RowList } from '../list/RowList'
+import { timelineRows } from '../list/timeline'
+import { useHighlight } from '../list/useHighlight'
+import { firstUnreadReply } from '../reading/unreadMark'
+import { SidePanel } from './SidePanel'
+import type { OpenThread } from './useSide'
+
+const FIRST_NEW_UNDER_TOP_PX = 16
+
+interface RepliesProps {
+  channel: Channel | undefined
+  thread: OpenThread
+  members: Mentionable[]
+  onShown: () => void
+  onSent: () => void
+  /** Given when a search led here. */
+  onBack?: () => void
+  onClose: () => void
+}
+
+/** One thread. Make it anew for each: where it opens and where its "New" line stands are decided once. */
+export function Replies({ channel, thread, members, onShown, onSent, onBack, onClose }: RepliesProps) {
+  const { parent, replies, place } = thread
+  const { me } = useSession()
+  const [readAtOpen] = useState(channel?.readSeq ?? 0)
+  const firstNew = replies && firstUnreadReply(replies, readAtOpen, me.memberId)
+  const rows = useMemo(() => timelineRows(replies ?? [], firstNew), [replies, firstNew])
+  const highlighted = useOpenPlace(thread, firstNew)
+  const latestRuns = latestOfRuns([parent, ...(replies ?? [])])
+  const where = channelTitle(channel)
+
+  return (
+    <SidePanel
+      label="Replies"
+      lead={onBack && <IconButton small icon="chevron-left" label="Back to the search results" onClick={onBack} />}
+      title="Thread"
+      beside={`in ${where}`}
+      closeLabel="Close replies"
+      onClose={onClose}
+    >
+      <RowList
+        place={place}
+        label="Thread"
+        rows={rows}
+        onShown={onShown}
+        draw={(row) => (
+          <>
+            <RowLine row={row} />
+            <MessageItem message={row.message} members={members} everyone inReplies dayShown highlight={row.id === highlighted} runLatest={latestRuns.has(row.id)} />
+          </>
+        )}
+      >
+        <MessageItem message={parent} members={members} everyone inReplies runLatest={latestRuns.has(parent.messageId)} />
+        <p className="channel-reply-count">
+          {rows.length} {rows.length === 1 ? 'reply' : 'replies'}
+        </p>
+      </RowList>
+      {!parent.deletedAt && (
+        <Composer
+          autoFocus={!thread.target}
+          channelId={parent.channelId}
+          replyTo={parent.messageId}
+          members={members}
+          notes={runWarnings(channel)}
+          waiting={!channel}
+          alsoSendTo={where}
+          onSent={onSent}
+        />
+      )}
+    </SidePanel>
+  )
+}
+
+/** Places the list once its replies are there, and again only for a new target. Answers the reply to highlight. */
+function useOpenPlace({ replies, place, target }: OpenThread, firstNew: MessageId | undefined): MessageId | undefined {
+  const [highlighted, highlight] = useHighlight()
+  const isPlaced = useRef(false)
+  const isLoaded = replies !== undefined
+  const start = useEffectEvent(() => toFirstToRead(place, firstNew))
+
+  useLayoutEffect(() => {
+    if (!isLoaded) return
+    if (target) {
+      place.toRow(target.replyId, 'middle')
+      highlight(target.replyId)
+    } else if (!isPlaced.current) start()
+    isPlaced.current = true
+  }, [isLoaded, target, place, highlight])
+
+  return highlighted
+}
+
+function toFirstToRead(place: ListPlace, firstNew: MessageId | undefined): void {
+  const { scrollHeight = 0, clientHeight = 0 } = place.element ?? {}
+  if (firstNew) place.toRow(firstNew, FIRST_NEW_UNDER_TOP_PX)
+  else if (scrollHeight <= 2 * clientHeight) place.toStart()
+  else place.toEnd()
+}

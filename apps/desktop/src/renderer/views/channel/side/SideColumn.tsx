@@ -1,0 +1,54 @@
+import type { Mentionable } from '@varlo/backend/lib/mentions'
+import { useNav } from '../../../lib/nav'
+import type { Channel, ChannelId, MessageId, SearchResult } from '../../../lib/records'
+import { channelTitle } from '../channelWords'
+import { PeoplePanel } from '../people/PeoplePanel'
+import type { ReadMarks } from '../reading/useReadMarks'
+import { PinnedPanel } from './PinnedPanel'
+import { Replies } from './Replies'
+import { SearchPanel } from './SearchPanel'
+import type { Side } from './useSide'
+
+interface SideColumnProps {
+  channelId: ChannelId
+  channel: Channel | undefined
+  focus: MessageId | undefined
+  side: Side
+  members: Mentionable[]
+  marks: ReadMarks
+  onJump: (messageId: MessageId) => void
+  onClose: () => void
+}
+
+export function SideColumn({ channelId, channel, focus, side, members, marks, onJump, onClose }: SideColumnProps) {
+  const nav = useNav()
+  const { kind, thread, search } = side
+
+  function openResult(result: SearchResult) {
+    // The route names it already, so going there would change nothing.
+    if (result.messageId === focus) onJump(focus)
+    else nav.go({ name: 'channel', channelId: result.channelId, messageId: result.messageId, search })
+  }
+
+  if (thread) {
+    return (
+      <Replies
+        key={thread.parent.messageId}
+        channel={channel}
+        thread={thread}
+        members={members}
+        onShown={marks.maybeMarkRead}
+        onSent={marks.endHold}
+        onBack={search && (() => side.showSearch(search))}
+        onClose={onClose}
+      />
+    )
+  }
+  if (kind === 'pins') {
+    return <PinnedPanel channelId={channelId} title={channelTitle(channel)} members={members} onJump={onJump} onClose={onClose} />
+  }
+  if (kind === 'search' && search) {
+    return <SearchPanel spec={search} current={focus} onChange={side.showSearch} onOpen={openResult} onClose={onClose} />
+  }
+  return kind === 'people' && <PeoplePanel channel={channel} onClose={onClose} />
+}

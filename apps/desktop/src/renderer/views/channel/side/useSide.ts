@@ -1,0 +1,75 @@
+import { api } from '@varlo/backend/api'
+import { useState } from 'react'
+import type { Message, MessageId } from '../../../lib/records'
+import type { SearchSpec } from '../../../lib/routes'
+import { useSoftZozuQuery, useZozuQuery } from '../../../lib/session'
+import { useStoredFlag } from '../../../lib/storedFlag'
+import { ListPlace } from '../list/listPlace'
+
+type Asked = { kind: 'search' | 'pins' } | { kind: 'replies'; parentId: MessageId; target?: { replyId: MessageId } }
+
+export interface OpenThread {
+  parent: Message
+  replies: Message[] | undefined
+  place: ListPlace
+  /** The reply to open at. A new record each time that the reader is led to one. */
+  target?: { replyId: MessageId }
+}
+
+/** What stands beside the conversation: one panel at most. */
+export interface Side {
+  kind: Asked['kind'] | 'people' | undefined
+  thread: OpenThread | undefined
+  /** The search that led here, as the reader has narrowed it since. */
+  search: SearchSpec | undefined
+  showThread(parentId: MessageId, replyId?: MessageId): void
+  showSearch(spec: SearchSpec): void
+  togglePins(): void
+  togglePeople(): void
+  close(): void
+}
+
+export function useSide(messages: Message[], focus: MessageId | undefined, routeSearch: SearchSpec | undefined): Side {
+  const [asked, setAsked] = useState<Asked | undefined>(routeSearch && { kind: 'search' })
+  const [search, setSearch] = useState(routeSearch)
+  const [peopleOpen, setPeopleOpen] = useStoredFlag('varlo.channel.people', true)
+  const [place] = useState(() => new ListPlace())
+
+  function showSearch(spec: SearchSpec) {
+    setSearch(spec)
+    setAsked({ kind: 'search' })
+  }
+
+  const [route, setRoute] = useState({ focus, routeSearch })
+  if (focus !== route.focus || routeSearch !== route.routeSearch) {
+    setRoute({ focus, routeSearch })
+    if (routeSearch) showSearch(routeSearch)
+  }
+
+  const { parentId, target } = asked?.kind === 'replies' ? asked : {}
+  const listed = parentId && messages.find(({ messageId }) => messageId === parentId)
+  const fetched = useZozuQuery(api.messages.get, parentId && !listed ? { messageId: parentId } : 'skip')
+  // Soft, since the room's `not_found` for a deleted thread must not read as a lost channel.
+  const replies = useSoftZozuQuery(api.messages.replies, parentId ? { messageId: parentId } : 'skip')
+  if (fetched === null) setAsked(undefined)
+
+  // While a parent that has left the list is fetched, the panel and what is typed in it stay.
+  const [held, setHeld] = useState<Message>()
+  const parent = listed ?? fetched ?? (held?.messageId === parentId ? held : undefined)
+  if (parent !== held) setHeld(parent)
+
+  const kind = asked?.kind ?? (peopleOpen ? 'people' : undefined)
+  return {
+    kind,
+    thread: parent && { parent, replies, place, target },
+    search,
+    showThread: (id, replyId) => setAsked({ kind: 'replies', parentId: id, target: replyId && { replyId } }),
+    showSearch,
+    togglePins: () => setAsked(kind === 'pins' ? undefined : { kind: 'pins' }),
+    togglePeople() {
+      setPeopleOpen(kind !== 'people')
+      setAsked(undefined)
+    },
+    close: () => (asked ? setAsked(undefined) : setPeopleOpen(false)),
+  }
+}

@@ -1,0 +1,80 @@
+import { api } from '@varlo/backend/api'
+import { useMemo, useState } from 'react'
+import { pagedMessages } from '../../lib/chat/pagedMessages'
+import type { ChannelId, Message, MessageId, Stretch } from '../../lib/records'
+import { useSoftZozuQuery, useZozuPaginatedQuery, useZozuQuery } from '../../lib/session'
+
+const PAGE = 50
+
+/** A message to open at. A reply stands for its thread, unless it is wanted as the row that it is in the channel. */
+export interface Target {
+  messageId: MessageId
+  asRow?: boolean
+}
+
+export interface ShownMessages {
+  /** Oldest first: the newest pages while `live`, else the stretch `around` a target that isn't among them. */
+  messages: Message[]
+  mode: 'live' | 'around'
+  hasOlder: boolean
+  hasNewer: boolean
+  paging: 'LoadingFirstPage' | 'CanLoadMore' | 'LoadingMore' | 'Exhausted'
+  loadOlder(): void
+  /** Without a target: back to the newest pages. */
+  openAt(target: Target | undefined): void
+  isOpeningAtMessage: boolean
+  /** The target's row is among the messages now, and waits to be brought into sight. */
+  arrival?: { rowId: MessageId; replyId?: MessageId; done(): void }
+}
+
+export function useShownMessages(channelId: ChannelId, focus: MessageId | undefined): ShownMessages {
+  const pages = useZozuPaginatedQuery(pagedMessages, { channelId }, { initialNumItems: PAGE })
+  const live = useMemo(() => pages.results.toReversed(), [pages.results])
+  const [target, setTarget] = useTarget(focus)
+  const [reached, setReached] = useState<Target>()
+
+  const found = useSoftZozuQuery(api.messages.get, target ? { messageId: target.messageId } : 'skip', null)
+  const isHere = found?.channelId === channelId
+  const anchor = isHere ? (target?.asRow ? found.messageId : (found.replyTo ?? found.messageId)) : undefined
+  const isLoaded = anchor !== undefined && live.some(({ messageId }) => messageId === anchor)
+  const needsStretch = anchor && !isLoaded && pages.status !== 'LoadingFirstPage'
+  const answer = useZozuQuery(api.messages.around, needsStretch ? { messageId: anchor } : 'skip')
+  if (target && ((found !== undefined && !isHere) || answer === null)) setTarget(undefined)
+
+  // One stretch stays until the next has come, or the newest messages would flash up between the two.
+  const [held, setHeld] = useState<Stretch>()
+  const stretch = target && !isLoaded ? (answer ?? held) : undefined
+  if (stretch !== held) setHeld(stretch)
+
+  const hasArrived = anchor && (isLoaded || (answer && reached !== target))
+  return {
+    messages: stretch?.messages ?? live,
+    mode: stretch ? 'around' : 'live',
+    hasOlder: stretch ? stretch.hasOlder : pages.status !== 'Exhausted',
+    hasNewer: stretch?.hasNewer ?? false,
+    paging: pages.status,
+    loadOlder() {
+      if (!stretch) pages.loadMore(PAGE)
+    },
+    openAt: setTarget,
+    isOpeningAtMessage: target !== undefined && reached !== target,
+    arrival: hasArrived
+      ? {
+          rowId: anchor,
+          replyId: anchor === target?.messageId ? undefined : target?.messageId,
+          done: () => (isLoaded ? setTarget(undefined) : setReached(target)),
+        }
+      : undefined,
+  }
+}
+
+/** Starts anew whenever the route names another message. */
+function useTarget(focus: MessageId | undefined) {
+  const state = useState<Target | undefined>(focus && { messageId: focus })
+  const [known, setKnown] = useState(focus)
+  if (focus !== known) {
+    setKnown(focus)
+    state[1](focus && { messageId: focus })
+  }
+  return state
+}

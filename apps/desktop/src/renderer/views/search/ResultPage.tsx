@@ -1,0 +1,86 @@
+import { memo } from 'react'
+import { Tag } from '../../components/Chip'
+import { HarnessMark, MemberFace } from '../../components/Faces'
+import { Icon } from '../../components/Icon'
+import { sameDay, searchExcerpt } from '../../lib/chat'
+import { counted, formatTime } from '../../lib/format'
+import type { MessageId, SearchResult } from '../../lib/records'
+import { useSession } from '../../lib/session'
+
+interface ResultPageProps {
+  results: SearchResult[]
+  query: string
+  onOpen: (result: SearchResult) => void
+  compact?: boolean
+  current?: MessageId
+}
+
+export const ResultPage = memo(function ResultPage({ results, query, onOpen, compact, current }: ResultPageProps) {
+  const { members } = useSession()
+  const size = compact ? 20 : 24
+  return results.map((result) => (
+    <button
+      key={result.messageId}
+      type="button"
+      className="search-result"
+      aria-current={result.messageId === current || undefined}
+      onClick={() => onOpen(result)}
+    >
+      <span aria-hidden>
+        {result.asRun ? (
+          <HarnessMark harness="run" size={size} title={result.asRun.label} />
+        ) : (
+          <MemberFace member={result.author} members={members} size={size} />
+        )}
+      </span>
+      <span className="grow">
+        <ResultHead result={result} />
+        <Excerpt body={result.body} query={query} />
+      </span>
+    </button>
+  ))
+})
+
+function ResultHead({ result }: { result: SearchResult }) {
+  const { author, asRun, replyTo, postedAt, attachments } = result
+  return (
+    <span className="search-result-head">
+      <b>{asRun?.label ?? author.name}</b>
+      <span>{placeOf(result)}</span>
+      {replyTo && <Tag boxed>In a thread</Tag>}
+      <time dateTime={new Date(postedAt).toISOString()}>
+        {sameDay(postedAt, Date.now()) && 'Today, '}
+        {formatTime(postedAt)}
+      </time>
+      {attachments.length > 0 && (
+        <span className="search-result-files" title={counted(attachments.length, 'attachment')}>
+          <Icon name="paperclip" />
+          {attachments.length}
+        </span>
+      )}
+    </span>
+  )
+}
+
+function Excerpt({ body, query }: { body: string; query: string }) {
+  const { me, members } = useSession()
+  const nameOf = (id: string) => members.find(({ memberId }) => memberId === id)?.name
+  return (
+    <span className="search-excerpt">
+      {searchExcerpt(body, query, nameOf, me.memberId).map(({ text, hit, mention }, index) => {
+        const Piece = hit ? 'mark' : 'span'
+        return (
+          // biome-ignore lint/suspicious/noArrayIndexKey: the pieces of one text have nothing but their order
+          <Piece key={index} data-mention={mention}>
+            {text}
+          </Piece>
+        )
+      })}
+    </span>
+  )
+}
+
+function placeOf({ channel: { kind, name } }: SearchResult): string {
+  if (kind === 'direct') return 'Direct message'
+  return kind === 'private' ? name : `#${name}`
+}
