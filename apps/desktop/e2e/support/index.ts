@@ -1,4 +1,5 @@
 export * from './attach'
+export { actOn, channelNamed, messageList, messageSaying, openChannel, postNumbered } from './channels'
 export * from './computer'
 export * from './openApp'
 export * from './openTeam'

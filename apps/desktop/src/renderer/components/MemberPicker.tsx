@@ -21,7 +21,11 @@ interface PickToggleProps {
 }
 
 /** A filter and a list of toggles, for a column in a popover. */
-export function MemberPicker({ candidates, autoFocus, ...picking }: Picking & { candidates: Member[]; autoFocus?: boolean }) {
+export function MemberPicker({
+  candidates,
+  autoFocus,
+  ...picking
+}: Picking & { candidates: Member[]; autoFocus?: boolean }) {
   const [filter, setFilter] = useState('')
   const shown = candidates.filter(({ name }) => hasInName(name, filter))
   return (

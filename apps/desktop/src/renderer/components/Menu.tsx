@@ -121,7 +121,12 @@ export function MenuSeparator() {
   return <hr className="menu-line" />
 }
 
-function MenuPopup({ label, className, children, finalFocus }: Pick<MenuProps, 'label' | 'className' | 'children' | 'finalFocus'>) {
+function MenuPopup({
+  label,
+  className,
+  children,
+  finalFocus,
+}: Pick<MenuProps, 'label' | 'className' | 'children' | 'finalFocus'>) {
   // The kit names a menu after its trigger, which would win over the label.
   const naming = label ? { 'aria-label': label, 'aria-labelledby': undefined } : {}
   return (

@@ -15,6 +15,8 @@ export const VIEWS: Screens<ViewRoute> = {
   project: ProjectView,
   noProject: ProjectView,
   unfiled: onDemand(async () => (await import('./unfiled/Unfiled')).Unfiled),
+  channel: onDemand(async () => (await import('./channel/ChannelScreen')).ChannelScreen),
+  search: onDemand(async () => (await import('./search/SearchView')).SearchView),
   terminal: onDemand(async () => (await import('./terminal/TerminalView')).TerminalView),
 }
 
@@ -26,4 +28,6 @@ export const DRAWERS: Screens<Drawer, { onClose: () => void }> = {
 export const DIALOGS: Screens<ShellDialog, { onClose: () => void }> = {
   newTask: onDemand(async () => (await import('./newWork/NewWork')).NewTask),
   newProject: onDemand(async () => (await import('./newWork/NewWork')).NewProject),
+  newDirectMessage: onDemand(async () => (await import('./newConversation/NewDirectMessage')).NewDirectMessage),
+  newChannel: onDemand(async () => (await import('./newConversation/NewChannel')).NewChannel),
 }

@@ -37,7 +37,8 @@ export async function stretchAround(
   viewer: Doc<'members'>,
   { message, channel }: Located,
 ): Promise<Stretch> {
-  const middle = await rootOf(ctx, message)
+  // A reply that was also posted in the channel has a place of its own there.
+  const middle = message.inChannel ? message : await rootOf(ctx, message)
   const older = await newestFirst(ctx, channel._id, middle.seq).take(AROUND + 1)
   const newer = await ctx.db
     .query('messages')

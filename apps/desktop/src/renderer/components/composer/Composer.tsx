@@ -37,7 +37,16 @@ interface ComposerProps extends Sending {
 }
 
 /** The message box of a conversation, or of one of its threads. */
-export function Composer({ ref, placeholder, autoFocus, alsoSendTo, fileNote, onEditLast, onEscape, ...sending }: ComposerProps) {
+export function Composer({
+  ref,
+  placeholder,
+  autoFocus,
+  alsoSendTo,
+  fileNote,
+  onEditLast,
+  onEscape,
+  ...sending
+}: ComposerProps) {
   const { channelId, replyTo, members, notes, waiting } = sending
   const { me } = useSession()
   const input = useRef<HTMLTextAreaElement>(null)
@@ -92,7 +101,13 @@ export function Composer({ ref, placeholder, autoFocus, alsoSendTo, fileNote, on
         </p>
       ))}
       <div className="composer-box">
-        <Attached refs={draft.refs} onRefs={(refs) => change({ refs })} uploads={uploads} fileNote={fileNote} onRemoved={keepFocus} />
+        <Attached
+          refs={draft.refs}
+          onRefs={(refs) => change({ refs })}
+          uploads={uploads}
+          fileNote={fileNote}
+          onRemoved={keepFocus}
+        />
         <div className="composer-line">
           <PlusMenu
             isMarkdown={isMarkdown}

@@ -25,7 +25,13 @@ export function EmojiButton({ onPick }: { onPick: (emoji: string) => void }) {
         onClick={({ currentTarget }) => setPicker(picker ? undefined : { place: placeInColumn(currentTarget) })}
       />
       {picker && (
-        <EmojiPicker above anchor={button.current} place={picker.place} onPick={pick} onClose={() => setPicker(undefined)} />
+        <EmojiPicker
+          above
+          anchor={button.current}
+          place={picker.place}
+          onPick={pick}
+          onClose={() => setPicker(undefined)}
+        />
       )}
     </>
   )

@@ -37,7 +37,12 @@ export function PendingFileErrors({ pending, onRemove }: PendingFilesProps) {
       <p key={key} className="composer-note bad" role="alert">
         <Icon name="alert" />
         <span className="grow">{error}</span>
-        <IconButton small icon="close" label={`Dismiss the note about ${name}`} onClick={(event) => onRemove(key, event)} />
+        <IconButton
+          small
+          icon="close"
+          label={`Dismiss the note about ${name}`}
+          onClick={(event) => onRemove(key, event)}
+        />
       </p>
     ))
 }

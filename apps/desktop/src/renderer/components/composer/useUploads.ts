@@ -16,9 +16,7 @@ export interface UploadedFile {
 export type PendingFile = { key: string; name: string; size: number; thumb?: string } & UploadState
 
 type UploadState =
-  | { status: 'uploading' }
-  | { status: 'ready'; uploaded: UploadedFile }
-  | { status: 'failed'; error: string }
+  { status: 'uploading' } | { status: 'ready'; uploaded: UploadedFile } | { status: 'failed'; error: string }
 
 export type ReadyFile = Extract<PendingFile, { status: 'ready' }>
 

@@ -10,5 +10,8 @@ export function useMentionables(channel: Channel | undefined): Mentionable[] {
   const { members } = useSession()
   const liveRuns = useZozuQuery(api.runs.live, {}) ?? []
   const place = channel?.members && { members: channel.members, runs: channel.runs }
-  return useSteadyValue([...memberMentionables(place?.members ?? members, members), ...runMentionables(liveRuns, place)])
+  return useSteadyValue([
+    ...memberMentionables(place?.members ?? members, members),
+    ...runMentionables(liveRuns, place),
+  ])
 }

@@ -60,7 +60,11 @@ export function NewDirectMessage({ anchor, onClose }: { anchor: HTMLElement; onC
           onToggle={(memberId) => pick(toggled(memberIds, memberId), pickedRuns)}
         />
         {shownRuns.length > 0 && (
-          <RunToggles shown={shownRuns} picked={pickedRuns} onToggle={(run) => pick(memberIds, toggled(pickedRuns, run))} />
+          <RunToggles
+            shown={shownRuns}
+            picked={pickedRuns}
+            onToggle={(run) => pick(memberIds, toggled(pickedRuns, run))}
+          />
         )}
       </div>
       {warned.map(({ runId, label }) => (
@@ -86,7 +90,15 @@ export function NewDirectMessage({ anchor, onClose }: { anchor: HTMLElement; onC
   )
 }
 
-function RunToggles({ shown, picked, onToggle }: { shown: LiveRun[]; picked: LiveRun[]; onToggle(run: LiveRun): void }) {
+function RunToggles({
+  shown,
+  picked,
+  onToggle,
+}: {
+  shown: LiveRun[]
+  picked: LiveRun[]
+  onToggle(run: LiveRun): void
+}) {
   return (
     <>
       <p className="menu-label" aria-hidden>

@@ -48,7 +48,10 @@ export function FilterBar({ filters, onFilters, order, onOrder }: FilterBarProps
       <Picker<Filters['authorId']>
         aria-label="From"
         value={filters.authorId}
-        options={[{ value: ANY, label: 'Anyone' }, ...members.map(({ memberId, name }) => ({ value: memberId, label: name }))]}
+        options={[
+          { value: ANY, label: 'Anyone' },
+          ...members.map(({ memberId, name }) => ({ value: memberId, label: name })),
+        ]}
         onChange={(authorId) => change({ authorId })}
       />
       <Picker

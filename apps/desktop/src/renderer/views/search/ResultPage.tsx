@@ -70,7 +70,6 @@ function Excerpt({ body, query }: { body: string; query: string }) {
       {searchExcerpt(body, query, nameOf, me.memberId).map(({ text, hit, mention }, index) => {
         const Piece = hit ? 'mark' : 'span'
         return (
-          // biome-ignore lint/suspicious/noArrayIndexKey: the pieces of one text have nothing but their order
           <Piece key={index} data-mention={mention}>
             {text}
           </Piece>

@@ -36,7 +36,13 @@ export function ChannelMembers({ channel }: { channel: Channel }) {
     </Tip>
   )
   return (
-    <Popover trigger={button} label={`Members of ${channel.name}`} className="channel-members" align="end" initialFocus={false}>
+    <Popover
+      trigger={button}
+      label={`Members of ${channel.name}`}
+      className="channel-members"
+      align="end"
+      initialFocus={false}
+    >
       <Membership channel={channel} />
     </Popover>
   )
@@ -76,13 +82,22 @@ function MemberList({ channel: { channelId, createdBy, members: listed = [] } }:
     <ul className="pick-lists" aria-label="Members">
       {(answer?.members ?? listed).map(({ memberId, name, kind }) => (
         <li key={memberId} className="channel-member">
-          <MemberFace member={members.find((one) => one.memberId === memberId) ?? { memberId, name, kind }} members={members} size={24} />
+          <MemberFace
+            member={members.find((one) => one.memberId === memberId) ?? { memberId, name, kind }}
+            members={members}
+            size={24}
+          />
           <span className="grow cut">
             {name} {kind === 'agent' && <Tag>Agent</Tag>}
           </span>
           <Tag>{memberId === createdBy ? 'Created it' : memberId === me.memberId && 'You'}</Tag>
           {mayRemove && memberId !== me.memberId && (
-            <IconButton small icon="close" label={`Remove ${name}`} onClick={() => removeMember({ channelId, memberId })} />
+            <IconButton
+              small
+              icon="close"
+              label={`Remove ${name}`}
+              onClick={() => removeMember({ channelId, memberId })}
+            />
           )}
         </li>
       ))}

@@ -16,7 +16,11 @@ export function ChannelMenu({ channel, onMarkRead }: { channel: Channel; onMarkR
   const setNotify = useAct(api.channels.setNotify)
   const close = useCloseConversation()
   return (
-    <Menu className="channel-menu" align="end" trigger={<IconButton icon="bell" label="Notifications for this channel" />}>
+    <Menu
+      className="channel-menu"
+      align="end"
+      trigger={<IconButton icon="bell" label="Notifications for this channel" />}
+    >
       <MenuGroup label="Tell me about">
         <MenuChoice options={LEVELS} value={notify} onChange={(level) => setNotify({ channelId, level })} />
       </MenuGroup>

@@ -26,7 +26,13 @@ export function DirectFaces({ channel, size }: { channel: Channel; size: number 
     <HarnessMark key={runId} harness="run" size={size} title={label} />
   ))
   const others = othersIn(channel, me.memberId).map((member) => (
-    <MemberFace key={member.memberId} member={member} members={members} size={size} presence={presenceOf(member.memberId)} />
+    <MemberFace
+      key={member.memberId}
+      member={member}
+      members={members}
+      size={size}
+      presence={presenceOf(member.memberId)}
+    />
   ))
   return <FaceStack>{[...runs, ...others].slice(0, MAX_FACES)}</FaceStack>
 }

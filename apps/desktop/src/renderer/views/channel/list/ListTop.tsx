@@ -7,7 +7,15 @@ import { AgentState, DirectFaces, onlyOtherIn, othersIn } from '../header/Direct
 import type { ShownMessages } from '../useShownMessages'
 
 /** What stands above the oldest of the shown messages. */
-export function ListTop({ channel, shown, unreadAbove }: { channel: Channel; shown: ShownMessages; unreadAbove: boolean }) {
+export function ListTop({
+  channel,
+  shown,
+  unreadAbove,
+}: {
+  channel: Channel
+  shown: ShownMessages
+  unreadAbove: boolean
+}) {
   const { messages, mode, paging, hasOlder } = shown
   const [first] = messages
   if (!first) return null

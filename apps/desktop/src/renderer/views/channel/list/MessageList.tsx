@@ -1,6 +1,6 @@
-import type { RowHandlers } from '../../../components/chat/message/row'
 import { useMemo, useState } from 'react'
 import { MessageItem, type MessageItemProps } from '../../../components/chat/MessageItem'
+import type { RowHandlers } from '../../../components/chat/message/row'
 import { Empty } from '../../../components/Empty'
 import { latestOfRuns } from '../../../lib/chat'
 import type { Channel, MessageId } from '../../../lib/records'
@@ -86,7 +86,12 @@ export function MessageList(props: MessageListProps) {
     <>
       <div className="channel-list">
         {isDividerAbove && divider.before && (
-          <UnreadAboveBar messages={messages} firstNewId={divider.before} onJump={divider.jumpTo} onMarkRead={onMarkRead} />
+          <UnreadAboveBar
+            messages={messages}
+            firstNewId={divider.before}
+            onJump={divider.jumpTo}
+            onMarkRead={onMarkRead}
+          />
         )}
         {rows.length === 0 ? (
           <Empty>No messages yet.</Empty>

@@ -61,8 +61,15 @@ export class RowList<Row extends { id: string }> extends Component<RowListProps<
   override render(): ReactNode {
     const { label, rows, draw, children } = this.props
     return (
-      // biome-ignore lint/a11y/noNoninteractiveTabindex: the keys scroll it
-      <section ref={this.holdList} className="row-list" data-message-list aria-label={label} tabIndex={0} onScroll={this.onScroll}>
+      <section
+        ref={this.holdList}
+        className="row-list"
+        data-message-list
+        aria-label={label}
+        // biome-ignore lint/a11y/noNoninteractiveTabindex: the keys scroll it
+        tabIndex={0}
+        onScroll={this.onScroll}
+      >
         <div>
           {children}
           <div ref={this.holdRows}>

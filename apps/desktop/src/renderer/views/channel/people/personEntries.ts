@@ -28,7 +28,8 @@ export function groupOf({ agent, presence }: PersonEntry): (typeof GROUPS)[numbe
 }
 
 export function byPresence(one: PersonEntry, other: PersonEntry): number {
-  const rank = ({ me, presence }: PersonEntry) => ['me', 'active', 'away', 'offline'].indexOf(me ? 'me' : presence.presence)
+  const rank = ({ me, presence }: PersonEntry) =>
+    ['me', 'active', 'away', 'offline'].indexOf(me ? 'me' : presence.presence)
   return rank(one) - rank(other) || one.member.name.localeCompare(other.member.name)
 }
 

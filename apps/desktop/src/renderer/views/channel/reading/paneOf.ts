@@ -5,7 +5,11 @@ import type { PaneRow } from './readThrough'
 const EDGE_PX = 4
 
 /** Those of a list's messages that lie past the read point, each with whether it is on screen. */
-export function paneOf(list: HTMLElement | null, messages: Message[], readSeq: number): PaneRow<MessageId>[] | undefined {
+export function paneOf(
+  list: HTMLElement | null,
+  messages: Message[],
+  readSeq: number,
+): PaneRow<MessageId>[] | undefined {
   if (!list?.clientHeight) return undefined
   const view = list.getBoundingClientRect()
   const shown = new Set<number>()

@@ -57,11 +57,25 @@ export function Replies({ channel, thread, members, onShown, onSent, onBack, onC
         draw={(row) => (
           <>
             <RowLine row={row} />
-            <MessageItem message={row.message} members={members} everyone inReplies dayShown highlight={row.id === highlighted} runLatest={latestRuns.has(row.id)} />
+            <MessageItem
+              message={row.message}
+              members={members}
+              everyone
+              inReplies
+              dayShown
+              highlight={row.id === highlighted}
+              runLatest={latestRuns.has(row.id)}
+            />
           </>
         )}
       >
-        <MessageItem message={parent} members={members} everyone inReplies runLatest={latestRuns.has(parent.messageId)} />
+        <MessageItem
+          message={parent}
+          members={members}
+          everyone
+          inReplies
+          runLatest={latestRuns.has(parent.messageId)}
+        />
         <p className="channel-reply-count">
           {rows.length} {rows.length === 1 ? 'reply' : 'replies'}
         </p>

@@ -30,7 +30,13 @@ export function SearchPanel({ spec, current, onChange, onOpen, onClose }: Search
   const { members } = useSession()
   const channels = useZozuQuery(api.channels.list, {}) ?? []
   return (
-    <SidePanel label="Search results" icon="search" title={`“${spec.query}”`} closeLabel="Close search results" onClose={onClose}>
+    <SidePanel
+      label="Search results"
+      icon="search"
+      title={`“${spec.query}”`}
+      closeLabel="Close search results"
+      onClose={onClose}
+    >
       <div className="channel-search-filters">
         {Object.entries(filterLabels(spec, channels, members)).map(
           ([field, label]) =>

@@ -45,10 +45,20 @@ export function SideColumn({ channelId, channel, focus, side, members, marks, on
     )
   }
   if (kind === 'pins') {
-    return <PinnedPanel channelId={channelId} title={channelTitle(channel)} members={members} onJump={onJump} onClose={onClose} />
+    return (
+      <PinnedPanel
+        channelId={channelId}
+        title={channelTitle(channel)}
+        members={members}
+        onJump={onJump}
+        onClose={onClose}
+      />
+    )
   }
   if (kind === 'search' && search) {
-    return <SearchPanel spec={search} current={focus} onChange={side.showSearch} onOpen={openResult} onClose={onClose} />
+    return (
+      <SearchPanel spec={search} current={focus} onChange={side.showSearch} onOpen={openResult} onClose={onClose} />
+    )
   }
   return kind === 'people' && <PeoplePanel channel={channel} onClose={onClose} />
 }
