@@ -1,0 +1,121 @@
+import { writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { api } from '@varlo/backend/api'
+import { pairMachine } from '@varlo/backend/testing'
+import { startTestBridge } from '@varlo/bridge/testing'
+import type { Page } from 'playwright-core'
+import { it } from 'vitest'
+import { onScreen, openTeam, openUnfiledTerminal, typeLine, unfiledTerminalButton } from '../apps/desktop/e2e/support'
+import { percentile, report } from './figures'
+
+const KEYS = 200
+const MIB = 1024 * 1024
+const END = 'the very end'
+
+it('echo', async () => {
+  const { page } = await driving('stty raw -echo; echo ready; cat')
+  const folded = await echoTimes(page)
+  await page.getByRole('button', { name: 'Show suggestions and activity' }).click()
+  await page.locator('.terminal-screen').click()
+  const baseline = { name: 'with the input log open', value: percentile(await echoTimes(page), 95) }
+  report({ name: 'Key to its echo drawn, p95', value: percentile(folded, 95), unit: 'ms', atMost: 80, baseline })
+})
+
+it('cat', async () => {
+  const { page, folder } = await driving('stty -echo; echo ready; read _; cat text; date +%s%3N; cat')
+  writeFileSync(join(folder, 'text'), `${lines(10_000_000)}${END}\n`)
+  const keyDelays = await page.evaluateHandle(() => {
+    const delays: number[] = []
+    // From the moment at which the system saw the key to the frame after its handlers.
+    const note = ({ timeStamp }: Event) => requestAnimationFrame(() => delays.push(performance.now() - timeStamp))
+    addEventListener('keydown', note, { capture: true })
+    return delays
+  })
+
+  const startedAt = Date.now()
+  await typeLine(page, '')
+  let shownAt: number | undefined
+  void whenDrawn(page, END).then((at) => (shownAt = at))
+  while (shownAt === undefined) await page.keyboard.press('x', { delay: 20 })
+
+  await onScreen(page, /^\d{13}/)
+  const endedAt = Number((await page.locator('.xterm-rows').innerText()).match(/\d{13}/)?.[0])
+  const slowest = Math.max(...(await keyDelays.jsonValue()))
+  report({ name: 'Slowest key during cat of 10 MB', value: slowest, unit: 'ms', atMost: 200 })
+  const baseline = { name: 'cat itself', value: endedAt - startedAt }
+  report({ name: 'End of cat until its last line is drawn', value: shownAt - endedAt, unit: 'ms', atMost: 5000, baseline })
+})
+
+it.each([
+  ['a log', 16 * 1024],
+  ["an agent's small redraws", 256],
+])('history of %s', async (kind, pieceBytes) => {
+  const { ana, host } = await openTeam(['Ana'])
+  const machine = await pairMachine(host, ana)
+  const [empty, long] = [await machine.start(ana, { title: 'Empty' }), await machine.start(ana, { title: 'Long' })]
+  const history = lines(4 * MIB - 64).replaceAll('x\n', '\r\n')
+  for (let start = 0; start < history.length; start += pieceBytes) {
+    await long.print(history.slice(start, start + pieceBytes))
+  }
+  await Promise.all([empty.print(END), long.print(END), machine.heartbeat()])
+
+  // The long one first: it also pays for loading the view's script.
+  const value = await openingTime(ana.page, 'Long')
+  const baseline = { name: 'without history', value: await openingTime(ana.page, 'Empty') }
+  report({ name: `Opening 4 MiB of ${kind}`, value, unit: 'ms', atMost: 1000, baseline })
+})
+
+async function driving(command: string): Promise<{ page: Page; folder: string }> {
+  const { ana, host } = await openTeam(['Ana'])
+  const { folder } = await startTestBridge(host, ana, { env: { SHELL: '/bin/sh' } })
+  const [machine] = await ana.query(api.machines.list, {})
+  await ana.mutation(api.runs.start, { machineId: machine?.machineId, harness: 'shell', title: 'Bench', command })
+  await openUnfiledTerminal(ana.page, 'Bench')
+  await onScreen(ana.page, 'ready')
+  await ana.page.getByText('Keyboard on').waitFor()
+  return { page: ana.page, folder }
+}
+
+/** Measured in the page, from the key's event to the frame that holds its echo. */
+async function echoTimes(page: Page): Promise<number[]> {
+  const times = await page.evaluateHandle(() => {
+    const rows = document.querySelector('.xterm-rows') ?? document.body
+    const echoes = () => (rows.textContent ?? '').split('x').length
+    const taken: number[] = []
+    let waiting: { since: number; echoes: number } | undefined
+    addEventListener('keydown', ({ timeStamp }) => (waiting = { since: timeStamp, echoes: echoes() }), true)
+    new MutationObserver(() => {
+      if (!waiting || echoes() === waiting.echoes) return
+      const { since } = waiting
+      waiting = undefined
+      // The emulator draws inside a frame, which is painted before the next task.
+      setTimeout(() => taken.push(performance.now() - since))
+    }).observe(rows, { childList: true, subtree: true })
+    return taken
+  })
+  for (let key = 1; key <= KEYS; key++) {
+    // Uneven, so that the keys don't fall in step with the frames.
+    await page.keyboard.press('x', { delay: 30 + (key % 17) })
+    await page.waitForFunction(([taken, count]) => taken.length >= count, [times, key] as const, { polling: 10 })
+  }
+  return times.jsonValue()
+}
+
+async function openingTime(page: Page, title: string): Promise<number> {
+  const button = await unfiledTerminalButton(page, title)
+  const clickedAt = await button.evaluate((element: HTMLElement) => {
+    element.click()
+    return Date.now()
+  })
+  return (await whenDrawn(page, END)) - clickedAt
+}
+
+async function whenDrawn(page: Page, text: string): Promise<number> {
+  const isDrawn = (wanted: string) => (document.querySelector('.xterm-rows')?.textContent?.includes(wanted) ? Date.now() : 0)
+  return (await page.waitForFunction(isDrawn, text, { timeout: 120_000 })).jsonValue()
+}
+
+function lines(bytes: number): string {
+  const line = (_: unknown, number: number) => `${String(number).padStart(7)} ${'some text '.repeat(7)}x\n`
+  return Array.from({ length: Math.floor(bytes / 80) }, line).join('')
+}
