@@ -1,11 +1,16 @@
 import { writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { api } from '@varlo/backend/api'
 import { pairMachine } from '@varlo/backend/testing'
-import { startTestBridge } from '@varlo/bridge/testing'
 import type { Page } from 'playwright-core'
 import { it } from 'vitest'
-import { onScreen, openTeam, openUnfiledTerminal, typeLine, unfiledTerminalButton } from '../apps/desktop/e2e/support'
+import {
+  onScreen,
+  openTeam,
+  openUnfiledTerminal,
+  runOnRealBridge,
+  typeLine,
+  unfiledTerminalButton,
+} from '../apps/desktop/e2e/support'
 import { percentile, report } from './figures'
 
 const KEYS = 200
@@ -43,7 +48,13 @@ it('cat', async () => {
   const slowest = Math.max(...(await keyDelays.jsonValue()))
   report({ name: 'Slowest key during cat of 10 MB', value: slowest, unit: 'ms', atMost: 200 })
   const baseline = { name: 'cat itself', value: endedAt - startedAt }
-  report({ name: 'End of cat until its last line is drawn', value: shownAt - endedAt, unit: 'ms', atMost: 5000, baseline })
+  report({
+    name: 'End of cat until its last line is drawn',
+    value: shownAt - endedAt,
+    unit: 'ms',
+    atMost: 5000,
+    baseline,
+  })
 })
 
 it.each([
@@ -67,13 +78,11 @@ it.each([
 
 async function driving(command: string): Promise<{ page: Page; folder: string }> {
   const { ana, host } = await openTeam(['Ana'])
-  const { folder } = await startTestBridge(host, ana, { env: { SHELL: '/bin/sh' } })
-  const [machine] = await ana.query(api.machines.list, {})
-  await ana.mutation(api.runs.start, { machineId: machine?.machineId, harness: 'shell', title: 'Bench', command })
+  const { bridge } = await runOnRealBridge(host, ana, { title: 'Bench', command })
   await openUnfiledTerminal(ana.page, 'Bench')
   await onScreen(ana.page, 'ready')
   await ana.page.getByText('Keyboard on').waitFor()
-  return { page: ana.page, folder }
+  return { page: ana.page, folder: bridge.folder }
 }
 
 /** Measured in the page, from the key's event to the frame that holds its echo. */
@@ -111,7 +120,8 @@ async function openingTime(page: Page, title: string): Promise<number> {
 }
 
 async function whenDrawn(page: Page, text: string): Promise<number> {
-  const isDrawn = (wanted: string) => (document.querySelector('.xterm-rows')?.textContent?.includes(wanted) ? Date.now() : 0)
+  const isDrawn = (wanted: string) =>
+    document.querySelector('.xterm-rows')?.textContent?.includes(wanted) ? Date.now() : 0
   return (await page.waitForFunction(isDrawn, text, { timeout: 120_000 })).jsonValue()
 }
 

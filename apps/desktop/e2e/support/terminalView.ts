@@ -1,4 +1,20 @@
+import { api } from '@varlo/backend/api'
+import { startTestBridge } from '@varlo/bridge/testing'
+import type { TestHost } from '@varlo/room-host/testing'
 import type { Locator, Page } from 'playwright-core'
+import type { Teammate } from './openTeam'
+
+/** Gives a member a real bridge, on "Workbench", and runs a command there without a task. */
+export async function runOnRealBridge(host: TestHost, member: Teammate, run: { title: string; command: string }) {
+  // The person's own login shell could print anything.
+  const bridge = await startTestBridge(host, member, { env: { SHELL: '/bin/sh' } })
+  const machine = (await member.query(api.machines.list, {})).find(({ machineId }) => machineId === bridge.machineId)
+  if (!machine) throw new Error("The room doesn't list the machine.")
+  return {
+    bridge,
+    ...(await member.mutation(api.runs.start, { machineId: machine.machineId, harness: 'shell', ...run })),
+  }
+}
 
 /** Goes to the terminal of the run without a task that has this title. */
 export async function openUnfiledTerminal(page: Page, title: string): Promise<void> {

@@ -1,0 +1,68 @@
+import { expect, it, onTestFinished, vi } from 'vitest'
+import type { TerminalOutputPage } from '../../../lib/records'
+import { followOutput, UNPARSED_CHARS_MAX } from './followOutput'
+import { RESIZE_DEBOUNCE_MS, SizeSender } from './sizeSender'
+
+function following() {
+  const watches = new Map<number, (page: TerminalOutputPage) => void>()
+  const written: { data: string; isHistory: boolean; onParsed: () => void }[] = []
+  const stop = followOutput(
+    {
+      watchOutput(afterSeq, onPage) {
+        watches.set(afterSeq, onPage)
+        return () => watches.delete(afterSeq)
+      },
+    },
+    (data, isHistory, onParsed) => written.push({ data, isHistory, onParsed }),
+  )
+  function answer(outputSeq: number, texts: Record<number, string>) {
+    const chunks = Object.entries(texts).map(([seq, data]) => ({ seq: Number(seq), data }))
+    for (const onPage of [...watches.values()]) {
+      onPage({ chunks, outputSeq, more: false, status: 'live', runState: 'working' })
+    }
+  }
+  return { written, stop, answer, watchedAfter: () => [...watches.keys()] }
+}
+
+it('writes each chunk once, as history up to what the first page knew of', () => {
+  const { written, answer, watchedAfter } = following()
+  answer(8, { 7: 'a' })
+  answer(9, { 7: 'a' })
+  answer(9, { 7: 'a', 8: 'b', 9: 'c' })
+  expect(written.map(({ data, isHistory }) => `${data} ${isHistory}`)).toEqual(['a true', 'b true', 'c false'])
+  expect(watchedAfter()).toEqual([9])
+})
+
+it('reads no further ahead than the emulator can take, and not at all after its end', () => {
+  const { written, stop, answer, watchedAfter } = following()
+  const flood = 'x'.repeat(UNPARSED_CHARS_MAX + 1)
+  answer(1, { 1: flood })
+  expect(watchedAfter()).toEqual([])
+  written[0]?.onParsed()
+  expect(watchedAfter()).toEqual([1])
+  answer(2, { 2: flood })
+  stop()
+  written[1]?.onParsed()
+  expect(watchedAfter()).toEqual([])
+})
+
+it('sends a size once it has settled, and the same one again only after a failure or another driver', async () => {
+  vi.useFakeTimers()
+  onTestFinished(() => void vi.useRealTimers())
+  let cols = 80
+  const sent: number[] = []
+  const sender = new SizeSender(
+    () => ({ cols, rows: 24 }),
+    async (size) => {
+      if (sent.push(size.cols) === 1) throw new Error('Lost')
+    },
+  )
+  for (cols of [90, 100]) sender.soon()
+  await vi.advanceTimersByTimeAsync(RESIZE_DEBOUNCE_MS)
+  sender.now()
+  sender.now()
+  expect(sent).toEqual([100, 100])
+  sender.forget()
+  sender.now()
+  expect(sent).toEqual([100, 100, 100])
+})
