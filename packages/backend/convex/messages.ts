@@ -9,7 +9,7 @@ import { linkChoice, shortLivedLink } from './model/messages/attachments'
 import { deleteMessage } from './model/messages/deleting'
 import { editMessage } from './model/messages/editing'
 import { listMessages, type Stretch, stretchAround } from './model/messages/listing'
-import { type Page, requireLimit, takeMessages } from './model/messages/paging'
+import { type Page, requireLimit } from './model/messages/paging'
 import { pinMessage, unpinMessage } from './model/messages/pins'
 import { postFields, postMessage } from './model/messages/posting'
 import { notePosted, postedBefore } from './model/messages/postKeys'
@@ -20,6 +20,7 @@ import { MAX_SHOWN_REPLIES, newestRepliesFirst } from './model/messages/threads'
 import { type UnreadThread, unreadThreadsIn } from './model/messages/unreadThreads'
 import { newUpload, vUploadedFile } from './model/messages/uploads'
 import { hidePreviews } from './model/previews/previews'
+import { takeFitting } from './model/rows'
 
 const channelId = v.id('channels')
 const messageId = v.id('messages')
@@ -54,7 +55,7 @@ export const replies = teamQuery({
   args: { messageId },
   handler: async (ctx, { messageId }): Promise<Message[]> => {
     const { message, channel } = (await findMessage(ctx, ctx.caller, messageId)) ?? refuseNotFound()
-    const replies = await takeMessages(newestRepliesFirst(ctx, message.rootId ?? messageId), MAX_SHOWN_REPLIES)
+    const replies = await takeFitting(newestRepliesFirst(ctx, message.rootId ?? messageId), MAX_SHOWN_REPLIES)
     return showMessages(ctx, ctx.caller, channel, replies.reverse())
   },
 })

@@ -1,5 +1,8 @@
 import { describe, expect, it } from 'vitest'
 import { api } from '../convex/_generated/api'
+import { DAY_MS } from '../convex/lib/durations'
+import { insertChannel } from '../convex/model/channels/making'
+import { getRow } from '../convex/model/rows'
 import { channelOf, makeTeam, openWorkshop, refusalOf, signUp, type TestMember, talkingTeam } from '.'
 
 describe('a channel', () => {
@@ -125,6 +128,25 @@ describe('a direct message', () => {
     expect((await machine.claim(run)).deliveries).toMatchObject([{ text: 'b' }, { text: 'c' }])
     await run.exit()
     expect(await post(ben, 'e')).toBe('accepted')
+  })
+
+  it('makes way in the list for hundreds of newer ones until it is used again, and they push out no channel', async () => {
+    const { room, ana, ben } = await talkingTeam()
+    const hiddenId = await ana.mutation(api.channels.createPrivate, { name: 'board', memberIds: [] })
+    const { channelId } = await ana.mutation(api.channels.openDirect, { memberIds: [ben.memberId] })
+    await room.advance(DAY_MS)
+    await room.run(async (ctx) => {
+      const { teamId, createdBy } = await getRow(ctx, channelId)
+      for (let count = 0; count < 400; count++)
+        await insertChannel(ctx, { teamId, createdBy, kind: 'direct' }, [ana.memberId])
+    })
+    expect([await channelOf(ana, hiddenId), await channelOf(ana, channelId)]).toMatchObject([
+      { name: 'board' },
+      undefined,
+    ])
+    await room.advance(DAY_MS)
+    await ben.mutation(api.messages.post, { channelId, body: 'Still there?' })
+    expect(await channelOf(ana, channelId)).toMatchObject({ unread: 1 })
   })
 
   it('outlasts a member who is removed, unlike their place in private channels', async () => {

@@ -1,8 +1,9 @@
 import { once } from 'node:events'
-import { createServer } from 'node:http'
+import http, { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
-import { expect, it, onTestFinished } from 'vitest'
+import { expect, it, onTestFinished, vi } from 'vitest'
 import { api, internal } from '../convex/_generated/api'
+import { DAY_MS } from '../convex/lib/durations'
 import { linksIn } from '../convex/model/previews/links'
 import { fetchPublic, isPublicAddress } from '../convex/model/previews/publicFetch'
 import { readPage } from '../convex/model/previews/reading'
@@ -65,6 +66,24 @@ it('never lets a message make the room read this computer', async () => {
   const jobs = await room.run((ctx) => ctx.db.system.query('_scheduled_functions').collect())
   expect(jobs.map(({ state }) => state.kind)).toEqual(Array(4).fill('success'))
   expect(requests).toEqual([])
+})
+
+it("keeps its own copy of a preview's picture for as long as the message stands", async () => {
+  const { port } = await serveSite()
+  // Stands in for the internet: whatever address the room asks is this site.
+  const { get } = http
+  const internet = vi
+    .spyOn(http, 'get')
+    .mockImplementation((url, _options, answered) => get(`http://127.0.0.1:${port}${new URL(url).pathname}`, answered))
+  onTestFinished(() => internet.mockRestore())
+  const { room, ana, post } = await talkingTeam()
+  const messageId = await post(ana, 'http://tides.example/guide')
+  await room.advance(4 * DAY_MS)
+  const [{ imageUrl = '' } = {}] = (await ana.query(api.messages.get, { messageId }))?.previews ?? []
+  const picture = await room.fetch(imageUrl)
+  expect([picture.headers.get('content-type'), await picture.text()]).toEqual(['image/png', 'png'])
+  await ana.mutation(api.messages.delete, { messageId })
+  expect((await room.fetch(imageUrl)).status).toBe(404)
 })
 
 it('keeps a preview while its link stands, and none once the author has hidden them', async () => {

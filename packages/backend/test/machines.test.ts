@@ -187,6 +187,41 @@ describe('a machine', () => {
     expect(await refusalOf(machine.heartbeat())).toBe('unauthenticated')
   })
 
+  it('leaves with its person however much waits unread for it, and however many agents they added', async () => {
+    const { ana, ben, machine } = await openWorkshop()
+    const { terminalId } = await machine.start(ben)
+    for (let count = 0; count < 70; count++)
+      await ben.mutation(api.terminals.input, { terminalId, data: 'x'.repeat(2 ** 18) })
+    for (let count = 0; count < 30; count++) await machine.send({ ...sharedFromComputer, localRef: `local-${count}` })
+    for (let count = 0; count < 70; count++) await ben.mutation(api.agents.add, { name: 'Bot', connection: 'cli' })
+    await ana.mutation(api.members.remove, { memberId: ben.memberId })
+    expect([await ana.query(api.teams.members, {}), await ana.query(api.machines.list, {})]).toMatchObject([
+      { length: 2 },
+      [],
+    ])
+  })
+
+  it('of the team shares terminals with nobody in control once whoever linked it has left', async () => {
+    const { ana, ben, machine } = await openWorkshop({ belongsToTeam: true })
+    await ana.mutation(api.members.setRole, { memberId: ben.memberId, role: 'admin' })
+    await ben.mutation(api.members.remove, { memberId: ana.memberId })
+    await machine.send({ ...sharedFromComputer, localRef: 'local', access: 'drive' })
+    for (const { terminalId } of await ben.query(api.terminals.list, {}))
+      await ben.mutation(api.terminals.requestWheel, { terminalId })
+    expect(await ben.query(api.terminals.list, {})).toMatchObject([{ driver: { name: 'Ben' } }])
+  })
+
+  it('is still heard by its bridge after the room was put back from a backup', async () => {
+    const { room, ben, machine, machineId } = await openWorkshop()
+    await machine.start(ben)
+    await room.run(async (ctx) => {
+      for (const { _id } of await ctx.db.query('bridgeCursors').collect()) await ctx.db.patch(_id, { lastSeq: 0 })
+    })
+    await machine.register()
+    await ben.mutation(api.runs.start, { machineId, harness: 'shell' })
+    expect(await machine.take()).toMatchObject([{ type: 'zozu_features' }, { type: 'start_terminal' }])
+  })
+
   it('is not there for another team', async () => {
     const { room, ben, machine, machineId } = await openWorkshop()
     const { terminalId, runId } = await machine.start(ben)

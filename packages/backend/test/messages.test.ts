@@ -270,6 +270,12 @@ describe('search', () => {
     expect(await found('" * (')).toEqual([])
   })
 
+  it('takes half characters and control characters, in a message and in what is asked', async () => {
+    const { ana, post } = await talkingTeam()
+    await post(ana, 'odd \ud83d \0 \x03 ends')
+    expect((await ana.query(api.messages.search, { query: 'ends \0 \ud83d "*' })).results).toHaveLength(1)
+  })
+
   it('answers in pages of 20', async () => {
     const { ana, post } = await talkingTeam()
     for (let count = 0; count < 21; count++) await post(ana, 'word')

@@ -84,6 +84,13 @@ describe('a Pair', () => {
     expect(await bo.query(api.pairs.get, { pairId })).toMatchObject({ unread: 0, agents: [] })
   })
 
+  it('hands a run that hears only its driver nothing from the other side', async () => {
+    const { ana, bo, anasRun, pairId } = await paired()
+    await ana.mutation(api.runs.setHears, { runId: anasRun.runId, hears: 'driver' })
+    for (const person of [bo, ana]) await person.mutation(api.pairs.post, { pairId, text: person.name })
+    expect((await anasRun.take()).messages).toMatchObject([{ text: 'Ana' }])
+  })
+
   it('names the runs whose inbox is full', async () => {
     const { bo, anasRun, pairId } = await paired()
     for (let count = 0; count < 200; count++) await anasRun.call('joined.say', { in: 'pair', text: 'more' })

@@ -95,6 +95,16 @@ describe('a message to a run', () => {
     expect(await fates()).toEqual(['unsure', 'run_ended'])
   })
 
+  it('that has 200 waiting is posted all the same, with a line that says that it was not sent', async () => {
+    const { ana, run, channelId, write } = await openRun()
+    for (let count = 0; count < 201; count++) await write(ana, `Number ${count}`)
+    expect(await ana.query(api.messages.list, { channelId, limit: 3 })).toMatchObject([
+      { body: expect.stringContaining('199') },
+      { body: expect.stringContaining('200') },
+      { system: { kind: 'run', tone: 'warn', runId: run.runId } },
+    ])
+  })
+
   it('fails when it was deleted, is not heard, or would leave a private place', async () => {
     const { ana, ben, cleo, machine, run, write, fates } = await openRun()
     const channelId = await ben.mutation(api.channels.createPrivate, { name: 'deal', memberIds: [] })

@@ -38,7 +38,7 @@ describe('output', () => {
 
   it('loses its oldest chunks above 4 MiB, and all of it 30 days after the end', async () => {
     const { room, ana, cleo, run, terminalId } = await openTerminal()
-    for (let piece = 0; piece < 5; piece++) await run.print('x'.repeat(2 ** 20))
+    for (let piece = 0; piece < 5; piece++) await run.print('\0'.repeat(2 ** 20))
     const firstChunks = async () =>
       (await ana.query(api.terminals.output, { terminalId, afterSeq: 0, limit: 1 })).chunks
     expect(await firstChunks()).toMatchObject([{ seq: 65 }])
@@ -50,6 +50,21 @@ describe('output', () => {
     await room.advance(2 * DAY_MS)
     expect(await firstChunks()).toEqual([])
     expect((await ana.query(api.terminals.inputLog, { terminalId, paginationOpts: firstPage })).page).toEqual([])
+  })
+
+  it('makes room among very many tiny chunks bit by bit, without failing the bridge', async () => {
+    const { room, ana, run, terminalId } = await openTerminal()
+    const dots = 16_100
+    await room.run(async (ctx) => {
+      for (let seq = 1; seq <= dots; seq++)
+        await ctx.db.insert('terminalChunks', { terminalId, seq, data: '.', bytes: 1 })
+      for (const head of await ctx.db.query('terminalHeads').collect())
+        await ctx.db.patch(head._id, { outputSeq: dots, bytes: dots })
+    })
+    for (let piece = 0; piece < 5; piece++) await run.print('x'.repeat(2 ** 20))
+    for (let piece = 0; piece < 16; piece++) await run.print('.')
+    const { chunks } = await ana.query(api.terminals.output, { terminalId, afterSeq: 0, limit: 1 })
+    expect(chunks[0]?.seq).toBeGreaterThan(dots)
   })
 
   it('reads as plain text, in pieces that join whatever the chunks cut in two', async () => {

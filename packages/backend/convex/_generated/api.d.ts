@@ -143,6 +143,7 @@ import type * as model_messages_pins from "../model/messages/pins.js";
 import type * as model_messages_postKeys from "../model/messages/postKeys.js";
 import type * as model_messages_posting from "../model/messages/posting.js";
 import type * as model_messages_reactions from "../model/messages/reactions.js";
+import type * as model_messages_roomLines from "../model/messages/roomLines.js";
 import type * as model_messages_saying from "../model/messages/saying.js";
 import type * as model_messages_search from "../model/messages/search.js";
 import type * as model_messages_showing from "../model/messages/showing.js";
@@ -369,6 +370,7 @@ declare const fullApi: ApiFromModules<{
   "model/messages/postKeys": typeof model_messages_postKeys;
   "model/messages/posting": typeof model_messages_posting;
   "model/messages/reactions": typeof model_messages_reactions;
+  "model/messages/roomLines": typeof model_messages_roomLines;
   "model/messages/saying": typeof model_messages_saying;
   "model/messages/search": typeof model_messages_search;
   "model/messages/showing": typeof model_messages_showing;

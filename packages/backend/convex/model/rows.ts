@@ -1,6 +1,11 @@
-import { convexToJson, type Value } from 'convex/values'
+import { convexToJson, getDocumentSize, type Value } from 'convex/values'
 import type { Doc, Id, TableNames } from '../_generated/dataModel'
 import type { QueryCtx } from '../_generated/server'
+
+// Half of what one function may read, which leaves room for all else that it needs.
+const FITTING_BYTES = 8 * 1024 * 1024
+
+type AnyRow = Record<string, Value>
 
 /** For an id that another row holds, of a table whose rows are never deleted. */
 export async function getRow<Table extends TableNames>(ctx: QueryCtx, id: Id<Table>): Promise<Doc<Table>> {
@@ -13,6 +18,28 @@ export async function getRow<Table extends TableNames>(ctx: QueryCtx, id: Id<Tab
 export async function findRow<Table extends TableNames>(ctx: QueryCtx, table: Table, text: string) {
   const id = ctx.db.normalizeId(table, text)
   return id && (await ctx.db.get(id))
+}
+
+/** Up to `limit` rows, or fewer when they are so large that the room would fail the whole function. */
+export async function* whileFitting<Row extends AnyRow>(
+  rows: AsyncIterable<Row>,
+  limit: number,
+  maxBytes = FITTING_BYTES,
+) {
+  let bytes = 0
+  let count = 0
+  for await (const row of rows) {
+    bytes += getDocumentSize(row)
+    if (bytes > maxBytes) return
+    yield row
+    if (++count === limit) return
+  }
+}
+
+export async function takeFitting<Row extends AnyRow>(rows: AsyncIterable<Row>, limit: number, maxBytes?: number) {
+  const taken: Row[] = []
+  for await (const row of whileFitting(rows, limit, maxBytes)) taken.push(row)
+  return taken
 }
 
 /** For one answer that asks for the same few rows many times: each is read once. */

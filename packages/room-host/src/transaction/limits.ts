@@ -45,6 +45,11 @@ export function checkDocument(document: JsonObject): number {
   return size
 }
 
+/** Its text is near enough, but for control characters: JSON takes six for one, and terminals print many. */
+export function bytesOfStored(json: string): number {
+  return json.includes('\\u00') ? sizeOf(JSON.parse(json), MAX_DOCUMENT_LEVELS) : Buffer.byteLength(json)
+}
+
 /** For arguments and results, which may nest deeper than documents. */
 export function checkValue(what: string, json: string): void {
   // Shorter text can break none of the limits, and most values are that short.

@@ -4,7 +4,7 @@ import { newId } from '../values/ids'
 import { type Document, isObject, type Json, type JsonObject, kindOf } from '../values/json'
 import { keyOf } from '../values/keys'
 import { describeMismatch } from '../values/validators'
-import { Budget, checkDocument } from './limits'
+import { Budget, bytesOfStored, checkDocument } from './limits'
 import { type IndexRange, wholeRange } from './ranges'
 
 /** One run's view of the database: it records what the run read and wrote, and keeps it within the limits. */
@@ -36,7 +36,7 @@ export class Transaction {
 
   countRead(json: string): void {
     this.budget.spend('documents read')
-    this.budget.spend('bytes read', json.length)
+    this.budget.spend('bytes read', bytesOfStored(json))
   }
 
   insert(tableName: string, fields: Json, id?: string): string {

@@ -1,7 +1,7 @@
 import { type BridgeFeature, isZozuMessage, PROTOCOL_VERSION, wellFormed, type ZozuMessage } from '@varlo/protocol'
-import { getDocumentSize } from 'convex/values'
 import type { Doc, Id } from '../../_generated/dataModel'
 import type { MutationCtx, QueryCtx } from '../../_generated/server'
+import { takeFitting } from '../rows'
 
 const PAGE_MESSAGES = 50
 const PAGE_BYTES = 4_000_000
@@ -32,7 +32,7 @@ export async function queueToBridge(
   // A message that the bridge can't read would block its inbox for good.
   if (!isZozuMessage(message)) throw new Error(`A ${unversioned.type} message doesn't fit its shape.`)
   if (about) await dropNotice(ctx, machine._id, about)
-  const seq = await nextSeq(ctx, machine._id)
+  const seq = await moveCursor(ctx, machine._id, (lastSeq) => lastSeq + 1)
   await ctx.db.insert('bridgeInbox', { machineId: machine._id, seq, message, about })
   return seq
 }
@@ -41,25 +41,22 @@ export async function readInbox(ctx: QueryCtx, machineId: Id<'machines'>, afterS
   const rows = ctx.db
     .query('bridgeInbox')
     .withIndex('by_machine_seq', (q) => q.eq('machineId', machineId).gt('seq', afterSeq))
-  const entries: InboxEntry[] = []
-  let bytes = 0
-  for await (const row of rows) {
-    bytes += getDocumentSize(row)
-    if (bytes > PAGE_BYTES) break
-    entries.push({ seq: row.seq, message: row.message })
-    if (entries.length === PAGE_MESSAGES) break
-  }
-  return entries
+  return (await takeFitting(rows, PAGE_MESSAGES, PAGE_BYTES)).map(({ seq, message }) => ({ seq, message }))
 }
 
-/** Gives the messages that it deleted. */
+/** Gives the messages that it deleted. What is too much for one call goes with the next acknowledgement. */
 export async function clearInbox(ctx: MutationCtx, machineId: Id<'machines'>, upToSeq = Infinity) {
-  const rows = await ctx.db
+  const due = ctx.db
     .query('bridgeInbox')
     .withIndex('by_machine_seq', (q) => q.eq('machineId', machineId).lte('seq', upToSeq))
-    .take(MOST_DELETED_AT_ONCE)
+  const rows = await takeFitting(due, MOST_DELETED_AT_ONCE, PAGE_BYTES)
   for (const row of rows) await ctx.db.delete(row._id)
   return rows.map((row) => row.message)
+}
+
+/** A room put back from a backup is behind its bridges, which would pass over every number that they have seen. */
+export async function numberAfter(ctx: MutationCtx, machineId: Id<'machines'>, afterSeq: number): Promise<void> {
+  await moveCursor(ctx, machineId, (lastSeq) => Math.max(lastSeq, afterSeq))
 }
 
 /** Takes back a message, unless the bridge has acknowledged it. */
@@ -86,12 +83,16 @@ async function dropNotice(ctx: MutationCtx, machineId: Id<'machines'>, about: st
   if (earlier) await ctx.db.delete(earlier._id)
 }
 
-async function nextSeq(ctx: MutationCtx, machineId: Id<'machines'>): Promise<number> {
+async function moveCursor(
+  ctx: MutationCtx,
+  machineId: Id<'machines'>,
+  move: (lastSeq: number) => number,
+): Promise<number> {
   const cursor = await ctx.db
     .query('bridgeCursors')
     .withIndex('by_machine', (q) => q.eq('machineId', machineId))
     .first()
-  const lastSeq = (cursor?.lastSeq ?? 0) + 1
+  const lastSeq = move(cursor?.lastSeq ?? 0)
   if (cursor) await ctx.db.patch(cursor._id, { lastSeq })
   else await ctx.db.insert('bridgeCursors', { machineId, lastSeq })
   return lastSeq

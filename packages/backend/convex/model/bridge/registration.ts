@@ -7,7 +7,7 @@ import { differs, getRow } from '../rows'
 import { repeatWaitingNotices } from '../runs/waitingMessages'
 import { machineChanged } from '../tasks/queue'
 import { recordBeat } from './beats'
-import { clearInbox, queueToBridge } from './inbox'
+import { clearInbox, numberAfter, queueToBridge } from './inbox'
 
 const JUST_SHARED_MS = 10_000
 
@@ -19,7 +19,10 @@ export async function registerMachine(
 ): Promise<void> {
   const facts = { hostname, os, bridgeVersion, tools }
   if (differs(known, facts)) await ctx.db.patch(known._id, facts)
-  if (afterSeq !== undefined) await clearInbox(ctx, known._id, afterSeq)
+  if (afterSeq !== undefined) {
+    await clearInbox(ctx, known._id, afterSeq)
+    await numberAfter(ctx, known._id, afterSeq)
+  }
   await endWorkOn(ctx, known, 'Its bridge restarted before it started.', (terminal) => outlives(terminal, afterSeq))
   await recordBeat(ctx, known)
   await takeLimits(ctx, known, limits)

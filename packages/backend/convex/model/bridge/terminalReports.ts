@@ -10,6 +10,7 @@ import { workTitle } from '../runs/runs'
 import { tellBridgeOfWaiting } from '../runs/waitingMessages'
 import { queuedRunStarted } from '../tasks/queue'
 import { takeClampedAccess } from '../terminals/access'
+import { setDriver } from '../terminals/control'
 import { askToStop, type Ending } from '../terminals/ending'
 import { addTerminal, findTerminalOn, isOver } from '../terminals/terminals'
 import { queueToBridge } from './inbox'
@@ -70,7 +71,9 @@ async function addSharedTerminal(ctx: MutationCtx, machine: Doc<'machines'>, rep
   if (access !== report.access) {
     await queueToBridge(ctx, machine, { type: 'change_access', terminalId: terminal._id, access })
   }
-  await logActivity(ctx, starter, 'run.started', run._id)
+  // A team machine outlasts whoever linked it, and a driver who has left could never hand control on.
+  if (starter.removedAt !== undefined) await setDriver(ctx, terminal, undefined)
+  else await logActivity(ctx, starter, 'run.started', run._id)
 }
 
 function link(ctx: MutationCtx, machine: Doc<'machines'>, terminal: Doc<'terminals'>, localRef: string) {

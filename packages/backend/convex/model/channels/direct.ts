@@ -1,7 +1,9 @@
 import type { Doc, Id } from '../../_generated/dataModel'
 import type { MutationCtx } from '../../_generated/server'
+import { HOUR_MS } from '../../lib/durations'
 import { refuse } from '../call/refuse'
 import { personBehind } from '../runs/rights'
+import { seatsIn } from './access'
 import { requireLiveRun } from './directRuns'
 import { insertChannel } from './making'
 import { requireMembers } from './membership'
@@ -30,9 +32,19 @@ export async function findOrMakeDirect(
     .query('channels')
     .withIndex('by_team_directKey', (q) => q.eq('teamId', teamId).eq('directKey', directKey))
     .first()
-  if (found) return found._id
+  if (found) {
+    await noteDirectUse(ctx, found._id)
+    return found._id
+  }
   const named = runs.length > 0 ? runs.map(({ _id: runId, label }) => ({ runId, label })) : undefined
   return insertChannel(ctx, { teamId, kind: 'direct', createdBy: caller._id, directKey, runs: named }, [...memberIds])
+}
+
+/** Keeps it among the direct messages that its members have listed. */
+export async function noteDirectUse(ctx: MutationCtx, channelId: Id<'channels'>): Promise<void> {
+  for (const { _id, usedAt = 0 } of await seatsIn(ctx, channelId)) {
+    if (Date.now() - usedAt >= HOUR_MS) await ctx.db.patch(_id, { usedAt: Date.now() })
+  }
 }
 
 function requireSize(size: number): void {

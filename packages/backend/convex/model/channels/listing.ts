@@ -2,7 +2,7 @@ import type { Doc, Id } from '../../_generated/dataModel'
 import type { QueryCtx } from '../../_generated/server'
 import { type MemberRef, memberReader, type ReadMember } from '../members/memberRefs'
 import { getTeam } from '../teams/teams'
-import { conversationsOf, memberIdsIn, teamChannels } from './access'
+import { directMessagesOf, memberIdsIn, privateChannelsOf, teamChannels } from './access'
 import { withinTeamLimit } from './callQuality'
 import { type DirectRun, showDirectRuns } from './directRuns'
 import { getHead } from './heads'
@@ -52,7 +52,11 @@ export async function listChannels(ctx: QueryCtx, viewer: Doc<'members'>): Promi
     readMember: memberReader(ctx),
     allowance: newAllowance(),
   }
-  const channels = [...(await teamChannels(ctx, viewer.teamId)), ...(await conversationsOf(ctx, viewer._id))]
+  const channels = [
+    ...(await teamChannels(ctx, viewer.teamId)),
+    ...(await privateChannelsOf(ctx, viewer._id)),
+    ...(await directMessagesOf(ctx, viewer._id)),
+  ]
   const headed = await Promise.all(
     channels.map(async (channel) => ({ channel, head: await getHead(ctx, channel._id) })),
   )

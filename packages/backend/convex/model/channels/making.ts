@@ -46,6 +46,7 @@ export async function insertChannel(
 ): Promise<Id<'channels'>> {
   const channelId = await ctx.db.insert('channels', { ...fields, nameKey: fields.name && nameKeyOf(fields.name) })
   await ctx.db.insert('channelHeads', { channelId, seq: 0, lastSeq: 0, lastAt: Date.now() })
-  for (const memberId of new Set(memberIds)) await ctx.db.insert('channelMembers', { channelId, memberId })
+  const usedAt = fields.kind === 'direct' ? Date.now() : undefined
+  for (const memberId of new Set(memberIds)) await ctx.db.insert('channelMembers', { channelId, memberId, usedAt })
   return channelId
 }

@@ -3,7 +3,7 @@ import type { MutationCtx, QueryCtx } from '../../_generated/server'
 import { refuse } from '../call/refuse'
 import { isAdmin, MAX_MEMBERS, requireMember } from '../members/members'
 import { dropAlertsOf } from '../messages/alerts'
-import { conversationsOf, findSeat, requireChannel } from './access'
+import { findSeat, privateChannelsOf, requireChannel } from './access'
 import { findReadState, readToEnd } from './readStates'
 
 export async function requirePrivateChannel(ctx: QueryCtx, member: Doc<'members'>, channelId: Id<'channels'>) {
@@ -33,9 +33,7 @@ export async function channelLost(ctx: MutationCtx, memberId: Id<'members'>, cha
 
 /** For one who leaves the team. Their direct messages stay as they are for the others. */
 export async function leaveChannels(ctx: MutationCtx, member: Doc<'members'>): Promise<void> {
-  for (const channel of await conversationsOf(ctx, member._id)) {
-    if (channel.kind === 'private') await unseat(ctx, member._id, channel._id)
-  }
+  for (const channel of await privateChannelsOf(ctx, member._id)) await unseat(ctx, member._id, channel._id)
   await dropAlertsOf(ctx, member._id)
 }
 

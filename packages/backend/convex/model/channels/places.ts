@@ -1,6 +1,6 @@
 import type { Doc, Id } from '../../_generated/dataModel'
 import type { QueryCtx } from '../../_generated/server'
-import { conversationsOf, getChannel, readableChannel } from './access'
+import { getChannel, privateChannelsOf, readableChannel } from './access'
 import { findTeamChannel } from './making'
 import { nameKeyOf } from './names'
 
@@ -19,6 +19,6 @@ export async function findPlace(ctx: QueryCtx, text: string, member: Doc<'member
   if (channelId) return readableChannel(ctx, member, channelId)
   const teamChannel = await findTeamChannel(ctx, member.teamId, text)
   if (teamChannel) return teamChannel
-  const conversations = await conversationsOf(ctx, member._id)
-  return conversations.find(({ nameKey }) => nameKey === nameKeyOf(text)) ?? null
+  const privateChannels = await privateChannelsOf(ctx, member._id)
+  return privateChannels.find(({ nameKey }) => nameKey === nameKeyOf(text)) ?? null
 }

@@ -26,9 +26,14 @@ export const channelsTables = {
     .index('by_team_kind_nameKey', ['teamId', 'kind', 'nameKey'])
     .index('by_team_directKey', ['teamId', 'directKey']),
 
-  channelMembers: defineTable({ channelId: v.id('channels'), memberId: v.id('members') })
+  channelMembers: defineTable({
+    channelId: v.id('channels'),
+    memberId: v.id('members'),
+    /** Of a direct message alone: when it was last used, to within an hour, since all its readers read this row. */
+    usedAt: v.optional(v.number()),
+  })
     .index('by_channel', ['channelId'])
-    .index('by_member', ['memberId'])
+    .index('by_member_usedAt', ['memberId', 'usedAt'])
     .index('by_channel_member', ['channelId', 'memberId']),
 
   // Every post writes its channel's head. `seq` is the last number given, `lastSeq` that of the newest message or

@@ -41,7 +41,7 @@ export async function endJoinsOfMember(ctx: MutationCtx, { personId, teamId, nam
   }
 }
 
-function findJoined(ctx: QueryCtx, runId: Id<'runs'>): Promise<Doc<'joinedRuns'> | null> {
+export function findJoined(ctx: QueryCtx, runId: Id<'runs'>): Promise<Doc<'joinedRuns'> | null> {
   return ctx.db
     .query('joinedRuns')
     .withIndex('by_run', (q) => q.eq('runId', runId))

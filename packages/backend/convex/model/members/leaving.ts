@@ -1,3 +1,4 @@
+import { internal } from '../../_generated/api'
 import type { Doc } from '../../_generated/dataModel'
 import type { MutationCtx } from '../../_generated/server'
 import { leaveChannels } from '../channels/membership'
@@ -10,10 +11,19 @@ import { leaveTerminals } from '../terminals/leaving'
 import { agentsAddedBy } from './members'
 import { forgetPresence } from './presence'
 
-/** Takes a member out of the team, and with them whatever was theirs in each module. */
+/**
+ * Shuts a member and their agents out at once. What was theirs follows in a mutation each: together it can be more
+ * than one may do, and nobody must be able to stay in a team by owning too much.
+ */
 export async function memberLeft(ctx: MutationCtx, member: Doc<'members'>): Promise<void> {
-  for (const agent of await agentsAddedBy(ctx, member._id)) await memberLeft(ctx, agent)
-  await ctx.db.patch(member._id, { removedAt: Date.now(), status: undefined })
+  for (const { _id: memberId } of [member, ...(await agentsAddedBy(ctx, member._id))]) {
+    await ctx.db.patch(memberId, { removedAt: Date.now(), status: undefined })
+    await ctx.scheduler.runAfter(0, internal.members.clearUp, { memberId })
+  }
+}
+
+/** Ends or hands on whatever was theirs in each module. */
+export async function clearUpAfter(ctx: MutationCtx, member: Doc<'members'>): Promise<void> {
   await forgetPresence(ctx, member)
   await leaveChannels(ctx, member)
   await endJoinsOfMember(ctx, member)

@@ -11,6 +11,7 @@ import { isLive, maySeeRun, personBehind, requireRun } from '../runs/rights'
 import { addRunMessage, findCopy } from '../runs/waitingMessages'
 import { requireTask } from '../tasks/tasks'
 import type { Writer } from './posting'
+import { postRoomLine } from './roomLines'
 
 const MAX_CHIPS = 50
 
@@ -54,7 +55,9 @@ export async function sendToRuns(ctx: MutationCtx, writer: Writer, message: Doc<
     // A joined run may have been closed since a direct message was opened with it.
     if (runId === fromRun || !isLive(run) || !maySeeRun(writer.member, run)) continue
     if (await findCopy(ctx, runId, message._id)) continue
-    await addRunMessage(ctx, run, { messageId: message._id, from: message.authorId, fromRun })
+    if (await addRunMessage(ctx, run, { messageId: message._id, from: message.authorId, fromRun })) continue
+    const text = `${run.label} wasn't sent that message: too many wait for it already.`
+    await postRoomLine(ctx, writer.member, message.channelId, { kind: 'run', tone: 'warn', text, runId })
   }
 }
 

@@ -1,10 +1,9 @@
 import type { Doc, Id } from '../../_generated/dataModel'
 import type { MutationCtx, QueryCtx } from '../../_generated/server'
 import { refuse } from '../call/refuse'
-import { takeNextPlace } from '../channels/heads'
 import { isAdmin } from '../members/members'
-import { takeMessages } from './paging'
-import type { RoomLine } from './tables'
+import { takeFitting } from '../rows'
+import { postRoomLine } from './roomLines'
 
 const MAX_SHOWN_PINS = 500
 
@@ -27,22 +26,5 @@ export function pinsIn(ctx: QueryCtx, channelId: Id<'channels'>): Promise<Doc<'m
     .query('messages')
     .withIndex('by_channel_pinnedAt', (q) => q.eq('channelId', channelId).gte('pinnedAt', 0))
     .order('desc')
-  return takeMessages(pinned, MAX_SHOWN_PINS)
-}
-
-async function postRoomLine(ctx: MutationCtx, member: Doc<'members'>, channelId: Id<'channels'>, system: RoomLine) {
-  await ctx.db.insert('messages', {
-    teamId: member.teamId,
-    channelId,
-    ...(await takeNextPlace(ctx, channelId, 'room line')),
-    inChannel: true,
-    authorId: member._id,
-    system,
-    body: '',
-    format: 'markdown',
-    attachments: [],
-    mentionedTasks: [],
-    mentionedRuns: [],
-    addressedRuns: [],
-  })
+  return takeFitting(pinned, MAX_SHOWN_PINS)
 }

@@ -3,6 +3,7 @@ import type { Doc, Id } from '../../_generated/dataModel'
 import type { MutationCtx, QueryCtx } from '../../_generated/server'
 import { refuse } from '../call/refuse'
 import { requireChannel } from '../channels/access'
+import { noteDirectUse } from '../channels/direct'
 import { requireWarningsHeeded } from '../channels/directRuns'
 import { takeNextPlace } from '../channels/heads'
 import { changeReadState, readPointOf, reopenForEveryone } from '../channels/readStates'
@@ -69,7 +70,10 @@ export async function postMessage(
   const message = await requireMessageIn(ctx, channelId, messageId)
   if (warned) await changeReadState(ctx, member._id, channelId, { warned })
   if (!asRun) await followOwnPost(ctx, message)
-  if (channel.kind === 'direct') await reopenForEveryone(ctx, channelId)
+  if (channel.kind === 'direct') {
+    await reopenForEveryone(ctx, channelId)
+    await noteDirectUse(ctx, channelId)
+  }
   await tellMembers(ctx, { message, channel })
   await record(ctx, message)
   await sendToRuns(ctx, writer, message, [...addressedRuns, ...(channel.runs ?? [])])

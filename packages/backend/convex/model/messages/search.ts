@@ -5,10 +5,10 @@ import { refuse } from '../call/refuse'
 import { readableChannel, requireChannel } from '../channels/access'
 import { nameFor } from '../channels/listing'
 import { memberReader, type ReadMember } from '../members/memberRefs'
-import { remembered } from '../rows'
+import { remembered, whileFitting } from '../rows'
 import { showAttachments } from './attachments'
 import { htmlWords } from './html'
-import { readCursor, whileTextsFit } from './paging'
+import { readCursor } from './paging'
 import type { Message } from './showing'
 import { bodyWithNames } from './words'
 
@@ -76,7 +76,7 @@ async function findHits(ctx: QueryCtx, viewer: Doc<'members'>, choice: SearchCho
   const { from = -Infinity, to = Infinity } = choice
   const readChannel = remembered((channelId: Id<'channels'>) => readableChannel(ctx, viewer, channelId))
   const hits: Hit[] = []
-  const rows = whileTextsFit(lookUp(ctx, viewer.teamId, words, choice), ({ text }) => text, MAX_HITS)
+  const rows = whileFitting(lookUp(ctx, viewer.teamId, words, choice), MAX_HITS)
   for await (const { messageId, channelId, postedAt, text } of rows) {
     if (postedAt < from || postedAt > to || !starts.every((start) => start.test(text))) continue
     const channel = await readChannel(channelId)

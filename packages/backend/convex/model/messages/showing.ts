@@ -5,6 +5,7 @@ import { deliveriesOf } from '../agents/deliveries'
 import type { NamedRun } from '../channels/tables'
 import { type MemberName, type MemberRef, memberReader, type ReadMember } from '../members/memberRefs'
 import { type LinkPreview, showPreview } from '../previews/previews'
+import { remembered } from '../rows'
 import { type MessageAttachment, showAttachments } from './attachments'
 import { type Reaction, showReactions } from './reactions'
 import type { RoomLine } from './tables'
@@ -47,7 +48,13 @@ export interface Message {
   lastReplySeq?: number
 }
 
-type Showing = { viewer: Doc<'members'>; channel: Doc<'channels'>; readMember: ReadMember }
+interface Showing {
+  viewer: Doc<'members'>
+  channel: Doc<'channels'>
+  readMember: ReadMember
+  /** A long first message, read anew for each of its replies, would pass what one answer may read. */
+  threadOf(rootId: Id<'messages'>): Promise<Message['threadOf']>
+}
 
 export function showMessages(
   ctx: QueryCtx,
@@ -60,7 +67,9 @@ export function showMessages(
 }
 
 export function messageShower(ctx: QueryCtx, viewer: Doc<'members'>, channel: Doc<'channels'>) {
-  const showing = { viewer, channel, readMember: memberReader(ctx) }
+  const readMember = memberReader(ctx)
+  const threadOf = remembered((rootId: Id<'messages'>) => showThreadOf(ctx, readMember, rootId))
+  const showing = { viewer, channel, readMember, threadOf }
   return (message: Doc<'messages'>) => showMessage(ctx, showing, message)
 }
 
@@ -91,7 +100,7 @@ async function showMessage(ctx: QueryCtx, showing: Showing, message: Doc<'messag
     mentionsMe: format === 'markdown' && (body.includes(memberToken(viewer._id)) || mentionsEveryone(body)),
     pinned: pinnedBy && { by: await showName(readMember, pinnedBy) },
     replyTo: rootId,
-    threadOf: rootId && message.inChannel ? await showThreadOf(ctx, readMember, rootId) : undefined,
+    threadOf: rootId && message.inChannel ? await showing.threadOf(rootId) : undefined,
     replyCount: thread?.replyCount ?? 0,
     repliers: await Promise.all(repliers.map(readMember)),
     lastReplyAt: thread?.lastReplyAt,

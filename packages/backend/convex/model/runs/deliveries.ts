@@ -4,6 +4,7 @@ import type { QueryCtx } from '../../_generated/server'
 import { MINUTE_MS } from '../../lib/durations'
 import { canRead, wasOpenedWith } from '../channels/access'
 import { fileUrl } from '../http/fileLinks'
+import { findJoined } from '../joined/ending'
 import { accountableFor, getMember } from '../members/members'
 import { type MessageForRun, readForRun } from '../messages/handing'
 import type { Attachment } from '../messages/tables'
@@ -38,11 +39,13 @@ export async function obstacleTo(
   ctx: QueryCtx,
   run: Doc<'runs'>,
   message: RunMessage,
-  { channel }: Content,
+  content: Content,
 ): Promise<RunMessage['error']> {
+  const { channel, pairId } = content
   const isPrivatePlace = channel !== undefined && channel.kind !== 'channel'
   if (isPrivatePlace && !(run.driver && (await canRead(ctx, run.driver, channel)))) return 'driver_changed'
   if (await unheard(ctx, run, message)) return 'not_heard'
+  if (pairId && run.hears === 'driver' && !(await isFromDriver(ctx, run, content))) return 'not_heard'
   const wouldLeak = channel && isWatchedOutside(run, channel) && !(await wasOpenedWith(ctx, channel._id, run._id))
   return wouldLeak ? 'visible_outside' : undefined
 }
@@ -50,10 +53,7 @@ export async function obstacleTo(
 export async function isFromDriver(ctx: QueryCtx, run: Doc<'runs'>, { accountable }: Content): Promise<boolean> {
   if (accountable.memberId) return accountable.memberId === run.driver
   // A Pair knows people, not members; and a run in no team has a person but no driver.
-  const joined = await ctx.db
-    .query('joinedRuns')
-    .withIndex('by_run', (q) => q.eq('runId', run._id))
-    .first()
+  const joined = await findJoined(ctx, run._id)
   return joined !== null && joined.personId === accountable.personId
 }
 

@@ -1,10 +1,10 @@
 import type { MutationCtx } from '../../_generated/server'
+import { takeFitting } from '../rows'
 import { inputsOf } from './input'
 import { chunksAfter } from './output'
 
-const CHUNKS_AT_ONCE = 2_000
-// One input may be a paste of 256 KiB.
-const INPUTS_AT_ONCE = 12
+const ROWS_AT_ONCE = 2_000
+const BYTES_AT_ONCE = 2_000_000
 
 /** Deletes a part of the history of the terminal that ended longest ago. False once nothing is due. */
 export async function forgetSomeHistory(ctx: MutationCtx): Promise<boolean> {
@@ -14,8 +14,8 @@ export async function forgetSomeHistory(ctx: MutationCtx): Promise<boolean> {
     .first()
   if (!terminal) return false
   const rows = [
-    ...(await chunksAfter(ctx, terminal._id, 0).take(CHUNKS_AT_ONCE)),
-    ...(await inputsOf(ctx, terminal._id).take(INPUTS_AT_ONCE)),
+    ...(await takeFitting(chunksAfter(ctx, terminal._id, 0), ROWS_AT_ONCE, BYTES_AT_ONCE)),
+    ...(await takeFitting(inputsOf(ctx, terminal._id), ROWS_AT_ONCE, BYTES_AT_ONCE)),
   ]
   for (const row of rows) await ctx.db.delete(row._id)
   if (rows.length === 0) await ctx.db.patch(terminal._id, { forgetAt: undefined })

@@ -7,6 +7,9 @@ import { screenOf } from './terminals'
 export const PAGE_CHUNKS = 64
 const CHUNK_BYTES = 32 * 1024
 const KEPT_BYTES = 4 * 1024 * 1024
+// Room for one large chunk can take tens of thousands of tiny ones. Going through them all would pass the limits of a
+// function, and that failure would end the bridge: the calls after this one drop the rest.
+const MOST_PAGES_DROPPED = 16
 const OUTPUT_STEP = 4
 
 export interface TerminalStatus {
@@ -35,7 +38,8 @@ export async function appendOutput(
     await ctx.db.insert('terminalChunks', { terminalId, seq: ++outputSeq, ...piece })
     bytes += piece.bytes
   }
-  while (bytes > KEPT_BYTES) {
+  const leastKept = Math.max(KEPT_BYTES, bytes - KEPT_BYTES)
+  for (let pages = 0; bytes > leastKept && pages < MOST_PAGES_DROPPED; pages++) {
     for (const chunk of await chunksAfter(ctx, terminalId, firstSeq - 1).take(PAGE_CHUNKS)) {
       await ctx.db.delete(chunk._id)
       bytes -= chunk.bytes
