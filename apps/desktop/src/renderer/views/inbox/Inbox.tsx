@@ -1,0 +1,53 @@
+import { api } from '@varlo/backend/api'
+import { useMemo, useState, useSyncExternalStore } from 'react'
+import { VellMascot } from '../../characters/VellMascot'
+import { TitleRow } from '../../components/TitleRow'
+import { track } from '../../lib/analytics'
+import { useInboxOptions } from '../../lib/inboxOptions'
+import { pendingActions } from '../../lib/pendingActions'
+import { useZozuQuery } from '../../lib/session'
+import { GetStarted } from './GetStarted'
+import { InboxFilter } from './InboxFilter'
+import { type InboxView, placeRows } from './inboxLayout'
+import { Sections } from './Sections'
+import { useRowActions } from './useRowActions'
+import { useViewer } from './useViewer'
+import { VellSays } from './VellSays'
+import './inbox.css'
+
+export function Inbox() {
+  const [view, setView] = useState<InboxView>('mine')
+  const { projectFilter } = useInboxOptions()
+  const inbox = useZozuQuery(api.inbox.get, view === 'team' ? { view } : {})
+  const projects = useZozuQuery(api.projects.list, {})
+  const machines = useZozuQuery(api.machines.list, {})
+  const held = useSyncExternalStore(pendingActions.subscribe, pendingActions.ids)
+  const viewer = useViewer(machines)
+  const actions = useRowActions(inbox)
+  const placed = useMemo(
+    () => placeRows(inbox, viewer, { view, projectFilter, held }),
+    [inbox, viewer, view, projectFilter, held],
+  )
+
+  const counts = { needs: placed.needsYou.length, done: placed.done.length, working: placed.working.length }
+  const zero = inbox !== undefined && counts.needs === 0 && counts.done === 0
+  const fresh = zero && counts.working === 0 && projects?.length === 0
+
+  function changeView(next: InboxView) {
+    setView(next)
+    track('inbox_view_changed', { view: next })
+  }
+
+  return (
+    <>
+      <TitleRow title="Inbox" lead={<VellMascot size={20} state={counts.needs > 0 ? 'waiting' : 'idle'} />}>
+        <InboxFilter view={view} onView={changeView} projects={projects ?? []} />
+      </TitleRow>
+      <div className="inbox" data-zero={zero || undefined}>
+        {inbox && <VellSays {...counts} view={view} zero={zero} fresh={fresh} />}
+        {fresh && <GetStarted hasMachine={Boolean(machines?.length)} />}
+        <Sections placed={placed} projects={projects} view={view} viewer={viewer} actions={actions} />
+      </div>
+    </>
+  )
+}

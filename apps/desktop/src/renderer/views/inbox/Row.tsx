@@ -1,0 +1,78 @@
+import { memo, useRef } from 'react'
+import { Tag } from '../../components/Chip'
+import { useClockText } from '../../components/work/useClockText'
+import { answerState, legacyAnswerDeadline } from '../../lib/states'
+import type { InboxEntry } from './inboxLayout'
+import { LeadFace } from './LeadFace'
+import { Reason } from './Reason'
+import { RowEnd } from './RowEnd'
+import { RowMenu } from './RowMenu'
+import { RowShortcuts } from './RowShortcuts'
+import { agentOf, answerableRun, approvalRun, leadRun, runName } from './rowRules'
+import { useRowSetting } from './rowSetting'
+import type { RowMenuKind } from './useCursor'
+import { useIsNear } from './useIsNear'
+import './Row.css'
+
+interface RowProps {
+  entry: InboxEntry
+  isFocused: boolean
+  menu: RowMenuKind | undefined
+  startsInView: boolean
+}
+
+// Each answer of the room brings all rows as new objects, though it seldom changes more than one.
+export const Row = memo(DrawnRow, (before, after) => JSON.stringify(before) === JSON.stringify(after))
+
+function DrawnRow({ entry, isFocused, menu, startsInView }: RowProps) {
+  const { id, section, row } = entry
+  const { view, viewer, clock, actions, focusRow } = useRowSetting()
+  const frame = useRef<HTMLDivElement>(null)
+  // Out of sight a row keeps its words, but moves no character, reads no terminal and doesn't tick.
+  const isNear = useIsNear(frame, startsInView) || isFocused
+
+  const isNeeded = section === 'needsYou'
+  const lead = leadRun(row, viewer.me)
+  const approval = approvalRun(row, viewer.me)
+  const isAnswerOpen = approval !== undefined && legacyAnswerDeadline(approval) !== undefined
+  const delivery = useClockText(clock, (now) => (approval ? answerState(approval, now) : 'none'), isAnswerOpen)
+  const answerable = isNeeded ? answerableRun(row, viewer, clock.read()) : undefined
+  const who = agentOf(lead) ?? (view === 'team' ? row.owner : undefined)
+
+  return (
+    <div
+      ref={frame}
+      className="inbox-row"
+      role="group"
+      aria-label={row.title}
+      title={isNeeded ? row.title : undefined}
+      data-needs={isNeeded || undefined}
+      data-focused={isFocused || undefined}
+      data-menu={menu}
+      onClickCapture={() => focusRow(id)}
+    >
+      {isNear && <LeadFace who={who} lead={lead} state={faceState(entry)} size={isNeeded ? 32 : 28} />}
+      <button
+        type="button"
+        className="inbox-open"
+        data-entry={id}
+        onFocus={() => focusRow(id)}
+        onClick={() => actions.open(row)}
+      >
+        <span className="inbox-title">
+          <span className="cut">{isNeeded ? lead && runName(lead) : row.title}</span>
+          {row.unfiled && <Tag boxed>Unfiled</Tag>}
+        </span>
+        <Reason entry={entry} delivery={delivery} readsTerminal={isNear} />
+      </button>
+      {isFocused && <RowShortcuts entry={entry} isAnswerable={answerable !== undefined} />}
+      <RowEnd entry={entry} answerable={answerable} isNear={isNear} />
+      {menu && <RowMenu kind={menu} row={row} anchor={frame.current} />}
+    </div>
+  )
+}
+
+/** Nobody knows what a run on an offline machine is doing, so its character doesn't pretend to. */
+function faceState({ section, row }: InboxEntry): string {
+  return section === 'offline' ? 'idle' : row.state
+}

@@ -1,0 +1,53 @@
+import { Fragment } from 'react'
+import { Button } from '../../components/Button'
+import { StateChip, StateIcon } from '../../components/StateIcon'
+import { Tip } from '../../components/Tip'
+import { RunState } from '../../components/work/RunState'
+import type { Run } from '../../lib/records'
+import { rowRun, showRun } from '../../lib/states'
+import type { InboxEntry } from './inboxLayout'
+import { isOffline, leadRun } from './rowRules'
+import { useRowSetting } from './rowSetting'
+
+interface RowEndProps {
+  entry: InboxEntry
+  /** The run whose approval can be answered here. */
+  answerable: Run | undefined
+  isNear: boolean
+}
+
+/** A row's buttons, then its state. */
+export function RowEnd({ entry, answerable, isNear }: RowEndProps) {
+  const { actions } = useRowSetting()
+  return (
+    <div className="inbox-end">
+      {entry.section === 'done' && isNear && (
+        <Tip label="Settle (S)">
+          <Button className="inbox-settle" variant="quiet" onClick={() => actions.settle(entry.row)}>
+            Settle
+          </Button>
+        </Tip>
+      )}
+      {answerable && (
+        // New buttons for a new prompt: neither a pending press nor the input focus may carry over to it.
+        <Fragment key={`${answerable.runId}:${answerable.prompt?.promptId}`}>
+          <Button variant="primary" onClick={() => actions.answer(answerable, 'allow')}>
+            Allow
+          </Button>
+          <Button onClick={() => actions.answer(answerable, 'deny')}>Deny</Button>
+        </Fragment>
+      )}
+      <InboxRowState entry={entry} ticks={isNear} />
+    </div>
+  )
+}
+
+function InboxRowState({ entry: { section, row }, ticks }: { entry: InboxEntry; ticks: boolean }) {
+  const { viewer, clock } = useRowSetting()
+  const run = rowRun(section, row.runs) ?? row.runs.find(({ state }) => state === row.state) ?? leadRun(row, viewer.me)
+  if (!run) return <StateIcon state={row.state} withLabel />
+  const machineOffline = isOffline(run, viewer)
+  const lastSeenAt = run.machine && viewer.offline.get(run.machine.machineId)
+  if (!ticks) return <StateChip shown={showRun(run, Date.now(), machineOffline, lastSeenAt)} />
+  return <RunState run={run} clock={clock} machineOffline={machineOffline} lastSeenAt={lastSeenAt} />
+}

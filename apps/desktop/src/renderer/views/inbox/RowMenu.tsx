@@ -1,0 +1,68 @@
+import type { KeyboardEvent } from 'react'
+import { Face } from '../../components/Faces'
+import { Menu, MenuGroup, MenuItem, MenuSeparator } from '../../components/Menu'
+import { formatTime } from '../../lib/format'
+import type { InboxRow } from '../../lib/records'
+import { useSession } from '../../lib/session'
+import { wheelRun } from './rowRules'
+import { useRowSetting } from './rowSetting'
+import { SNOOZE_CHOICES } from './snoozeTimes'
+import type { RowMenuKind } from './useCursor'
+
+const TITLES = { snooze: 'Snooze until', wheel: 'Hand off to' }
+const ARROWS: Partial<Record<string, string>> = { j: 'ArrowDown', k: 'ArrowUp' }
+
+/** Open for as long as it is drawn. */
+export function RowMenu({ kind, row, anchor }: { kind: RowMenuKind; row: InboxRow; anchor: HTMLElement | null }) {
+  const { closeMenu } = useRowSetting()
+  return (
+    <Menu open onOpenChange={(open) => open || closeMenu()} label={TITLES[kind]} anchor={anchor} align="end" offset={8}>
+      <div ref={focusFirstItem} onKeyDownCapture={rowMenuKeys}>
+        <MenuGroup label={TITLES[kind]}>{kind === 'snooze' ? <Times row={row} /> : <Teammates row={row} />}</MenuGroup>
+      </div>
+    </Menu>
+  )
+}
+
+function Times({ row }: { row: InboxRow }) {
+  const { actions } = useRowSetting()
+  return SNOOZE_CHOICES.map(({ label, until }) => (
+    <MenuItem key={label} end={formatTime(until(Date.now()))} onClick={() => actions.snooze(row, until(Date.now()))}>
+      {label}
+    </MenuItem>
+  ))
+}
+
+function Teammates({ row }: { row: InboxRow }) {
+  const { viewer, actions, closeMenu } = useRowSetting()
+  const others = useSession().members.filter(({ memberId }) => memberId !== viewer.me)
+  const run = wheelRun(row, viewer)
+  return (
+    <>
+      {run &&
+        others.map((member) => (
+          <MenuItem key={member.memberId} onClick={() => actions.handOff(run, member.memberId)}>
+            <span aria-hidden>
+              <Face who={member} size={18} />
+            </span>
+            {member.name}
+          </MenuItem>
+        ))}
+      <MenuSeparator />
+      <MenuItem onClick={closeMenu}>Cancel</MenuItem>
+    </>
+  )
+}
+
+function focusFirstItem(items: HTMLElement | null): void {
+  requestAnimationFrame(() => items?.querySelector<HTMLElement>('[role="menuitem"]')?.focus({ preventScroll: true }))
+}
+
+/** J and K move as they do in the list. Left alone, they would search the items' words. */
+function rowMenuKeys(event: KeyboardEvent): void {
+  const key = ARROWS[event.key.toLowerCase()]
+  if (!key || event.metaKey || event.ctrlKey || event.altKey) return
+  event.preventDefault()
+  event.stopPropagation()
+  event.target.dispatchEvent(new window.KeyboardEvent('keydown', { key, bubbles: true, cancelable: true }))
+}

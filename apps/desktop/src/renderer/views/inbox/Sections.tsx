@@ -1,0 +1,83 @@
+import { useMemo, useRef, useState } from 'react'
+import { createRunCardClock } from '../../components/useNow'
+import { useInboxOptions } from '../../lib/inboxOptions'
+import { useCovered, usePlace } from '../../lib/nav'
+import type { Project } from '../../lib/records'
+import { useStoredFlag } from '../../lib/storedFlag'
+import { groupByProject, type InboxEntry, type InboxGroup, type Placed, SECTIONS } from './inboxLayout'
+import { Row } from './Row'
+import { type RowSetting, RowSettingContext } from './rowSetting'
+import { Section } from './Section'
+import { useCursor } from './useCursor'
+import { useInboxKeys } from './useInboxKeys'
+import { WorkingFold } from './WorkingFold'
+
+// About as many as a tall window shows.
+const FIRST_ROWS = 24
+
+interface SectionsProps extends Pick<RowSetting, 'view' | 'viewer' | 'actions'> {
+  placed: Placed
+  projects: Project[] | undefined
+}
+
+/** The rows, section by section, with the keys that work on them. */
+export function Sections({ placed, projects, view, viewer, actions }: SectionsProps) {
+  const isGrouped = useInboxOptions().groupByProject
+  const isFrozen = usePlace().drawer !== undefined
+  const isCovered = useCovered()
+  const [isWorkingOpen, setWorkingOpen] = useStoredFlag('varlo.inbox.workingOpen', false)
+  const [isDoneOpen, setDoneOpen] = useStoredFlag('varlo.inbox.doneOpen', false)
+  const isOpen = useMemo(
+    () => ({ needsYou: true, working: isWorkingOpen, offline: true, done: isDoneOpen }),
+    [isWorkingOpen, isDoneOpen],
+  )
+  const entries = useMemo(() => SECTIONS.flatMap(({ key }) => (isOpen[key] ? placed[key] : [])), [placed, isOpen])
+
+  const list = useRef<HTMLDivElement>(null)
+  const cursor = useCursor(entries, list)
+  const [isKeyboardMode, setKeyboardMode] = useState(false)
+  const onKeyboard = () => setKeyboardMode(true)
+  useInboxKeys({ isListening: !isFrozen && !isCovered, entries, cursor, list, viewer, actions, onKeyboard })
+
+  const [clock] = useState(createRunCardClock)
+  const { focusRow, closeMenu } = cursor
+  const setting = useMemo(
+    () => ({ view, viewer, clock, actions, focusRow, closeMenu }),
+    [view, viewer, clock, actions, focusRow, closeMenu],
+  )
+
+  const firstRows = new Set(entries.slice(0, FIRST_ROWS))
+  const drawRow = (entry: InboxEntry) => (
+    <Row
+      key={entry.id}
+      entry={entry}
+      isFocused={!isFrozen && entry === cursor.focused}
+      menu={cursor.menu?.entryId === entry.id ? cursor.menu.kind : undefined}
+      startsInView={firstRows.has(entry)}
+    />
+  )
+
+  return (
+    <RowSettingContext value={setting}>
+      <div ref={list} data-keyboard={isKeyboardMode || undefined} onPointerMove={() => setKeyboardMode(false)}>
+        {SECTIONS.map(({ key, label }) => {
+          const rows = placed[key].map(({ row }) => row)
+          const setOpen = key === 'working' ? setWorkingOpen : key === 'done' ? setDoneOpen : undefined
+          if (rows.length === 0) return null
+          if (!isOpen[key]) return <WorkingFold key={key} rows={rows} done={key === 'done'} onOpen={() => setOpen?.(true)} />
+          const groups: InboxGroup[] = isGrouped ? groupByProject(placed[key], projects) : [{ key: 'all', entries: placed[key] }]
+          return (
+            <Section key={key} section={key} label={label} rows={rows} onFold={setOpen && (() => setOpen(false))}>
+              {groups.map((group) => (
+                <div key={group.key}>
+                  {group.name && <h3 className="inbox-group">{group.name}</h3>}
+                  {group.entries.map(drawRow)}
+                </div>
+              ))}
+            </Section>
+          )
+        })}
+      </div>
+    </RowSettingContext>
+  )
+}

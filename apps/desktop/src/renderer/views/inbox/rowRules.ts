@@ -1,0 +1,70 @@
+import { runLabel } from '../../lib/format'
+import type { InboxRow, MemberId, Run } from '../../lib/records'
+import { answerLocked, answerState, isWaiting } from '../../lib/states'
+import { isFinished } from '../../lib/work'
+
+/** Who is looking, and what they know of the team's machines. */
+export interface Viewer {
+  me: MemberId
+  isAdmin: boolean
+  /** The machines that are offline, each with the time at which it was last heard from. */
+  offline: ReadonlyMap<string, number | undefined>
+}
+
+export function rowId(row: InboxRow): string {
+  return row.taskId ?? row.runId ?? row.title
+}
+
+/** The run that speaks for a row. Reason, face and Allow all come from it, so Allow approves only what is shown. */
+export function leadRun({ runs }: InboxRow, me: MemberId): Run | undefined {
+  const waiting = runs.filter(isWaiting)
+  const mine = waiting.filter((run) => run.driver?.memberId === me)
+  const first = mine.length > 0 ? mine : waiting
+  return first.find(asksApproval) ?? first[0] ?? runs.find((run) => run.state === 'working') ?? runs[0]
+}
+
+export function approvalRun(row: InboxRow, me: MemberId): Run | undefined {
+  const run = leadRun(row, me)
+  return run && isWaiting(run) && asksApproval(run) ? run : undefined
+}
+
+/** The run whose approval the viewer can answer at this moment. */
+export function answerableRun(row: InboxRow, viewer: Viewer, now: number): Run | undefined {
+  const run = approvalRun(row, viewer.me)
+  if (!run || isOffline(run, viewer) || answerLocked(answerState(run, now))) return undefined
+  const mayAnswer = viewer.isAdmin || run.driver?.memberId === viewer.me || row.owner.memberId === viewer.me
+  return mayAnswer ? run : undefined
+}
+
+/** The run whose terminal the viewer can hand to someone else. */
+export function wheelRun({ runs }: InboxRow, viewer: Viewer): Run | undefined {
+  return runs.find(
+    (run) => run.terminalId && run.driver?.memberId === viewer.me && !isFinished(run) && !isOffline(run, viewer),
+  )
+}
+
+/** All that still goes on in it is on machines that are offline. */
+export function isAway({ runs }: InboxRow, viewer: Viewer): boolean {
+  const going = runs.filter((run) => !isFinished(run))
+  return going.length > 0 && going.every((run) => isOffline(run, viewer))
+}
+
+export function isOffline({ machine }: Run, { offline }: Viewer): boolean {
+  return machine !== undefined && offline.has(machine.machineId)
+}
+
+export function agentOf(run: Run | undefined): Run['driver'] {
+  return run?.driver?.kind === 'agent' ? run.driver : undefined
+}
+
+export function runName(run: Run): string {
+  return agentOf(run)?.name ?? runLabel(run)
+}
+
+export function finishedState({ state }: InboxRow): 'failed' | 'stopped' | 'done' {
+  return state === 'failed' || state === 'stopped' ? state : 'done'
+}
+
+function asksApproval(run: Run): boolean {
+  return run.prompt?.kind === 'approval'
+}

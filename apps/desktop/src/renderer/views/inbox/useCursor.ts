@@ -1,0 +1,57 @@
+import { type RefObject, useCallback, useLayoutEffect, useRef, useState } from 'react'
+import type { InboxEntry } from './inboxLayout'
+
+export type RowMenuKind = 'snooze' | 'wheel'
+
+export interface OpenMenu {
+  entryId: string
+  kind: RowMenuKind
+}
+
+/** Which row the keys act on, and whose menu is open. */
+export interface Cursor {
+  focused: InboxEntry | undefined
+  menu: OpenMenu | undefined
+  /** These three stay the same functions. */
+  focusRow(entryId: string | undefined): void
+  openMenu(menu: OpenMenu): void
+  closeMenu(): void
+}
+
+/** It keeps its place in the list when a row leaves, so that one key works off row after row. */
+export function useCursor(entries: InboxEntry[], list: RefObject<HTMLElement | null>): Cursor {
+  const [focus, setFocus] = useState(0)
+  const [menu, setMenu] = useState<OpenMenu>()
+  const index = Math.max(0, Math.min(focus, entries.length - 1))
+  const withMenu = menu && entries.find(({ id }) => id === menu.entryId)
+  if (menu && !withMenu) setMenu(undefined)
+
+  const drawn = useRef(entries)
+  const focusRow = useCallback((entryId: string | undefined) => {
+    const found = drawn.current.findIndex(({ id }) => id === entryId)
+    if (found >= 0) setFocus(found)
+  }, [])
+  const closeMenu = useCallback(() => setMenu(undefined), [])
+
+  useLayoutEffect(() => {
+    drawn.current = entries
+    // Keys act on the row that has the input focus. When rows move, the mark must not slide to another one.
+    focusRow(entryIdAt(document.activeElement))
+  }, [entries, focusRow])
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: either change moves the mark on the screen
+  useLayoutEffect(() => {
+    list.current?.querySelector('[data-focused]')?.scrollIntoView({ block: 'nearest' })
+  }, [index, entries.length, list])
+
+  return { focused: withMenu ?? entries[index], menu, focusRow, openMenu: setMenu, closeMenu }
+}
+
+/** Of the row whose open button this is. */
+export function entryIdAt(element: Element | null): string | undefined {
+  return element?.getAttribute('data-entry') ?? undefined
+}
+
+export function openButtonOf({ id }: InboxEntry, list: HTMLElement | null): HTMLElement | undefined {
+  return list?.querySelector<HTMLElement>(`[data-entry="${CSS.escape(id)}"]`) ?? undefined
+}
