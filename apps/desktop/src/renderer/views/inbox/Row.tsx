@@ -40,6 +40,7 @@ function DrawnRow({ entry, isFocused, menu, startsInView }: RowProps) {
   const who = agentOf(lead) ?? (view === 'team' ? row.owner : undefined)
 
   return (
+    // biome-ignore lint/a11y/useSemanticElements: a fieldset is for a form's fields
     <div
       ref={frame}
       className="inbox-row"

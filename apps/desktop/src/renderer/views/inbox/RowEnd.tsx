@@ -5,8 +5,9 @@ import { Tip } from '../../components/Tip'
 import { RunState } from '../../components/work/RunState'
 import type { Run } from '../../lib/records'
 import { rowRun, showRun } from '../../lib/states'
+import { isOnOfflineMachine } from '../../lib/work'
 import type { InboxEntry } from './inboxLayout'
-import { isOffline, leadRun } from './rowRules'
+import { leadRun } from './rowRules'
 import { useRowSetting } from './rowSetting'
 
 interface RowEndProps {
@@ -46,8 +47,8 @@ function InboxRowState({ entry: { section, row }, ticks }: { entry: InboxEntry; 
   const { viewer, clock } = useRowSetting()
   const run = rowRun(section, row.runs) ?? row.runs.find(({ state }) => state === row.state) ?? leadRun(row, viewer.me)
   if (!run) return <StateIcon state={row.state} withLabel />
-  const machineOffline = isOffline(run, viewer)
-  const lastSeenAt = run.machine && viewer.offline.get(run.machine.machineId)
+  const machineOffline = isOnOfflineMachine(run, viewer.offline)
+  const lastSeenAt = run.machine && viewer.seen.get(run.machine.machineId)
   if (!ticks) return <StateChip shown={showRun(run, Date.now(), machineOffline, lastSeenAt)} />
   return <RunState run={run} clock={clock} machineOffline={machineOffline} lastSeenAt={lastSeenAt} />
 }

@@ -6,7 +6,7 @@ import { useRowSetting } from './rowSetting'
 export function RowShortcuts({ entry: { section, row }, isAnswerable }: { entry: InboxEntry; isAnswerable: boolean }) {
   const { viewer, actions } = useRowSetting()
   return (
-    <div className="inbox-keys" role="group" aria-label="Row shortcuts">
+    <div className="inbox-keys" role="note" aria-label="Row shortcuts">
       {isAnswerable && <Hint press="A" to="Allow" />}
       {section === 'done' && (
         <button type="button" tabIndex={-1} onClick={() => actions.settle(row)}>

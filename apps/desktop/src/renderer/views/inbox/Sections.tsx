@@ -64,8 +64,11 @@ export function Sections({ placed, projects, view, viewer, actions }: SectionsPr
           const rows = placed[key].map(({ row }) => row)
           const setOpen = key === 'working' ? setWorkingOpen : key === 'done' ? setDoneOpen : undefined
           if (rows.length === 0) return null
-          if (!isOpen[key]) return <WorkingFold key={key} rows={rows} done={key === 'done'} onOpen={() => setOpen?.(true)} />
-          const groups: InboxGroup[] = isGrouped ? groupByProject(placed[key], projects) : [{ key: 'all', entries: placed[key] }]
+          if (!isOpen[key])
+            return <WorkingFold key={key} rows={rows} done={key === 'done'} onOpen={() => setOpen?.(true)} />
+          const groups: InboxGroup[] = isGrouped
+            ? groupByProject(placed[key], projects)
+            : [{ key: 'all', entries: placed[key] }]
           return (
             <Section key={key} section={key} label={label} rows={rows} onFold={setOpen && (() => setOpen(false))}>
               {groups.map((group) => (

@@ -1,6 +1,7 @@
 import type { ProjectFilter } from '../../lib/inboxOptions'
 import type { InboxLists, InboxRow, Project } from '../../lib/records'
-import { isAway, rowId, type Viewer } from './rowRules'
+import { isAllOffline } from '../../lib/work'
+import { rowId, type Viewer } from './rowRules'
 
 /** In the order in which they are shown, and walked by the keys. */
 export const SECTIONS = [
@@ -43,7 +44,7 @@ export function placeRows(inbox: InboxLists | undefined, viewer: Viewer, showing
   for (const list of ['needsYou', 'working', 'done'] as const) {
     for (const row of inbox?.[list] ?? []) {
       if (held.has(rowId(row)) || (projectFilter !== 'all' && row.projectId !== projectFilter)) continue
-      const section = list !== 'done' && isAway(row, viewer) ? 'offline' : list
+      const section = list !== 'done' && isAllOffline(row.runs, viewer.offline) ? 'offline' : list
       placed[section].push({ id: `${section}:${rowId(row)}`, section, row })
     }
   }

@@ -1,3 +1,4 @@
+import { whoAnswered } from '../../components/work/LastAnswer'
 import { runLabel } from '../../lib/format'
 import type { MemberId, Run } from '../../lib/records'
 import {
@@ -13,9 +14,9 @@ import {
   stopStatusDetail,
   withoutName,
 } from '../../lib/states'
-import { isStopPending } from '../../lib/work'
+import { isOnOfflineMachine, isStopPending } from '../../lib/work'
 import type { InboxEntry } from './inboxLayout'
-import { isOffline, leadRun, runName, type Viewer } from './rowRules'
+import { leadRun, runName, type Viewer } from './rowRules'
 
 /** A piece of a row's second line. */
 export interface Piece {
@@ -83,7 +84,7 @@ function promptLine({ section, row }: InboxEntry, run: Run, viewer: Viewer): Pie
     driver && driver.memberId !== viewer.me && muted(`Waiting on ${driver.name}: `),
     ...ask(run, section === 'needsYou'),
     moreWaiting > 0 && muted(`; ${moreWaiting} more waiting`),
-    isOffline(run, viewer) && muted(`; ${machine?.name} is offline, so an answer can't reach it`),
+    isOnOfflineMachine(run, viewer.offline) && muted(`; ${machine?.name} is offline, so an answer can't reach it`),
   ]
 }
 
@@ -117,9 +118,7 @@ function workLine({ row }: InboxEntry, working: Run | undefined, lead: Run, me: 
 
 function answerSentence({ lastAnswer }: Run, me: MemberId, withoutAction: string): Pieces {
   if (!lastAnswer) return []
-  const { by, answer, action } = lastAnswer
-  const who = by.memberId === me ? 'You' : by.name
-  return [`${who} ${answer === 'allow' ? 'allowed' : 'denied'} `, action ? command(action) : withoutAction]
+  return [`${whoAnswered(lastAnswer, me)} `, lastAnswer.action ? command(lastAnswer.action) : withoutAction]
 }
 
 function onMachine({ machine }: Run): string | undefined {

@@ -1,14 +1,15 @@
 import { runLabel } from '../../lib/format'
 import type { InboxRow, MemberId, Run } from '../../lib/records'
 import { answerLocked, answerState, isWaiting } from '../../lib/states'
-import { isFinished } from '../../lib/work'
+import { isFinished, isOnOfflineMachine } from '../../lib/work'
 
 /** Who is looking, and what they know of the team's machines. */
 export interface Viewer {
   me: MemberId
   isAdmin: boolean
-  /** The machines that are offline, each with the time at which it was last heard from. */
-  offline: ReadonlyMap<string, number | undefined>
+  offline: ReadonlySet<string>
+  /** When each offline machine was last heard from. */
+  seen: ReadonlyMap<string, number>
 }
 
 export function rowId(row: InboxRow): string {
@@ -31,7 +32,7 @@ export function approvalRun(row: InboxRow, me: MemberId): Run | undefined {
 /** The run whose approval the viewer can answer at this moment. */
 export function answerableRun(row: InboxRow, viewer: Viewer, now: number): Run | undefined {
   const run = approvalRun(row, viewer.me)
-  if (!run || isOffline(run, viewer) || answerLocked(answerState(run, now))) return undefined
+  if (!run || isOnOfflineMachine(run, viewer.offline) || answerLocked(answerState(run, now))) return undefined
   const mayAnswer = viewer.isAdmin || run.driver?.memberId === viewer.me || row.owner.memberId === viewer.me
   return mayAnswer ? run : undefined
 }
@@ -39,18 +40,8 @@ export function answerableRun(row: InboxRow, viewer: Viewer, now: number): Run |
 /** The run whose terminal the viewer can hand to someone else. */
 export function wheelRun({ runs }: InboxRow, viewer: Viewer): Run | undefined {
   return runs.find(
-    (run) => run.terminalId && run.driver?.memberId === viewer.me && !isFinished(run) && !isOffline(run, viewer),
+    (run) => run.terminalId && run.driver?.memberId === viewer.me && !isFinished(run) && !isOnOfflineMachine(run, viewer.offline),
   )
-}
-
-/** All that still goes on in it is on machines that are offline. */
-export function isAway({ runs }: InboxRow, viewer: Viewer): boolean {
-  const going = runs.filter((run) => !isFinished(run))
-  return going.length > 0 && going.every((run) => isOffline(run, viewer))
-}
-
-export function isOffline({ machine }: Run, { offline }: Viewer): boolean {
-  return machine !== undefined && offline.has(machine.machineId)
 }
 
 export function agentOf(run: Run | undefined): Run['driver'] {

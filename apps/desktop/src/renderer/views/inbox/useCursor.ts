@@ -39,7 +39,6 @@ export function useCursor(entries: InboxEntry[], list: RefObject<HTMLElement | n
     focusRow(entryIdAt(document.activeElement))
   }, [entries, focusRow])
 
-  // biome-ignore lint/correctness/useExhaustiveDependencies: either change moves the mark on the screen
   useLayoutEffect(() => {
     list.current?.querySelector('[data-focused]')?.scrollIntoView({ block: 'nearest' })
   }, [index, entries.length, list])

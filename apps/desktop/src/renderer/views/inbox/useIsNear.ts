@@ -6,7 +6,7 @@ let observer: IntersectionObserver | undefined
 /** Whether an element of a scrolling list is in view, or about to be. `atFirst` holds until the page has been laid out. */
 export function useIsNear(element: RefObject<Element | null>, atFirst: boolean): boolean {
   const [isNear, setNear] = useState(atFirst)
-  useEffect(() => element.current ? observe(element.current, setNear) : undefined, [element])
+  useEffect(() => (element.current ? observe(element.current, setNear) : undefined), [element])
   return isNear
 }
 
