@@ -12,6 +12,7 @@ type Screens<Kinds extends { name: string }, Extra = unknown> = {
 const ProjectView = onDemand(async () => (await import('./project/ProjectView')).ProjectView)
 
 export const VIEWS: Screens<ViewRoute> = {
+  inbox: onDemand(async () => (await import('./inbox/Inbox')).Inbox),
   project: ProjectView,
   noProject: ProjectView,
   unfiled: onDemand(async () => (await import('./unfiled/Unfiled')).Unfiled),

@@ -40,7 +40,11 @@ export function answerableRun(row: InboxRow, viewer: Viewer, now: number): Run |
 /** The run whose terminal the viewer can hand to someone else. */
 export function wheelRun({ runs }: InboxRow, viewer: Viewer): Run | undefined {
   return runs.find(
-    (run) => run.terminalId && run.driver?.memberId === viewer.me && !isFinished(run) && !isOnOfflineMachine(run, viewer.offline),
+    (run) =>
+      run.terminalId &&
+      run.driver?.memberId === viewer.me &&
+      !isFinished(run) &&
+      !isOnOfflineMachine(run, viewer.offline),
   )
 }
 
