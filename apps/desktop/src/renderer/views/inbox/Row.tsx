@@ -1,6 +1,7 @@
 import { memo, useRef } from 'react'
 import { Tag } from '../../components/Chip'
 import { useClockText } from '../../components/work/useClockText'
+import { sameValue } from '../../lib/sameValue'
 import { answerState, legacyAnswerDeadline } from '../../lib/states'
 import type { InboxEntry } from './inboxLayout'
 import { LeadFace } from './LeadFace'
@@ -22,7 +23,7 @@ interface RowProps {
 }
 
 // Each answer of the room brings all rows as new objects, though it seldom changes more than one.
-export const Row = memo(DrawnRow, (before, after) => JSON.stringify(before) === JSON.stringify(after))
+export const Row = memo(DrawnRow, sameValue)
 
 function DrawnRow({ entry, isFocused, menu, startsInView }: RowProps) {
   const { id, section, row } = entry
