@@ -4,7 +4,7 @@ import { readLocalRoom } from '@varlo/room-host/localRoom'
 import { chromium } from 'playwright-core'
 import { describe, expect, it, onTestFinished } from 'vitest'
 import { findBrowser } from '../src/main/shell/presentShell'
-import { type Computer, freshComputer, openApp, processTree, stillRunning, TestApp } from './support'
+import { type Computer, freshComputer, openApp, openHost, processTree, stillRunning, TestApp } from './support'
 
 const ANA = { name: 'Ana', email: 'ana@example.com' }
 const claimsOf = (token: unknown) => JSON.parse(Buffer.from(String(token).split('.')[1] ?? '', 'base64url').toString())
@@ -56,6 +56,15 @@ describe('a start that fails ends with one sentence', () => {
     const start = npmStart(computer, computer.appArguments)
     expect(await start.exited).toBe(1)
     expect(start.output.trim().split('\n')).toEqual(['Opening Varlo Roda…', expect.stringMatching(sentence)])
+  })
+
+  it.runIf(process.platform !== 'win32')('on a full disk, at the second try too', async () => {
+    const computer = freshComputer({ host: await openHost() })
+    const main = [process.execPath, 'apps/desktop/dist/main/chromium.js', ...computer.appArguments]
+    for (const _try of ['first', 'second']) {
+      const start = computer.run('/bin/sh', ['-c', 'ulimit -f 0; exec "$@"', 'sh', ...main])
+      expect([await start.exited, start.output]).toEqual([1, 'The disk is full: free some space, then start again.\n'])
+    }
   })
 
   it('with a damaged room, whose data stays as it is', async () => {

@@ -19,6 +19,7 @@ import { localSignInOffer, tokenStoreOffer } from './requests/signInOffers'
 import type { DesktopShell } from './shell/desktopShell'
 import { guardedStorage } from './signIn/guardedStorage'
 
+const ALREADY_OPEN = 'Varlo Roda is already open. For a second person, start it with --user-data-dir DIR.'
 const GYM_REFUSAL =
   'Varlo Roda: the UI gym runs only in a development build with a --user-data-dir under the temp folder.'
 
@@ -28,7 +29,10 @@ export async function startApp(shell: DesktopShell, launch: Launch): Promise<voi
   shell.useDataFolder(dataFolder)
   const app = assembleApp(shell, launch, dataFolder)
   followLinks(app)
-  if (!(await shell.claimInstance(launch.args, (args) => takeSecondLaunch(app, args)))) return shell.quit()
+  if (!(await shell.claimInstance(launch.args, (args) => takeSecondLaunch(app, args)))) {
+    console.log(ALREADY_OPEN)
+    return shell.quit()
+  }
 
   openLog(app)
   quitInOrder(app)
