@@ -6,7 +6,7 @@ import { Scheduler } from './engine/scheduler'
 import { Files } from './files'
 import { type Call, describeFailure, type FunctionKind } from './functions/call'
 import type { Functions } from './functions/functions'
-import type { Secrets } from './secrets'
+import { type Secrets, seal, unseal } from './secrets'
 import { LOCAL_ISSUER, SignIn } from './signIn'
 import type { Store } from './store/store'
 
@@ -63,7 +63,8 @@ export class Room {
   changeEnvironment(changes: EnvironmentChanges): Promise<void> {
     return this.engine.write(({ store, afterCommit }) => {
       const environment = { ...this.savedEnvironment(), ...changes }
-      store.saveSetting(ENVIRONMENT_SETTING, JSON.stringify(environment))
+      // Among them is the password of a mail server.
+      store.saveSetting(ENVIRONMENT_SETTING, seal(this.options.secrets.sealKey, JSON.stringify(environment)))
       afterCommit.push(() => {
         this.applyEnvironment(environment)
         this.engine.liveQueries.invalidateAll()
@@ -83,7 +84,12 @@ export class Room {
   }
 
   private savedEnvironment(): EnvironmentChanges {
-    return JSON.parse(this.options.store.setting(ENVIRONMENT_SETTING) ?? '{}')
+    const { store, secrets, log } = this.options
+    const sealed = store.setting(ENVIRONMENT_SETTING)
+    const saved = sealed === undefined ? '{}' : unseal(secrets.sealKey, sealed)
+    if (saved === undefined)
+      log("The saved settings don't open with this seal.key: put its backup back, or set them again.")
+    return JSON.parse(saved ?? '{}')
   }
 
   private applyEnvironment(saved: EnvironmentChanges): void {

@@ -1,9 +1,19 @@
-import { createHash, generateKeyPairSync, randomBytes, timingSafeEqual } from 'node:crypto'
+import {
+  createCipheriv,
+  createDecipheriv,
+  createHash,
+  generateKeyPairSync,
+  randomBytes,
+  timingSafeEqual,
+} from 'node:crypto'
+
+const NONCE_BYTES = 12
+const TAG_BYTES = 16
 
 export interface Secrets {
   /** Whoever has it may sign in as anyone and change the room's settings. */
   ownerKey: string
-  /** The functions' `ROOM_SEAL_KEY`. */
+  /** The functions' `ROOM_SEAL_KEY`. It also seals their saved settings. */
   sealKey: string
   /** Signs session tokens and file addresses: a P-256 private key as PEM. */
   signingKey: string
@@ -19,6 +29,27 @@ export function newSigningKey(): string {
 }
 
 export function isSameSecret(given: string, expected: string): boolean {
-  const digest = (text: string) => createHash('sha256').update(text).digest()
   return timingSafeEqual(digest(given), digest(expected))
+}
+
+export function seal(key: string, text: string): string {
+  const nonce = randomBytes(NONCE_BYTES)
+  const cipher = createCipheriv('aes-256-gcm', digest(`seal ${key}`), nonce)
+  return Buffer.concat([nonce, cipher.update(text), cipher.final(), cipher.getAuthTag()]).toString('base64')
+}
+
+/** Nothing when it was sealed under another key. */
+export function unseal(key: string, sealed: string): string | undefined {
+  const bytes = Buffer.from(sealed, 'base64')
+  try {
+    const cipher = createDecipheriv('aes-256-gcm', digest(`seal ${key}`), bytes.subarray(0, NONCE_BYTES))
+    cipher.setAuthTag(bytes.subarray(-TAG_BYTES))
+    return Buffer.concat([cipher.update(bytes.subarray(NONCE_BYTES, -TAG_BYTES)), cipher.final()]).toString()
+  } catch {
+    return undefined
+  }
+}
+
+function digest(text: string): Buffer {
+  return createHash('sha256').update(text).digest()
 }

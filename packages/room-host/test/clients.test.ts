@@ -107,6 +107,29 @@ describe('the WebSocket client', () => {
     expect(readFileSync(join(host.dataFolder, 'room.sqlite-wal'), 'latin1')).not.toContain(results[0])
   })
 
+  it('is refused a mutation so far back that its answer was forgotten, which does not happen again', async () => {
+    const connect = { type: 'Connect', sessionId: 'a long session' }
+    const add = (requestId: number) => ({
+      type: 'Mutation',
+      requestId,
+      udfPath: 'notes:add',
+      args: [{ topic: 'long', text: String(requestId) }],
+    })
+    const outcomes: unknown[] = []
+    for (let connections = 0; connections < 2; connections++) {
+      const { socket, received } = await rawSocket(connect, ...[5, 300, 10_240].map(add))
+      const responses = () => received.filter(({ type }) => type === 'MutationResponse')
+      await expect.poll(responses, PATIENTLY).toHaveLength(3)
+      outcomes.push(responses().map(({ success }) => success))
+      socket.close()
+    }
+    expect(outcomes).toEqual([
+      [true, true, true],
+      [false, true, true],
+    ])
+    expect(await host.anonymous.query(api.notes.latest, { topic: 'long', count: 9 })).toEqual(['10240', '300', '5'])
+  })
+
   it.each([
     ['no message of the protocol', { type: 'Mutation', requestId: 'one' }],
     ['arguments nested without end', { type: 'Action', requestId: 1, udfPath: 'a:b', args: [{ deep }] }],

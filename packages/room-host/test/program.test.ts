@@ -72,6 +72,22 @@ it('ends an endless function, comes back by itself, and refuses that call when t
   expect(readFileSync(join(host.dataFolder, 'room.log'), 'utf8')).toContain('faults:provoke never ended')
 })
 
+it('leaves no hanging host behind when its supervisor alone is killed', async () => {
+  const host = await startFixtureHost()
+  await host.anonymous.mutation(api.faults.provoke, { fault: 'none' })
+  const lost = host.anonymous.mutation(api.faults.provoke, { fault: 'endless' })
+  const hangs = () =>
+    host.fetch('/', { signal: AbortSignal.timeout(300) }).then(
+      () => false,
+      () => true,
+    )
+  await expect.poll(hangs, PATIENTLY).toBe(true)
+  process.kill(readLocalRoom(host.dataFolder)?.pid ?? Number.NaN, 'SIGKILL')
+  await expect(lost).rejects.toThrow()
+  await host.restart()
+  expect(await textsOf(host, 'fault')).toEqual([''])
+})
+
 it('keeps people, settings and scheduled functions across a restart', async () => {
   const host = await startFixtureHost()
   const ada = host.as(ADA)
@@ -80,7 +96,8 @@ it('keeps people, settings and scheduled functions across a restart', async () =
       ada.query(api.notes.whoAmI),
       ...['A', 'ROOM_SEAL_KEY'].map((name) => ada.query(api.notes.setting, { name })),
     ])
-  await host.setEnv({ A: 'b' })
+  await host.setEnv({ A: 'a password' })
+  expect(readFileSync(join(host.dataFolder, 'room.sqlite-wal'), 'latin1')).not.toContain('a password')
   const before = await state()
   await ada.mutation(api.notes.addLater, { topic: 't', text: 'late', delayMs: 300 })
   await host.restart()

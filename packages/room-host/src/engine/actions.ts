@@ -24,7 +24,7 @@ export class Actions implements Syscalls {
   ) {}
 
   /** Answers the result as JSON text, or throws a `FunctionError`. */
-  run(call: Call): Promise<string> {
+  async run(call: Call): Promise<string> {
     const { tableNameOf } = this.engine.store.catalog
     const copy = this.services.functions.forActions(call.name)
     return this.track(copy, call.identity, (requestId) => copy.call('action', call, tableNameOf, requestId))

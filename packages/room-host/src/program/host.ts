@@ -3,6 +3,7 @@ import { asRoomError, RoomError } from '../RoomError'
 import { BEAT_MS, type HostMessage, type HostOptions } from './hostMessages'
 import { logTo } from './logFile'
 import { openHost } from './openHost'
+import { watchForOrphaning } from './orphanWatch'
 
 // The process that serves the room. Only the supervisor starts it, and it starts another whenever this one ends.
 const options: HostOptions = JSON.parse(process.argv[2] ?? '')
@@ -18,6 +19,7 @@ opening.then(
   ({ localRoom }) => {
     tell({ type: 'ready', room: localRoom })
     setInterval(() => tell({ type: 'beat' }), BEAT_MS)
+    watchForOrphaning()
   },
   (error) => {
     if (!(error instanceof RoomError)) log(inspect(error))

@@ -69,7 +69,7 @@ function* readRange(
   const consumed = order === 'asc' ? { ...range, to: range.from } : { ...range, from: range.to }
   const rest = { ...range }
   transaction.reads.push(consumed)
-  for (let size = firstBatch; ; size = LATER_BATCH) {
+  for (let size = firstBatch; ; ) {
     const { writeCount } = transaction
     const batch = transaction.store.range(index, rest, order, size)
     for (const row of batch) {
@@ -81,6 +81,8 @@ function* readRange(
       if (transaction.writeCount !== writeCount) break
     }
     if (batch.length < size && transaction.writeCount === writeCount) break
+    // A function that writes after each row would throw nearly all of a large batch away, each time.
+    size = transaction.writeCount === writeCount ? LATER_BATCH : 1
   }
   Object.assign(consumed, range)
 }
