@@ -22,6 +22,12 @@ export function repoKey(repo: string): string {
   return normalizeRepo(repo).toLowerCase()
 }
 
+/** For showing: "owner/name" for one on GitHub, which `normalizeRepo` turns back into the whole. */
+export function shortRepo(repo: string): string {
+  const path = repo.slice(GITHUB_HOST.length + 1)
+  return normalizeRepo(path) === repo ? path : repo
+}
+
 export function looksLikeRepo(text: string): boolean {
   return /^[^\s/]+(\/[^\s/]+){2,}$/.test(repoKey(text))
 }

@@ -2,6 +2,9 @@ import { type ComponentProps, Fragment } from 'react'
 import { classes } from './classes'
 import './Cmd.css'
 
+// A longer word breaks anywhere: whoever allows a command must see all of it.
+const MAX_UNBROKEN_LENGTH = 28
+
 /** A command as inline code. It wraps only between words, so that an option never breaks at its hyphens. */
 export function Cmd({ children }: { children: string }) {
   return (
@@ -9,7 +12,7 @@ export function Cmd({ children }: { children: string }) {
       {children.split(' ').map((word, index) => (
         <Fragment key={index}>
           {index > 0 && ' '}
-          <span>{word}</span>
+          <span data-long={word.length > MAX_UNBROKEN_LENGTH || undefined}>{word}</span>
         </Fragment>
       ))}
     </code>

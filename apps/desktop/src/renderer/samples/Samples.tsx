@@ -11,6 +11,7 @@ import { Marks } from './Marks'
 import { Overlays } from './Overlays'
 import { Talk } from './Talk'
 import { Icons, Tokens } from './Tokens'
+import { Work } from './Work'
 import './Samples.css'
 
 const PAGES = [
@@ -60,6 +61,7 @@ function Sheets() {
           <Tokens />
           <Controls />
           <Marks />
+          <Work />
           <Talk />
           <Cast />
           <Overlays />

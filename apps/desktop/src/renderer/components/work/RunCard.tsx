@@ -1,3 +1,4 @@
+import { shortRepo } from '@varlo/backend/lib/repos'
 import { runLabel } from '../../lib/format'
 import { useNav } from '../../lib/nav'
 import type { Run } from '../../lib/records'
@@ -69,7 +70,7 @@ function RunPlace({ run: { joined, machine, repo, driver }, me }: { run: Run; me
       ) : (
         <Fact icon="machine" name="Machine" text={machine?.name ?? 'machine gone'} />
       )}
-      {repo && <Fact icon="repo" name="Repository" text={repo} />}
+      {repo && <Fact icon="repo" name="Repository" text={shortRepo(repo)} />}
       {driver?.memberId !== me && <span>{driver ? `Controlled by ${driver.name}` : 'Nobody is in control'}</span>}
     </p>
   )

@@ -1,6 +1,7 @@
 import { api } from '@varlo/backend/api'
 import type { Id } from '@varlo/backend/dataModel'
 import { STARTABLE_HARNESSES } from '@varlo/backend/lib/harnesses'
+import { shortRepo } from '@varlo/backend/lib/repos'
 import { useId, useState } from 'react'
 import { track } from '../../lib/analytics'
 import { useDialogLifetime } from '../../lib/dialogLifetime'
@@ -107,6 +108,6 @@ function useChoices(from: RunAgain | undefined, machines: Machine[] | undefined,
 
 function againNote({ harness, machineId, repo }: RunAgain, machines: Machine[] | undefined): string {
   const machine = machines?.find((one) => one.machineId === machineId)
-  const words = [`Re-runs ${harnessLabel(harness)}`, machine && `on ${machine.name}`, repo && `in ${repo}`]
+  const words = [`Re-runs ${harnessLabel(harness)}`, machine && `on ${machine.name}`, repo && `in ${shortRepo(repo)}`]
   return `${words.filter(Boolean).join(' ')}.`
 }

@@ -3,6 +3,7 @@ import { memo } from 'react'
 import { Face } from '../../components/Faces'
 import { useNav } from '../../lib/nav'
 import type { TaskRow } from '../../lib/records'
+import { sameValue } from '../../lib/sameValue'
 import { type PlacedRun, placeRuns } from './cardRules'
 import { RunChips } from './RunChips'
 import { TaskNote } from './TaskNote'
@@ -44,7 +45,7 @@ interface TaskCardProps {
 }
 
 // The room sends a whole page anew when one task of it changes, so a card compares what it shows by value.
-const TaskCard = memo(TaskCardView, (before, after) => JSON.stringify(before) === JSON.stringify(after))
+const TaskCard = memo(TaskCardView, sameValue)
 
 function TaskCardView({ task, me, underDivider }: TaskCardProps) {
   const nav = useNav()

@@ -1,4 +1,5 @@
 import { api } from '@varlo/backend/api'
+import { shortRepo } from '@varlo/backend/lib/repos'
 import { Button } from '../../components/Button'
 import type { RunCardClock } from '../../components/useNow'
 import { OnMachine } from '../../components/work/OnMachine'
@@ -33,7 +34,7 @@ export function UnfiledRow({ run, clock, machineOffline, onFile }: UnfiledRowPro
         <p>
           {runLabel(run)}
           <OnMachine machine={run.machine} />
-          {run.repo && ` in ${run.repo}`}
+          {run.repo && ` in ${shortRepo(run.repo)}`}
         </p>
         <p>
           {driver ? `Controlled by ${driver.memberId === me.memberId ? 'you' : driver.name}` : 'Nobody is in control'}

@@ -1,3 +1,4 @@
+import { shortRepo } from '@varlo/backend/lib/repos'
 import { Field } from '../../Field'
 import { Input } from '../../Input'
 import { NONE, Picker } from '../../Picker'
@@ -27,7 +28,7 @@ export function RepoField({ projectRepos, value, onChange }: RepoFieldProps) {
   }
   // A run that is repeated may name a repository that the project doesn't list. What is sent must be what shows.
   const repos = [...new Set([...projectRepos, value])].filter(Boolean)
-  const options = repos.map((repo) => ({ value: repo, label: repo, icon: 'repo' as const }))
+  const options = repos.map((repo) => ({ value: repo, label: shortRepo(repo), icon: 'repo' as const }))
   return (
     <Field label="Repo" help="From this project's repos.">
       <Picker

@@ -1,0 +1,167 @@
+// @vitest-environment jsdom
+import { act, fireEvent, render, screen, waitFor } from '@testing-library/react'
+import { api } from '@varlo/backend/api'
+import type { Id } from '@varlo/backend/dataModel'
+import type { ComponentProps, ReactNode } from 'react'
+import { describe, expect, it, vi } from 'vitest'
+import { createNav, NavContext } from '../../lib/nav'
+import type { Run } from '../../lib/records'
+import { InTeam, PATIENCE, withTeam } from '../../lib/session/testing'
+import { TaskPicker } from '../TaskPicker'
+import { createRunCardClock } from '../useNow'
+import { NewTaskDialog } from './NewTaskDialog'
+import { RunCard } from './RunCard'
+import { RunOutput } from './RunOutput'
+import { ANA, BEN, runWith } from './testing'
+
+const { pairMachine, personCalled } = await import('@varlo/backend/testing')
+
+const room = withTeam()
+const APPROVAL = { kind: 'approval', text: 'Tools: ls', action: 'ls', promptId: 'one' } as const
+
+function wrapper({ children }: { children: ReactNode }) {
+  return (
+    <InTeam>
+      <NavContext value={createNav(() => {})}>{children}</NavContext>
+    </InTeam>
+  )
+}
+
+async function anaWithMachine() {
+  const { teamId } = room.team
+  const caller = await room.host.as(personCalled('Ana'))
+  const ana: Pick<typeof caller, 'query' | 'mutation'> = {
+    query: (query, ...[args]) => caller.query(query, ...([{ teamId, ...args }] as never)),
+    mutation: (mutation, ...[args]) => caller.mutation(mutation, ...([{ teamId, ...args }] as never)),
+  }
+  return { ana, machine: await pairMachine(room.host, ana) }
+}
+
+describe("a run's card", () => {
+  const waiting = (fields: Partial<Run> = {}) => runWith('waiting', { prompt: APPROVAL, ...fields })
+  const answered = (age: number) => waiting({ lastAnswer: { at: Date.now() - age, by: BEN, answer: 'deny' } })
+  const hidden = { private: true, terminalId: 'hidden' as Id<'terminals'> }
+
+  it.each<[string, () => Run, Partial<ComponentProps<typeof RunCard>>, string, string[]]>([
+    ['asks', waiting, {}, 'Tools: ls', ['Allow', 'Deny', 'Stop']],
+    ['offers nothing before the machines are known', waiting, { machinePresencePending: true }, 'Tools: ls', []],
+    [
+      'takes no answer offline',
+      waiting,
+      { machineOffline: true },
+      "Studio is offline, so an answer can't reach it.",
+      ['Mark stopped'],
+    ],
+    [
+      'names who may answer',
+      () => waiting({ driver: BEN }),
+      { canAnswer: false },
+      'Ben is in control and can answer',
+      ['Stop'],
+    ],
+    [
+      'leaves a question to the terminal',
+      () => waiting({ prompt: { kind: 'question', text: 'Which?' } }),
+      {},
+      'Which?Answer in the terminal.',
+      ['Stop'],
+    ],
+    ['takes no second answer', () => answered(0), {}, 'Ben denied it just now. Waiting on Studio.', ['Stop']],
+    [
+      'takes a lost answer again',
+      () => answered(16_000),
+      {},
+      "Couldn't deliver your answer",
+      ['Allow', 'Deny', 'Stop'],
+    ],
+    ['opens nothing private', () => runWith('working', hidden), {}, 'Private run', ['Stop']],
+    ['explains a joined run', () => runWith('done', { joined: true }), {}, 'It had chat only', ['Keep this run']],
+    [
+      'says why it failed',
+      () => runWith('failed', { failReason: 'sharing_stopped', machine: undefined }),
+      {},
+      'machine goneSharing is stopped on its machine.',
+      [],
+    ],
+  ])('%s', async (_what, run, props, text, buttons) => {
+    const plain = { me: ANA.memberId, machineOffline: false, machinePresencePending: false, canAnswer: true }
+    render(<RunCard run={run()} clock={createRunCardClock()} onKeep={() => {}} {...plain} {...props} />, { wrapper })
+    expect((await screen.findByRole('article', {}, PATIENCE)).textContent).toContain(text)
+    expect(screen.queryAllByRole('button').map((button) => button.textContent)).toEqual(buttons)
+  })
+})
+
+it("follows a terminal's last lines without a blink or half a line, and drops the prompt at its end", async () => {
+  const { ana, machine } = await anaWithMachine()
+  const run = await machine.start(ana)
+  const shown = (finished: boolean) => (
+    <RunOutput terminalId={run.terminalId} lines={9} finished={finished} onOpen={() => {}} />
+  )
+  const { rerender } = render(shown(false), { wrapper })
+  const preview = await screen.findByRole('button', { name: /Last output: none/ }, PATIENCE)
+  const reads = (text: string) =>
+    waitFor(() => expect(preview.ariaLabel).toBe(`Open the terminal. Last output: ${text}`), PATIENCE)
+
+  for (const chunk of ['\x1b[32mone\x1b[0m\r\n', 'two\r\n', 'three\r\n', 'fo']) await run.print(chunk)
+  await reads('one two three fo')
+  for (const chunk of ['ur\r\n', 'five\r\n', `${'x'.repeat(300)}\r\n`, '~/app $ ']) await run.print(chunk)
+  await reads(`five ${'x'.repeat(239)}… ~/app $`)
+  rerender(shown(true))
+  await reads(`five ${'x'.repeat(239)}…`)
+  expect(preview.isConnected).toBe(true)
+})
+
+it('makes a task whose dialog was closed meanwhile, but opens nothing', async () => {
+  const onCreated = vi.fn()
+  const { rerender } = render(<NewTaskDialog firstTitle="Late" onClose={() => {}} onCreated={onCreated} />, { wrapper })
+  fireEvent.click(await screen.findByRole('button', { name: 'Create task' }, PATIENCE))
+  rerender(null)
+  // One client's calls are answered in order.
+  await act(() => room.client.mutation(api.tasks.create, { teamId: room.team.teamId, title: 'Later' }))
+  const tasks = await room.client.query(api.tasks.openChoices, { teamId: room.team.teamId })
+  expect(tasks.map(({ title }) => title)).toContain('Late')
+  expect(onCreated).not.toHaveBeenCalled()
+})
+
+it('picks a task or one of its runs by keyboard, and asks to close at Tab and Escape', async () => {
+  const { ana, machine } = await anaWithMachine()
+  const taskId = await ana.mutation(api.tasks.create, { title: 'Refunds' })
+  const { runId } = await machine.start(ana, { taskId, harness: 'codex' })
+  const [onPick, onClose] = [vi.fn(), vi.fn()]
+  // The kit turns Enter into a pointer's click, which this page lacks.
+  vi.stubGlobal('PointerEvent', MouseEvent)
+  const picker = (runs: boolean) => (
+    <TaskPicker
+      focus
+      title="Mention"
+      empty="None"
+      anchor={document.body}
+      runs={runs}
+      onPick={onPick}
+      onClose={onClose}
+    />
+  )
+  const { rerender } = render(picker(true), { wrapper })
+  const focused = () => document.activeElement ?? document.body
+  const press = (key: string) => fireEvent.keyDown(focused(), { key })
+  const isAt = (text: string) =>
+    waitFor(() => expect(focused().matches('[role="menuitem"]') && focused().textContent).toBe(text), PATIENCE)
+
+  await isAt('Refunds')
+  press('ArrowDown')
+  await isAt('Codex run')
+  press('Enter')
+  expect(onPick).toHaveBeenCalledExactlyOnceWith(
+    { kind: 'run', id: runId, label: 'Codex run' },
+    expect.objectContaining({ taskId }),
+  )
+  press('PageUp')
+  await isAt('Refunds')
+  press('Tab')
+  press('Escape')
+  expect(onClose).toHaveBeenCalledTimes(2)
+
+  rerender(picker(false))
+  await screen.findByRole('menuitem', { name: 'Refunds' }, PATIENCE)
+  expect(screen.queryByText('Codex run')).toBeNull()
+})
