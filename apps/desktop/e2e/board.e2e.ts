@@ -65,7 +65,7 @@ it('makes a project and a task, starts a run, answers it, runs it again and keep
   await button(start, 'Start run').click()
   await shows(page, "You're in control")
   const asked = await host.anonymous.query(api.bridge.inbox, { token: machine.token, afterSeq: 0 })
-  expect(asked.messages.at(-1)?.message).toMatchObject({
+  expect(asked.messages.find(({ message }) => message.type === 'start_terminal')?.message).toMatchObject({
     access: 'drive',
     command: 'claude --permission-mode acceptEdits',
   })
