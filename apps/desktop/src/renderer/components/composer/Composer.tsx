@@ -60,7 +60,8 @@ export function Composer({
 
   useImperativeHandle(ref, () => ({ addFiles: uploads.addFiles, focus }))
   useEffect(() => {
-    if (autoFocus) input.current?.focus()
+    // The box may come late, when the person is already in something that they opened meanwhile.
+    if (autoFocus && !document.activeElement?.closest('[role="dialog"], [role="menu"]')) input.current?.focus()
   }, [autoFocus])
 
   function type(body: string) {

@@ -51,7 +51,7 @@ export function ThreadBar({ threads, onOpen }: { threads: UnreadThreads; onOpen:
   const [first] = waiting
   if (!first) return null
   return (
-    <Bar edge="under" text={waitingThreadsText(first, waiting.length, complete)}>
+    <Bar edge="bottom" text={waitingThreadsText(first, waiting.length, complete)}>
       <Button small variant="quiet" icon="reply" onClick={() => onOpen(first.message.messageId)}>
         {waiting.length > 1 ? 'Open latest' : 'Open thread'}
       </Button>
@@ -59,8 +59,8 @@ export function ThreadBar({ threads, onOpen }: { threads: UnreadThreads; onOpen:
   )
 }
 
-/** At the top and the bottom it floats over the list, so that nothing moves when it comes and goes. */
-function Bar({ edge, text, children }: { edge: 'top' | 'bottom' | 'under'; text: string; children: ReactNode }) {
+/** It floats over the list, so that nothing moves when it comes and goes. */
+function Bar({ edge, text, children }: { edge: 'top' | 'bottom'; text: string; children: ReactNode }) {
   return (
     <div className="channel-bar" data-edge={edge}>
       <span className="cut">{text}</span>

@@ -83,26 +83,24 @@ export function MessageList(props: MessageListProps) {
   const unreadBelow = mode === 'live' ? countUnread(messages, channel.readSeq, me.memberId) : 0
   const offersLatest = mode === 'around' || distance === 'far' || (distance === 'off' && unreadBelow > 0)
   return (
-    <>
-      <div className="channel-list">
-        {isDividerAbove && divider.before && (
-          <UnreadAboveBar
-            messages={messages}
-            firstNewId={divider.before}
-            onJump={divider.jumpTo}
-            onMarkRead={onMarkRead}
-          />
-        )}
-        {rows.length === 0 ? (
-          <Empty>No messages yet.</Empty>
-        ) : (
-          <RowList place={place} label="Messages" rows={rows} draw={draw} onShown={onShown}>
-            <ListTop channel={channel} shown={shown} unreadAbove={divider.isAbove} />
-          </RowList>
-        )}
-        {offersLatest && <LatestBar unread={unreadBelow} onJump={onLatest} onMarkRead={onMarkRead} />}
-      </div>
+    <div className="channel-list" data-threads-wait={marks.threads.waiting.length > 0 || undefined}>
+      {isDividerAbove && divider.before && (
+        <UnreadAboveBar
+          messages={messages}
+          firstNewId={divider.before}
+          onJump={divider.jumpTo}
+          onMarkRead={onMarkRead}
+        />
+      )}
+      {rows.length === 0 ? (
+        <Empty>No messages yet.</Empty>
+      ) : (
+        <RowList place={place} label="Messages" rows={rows} draw={draw} onShown={onShown}>
+          <ListTop channel={channel} shown={shown} unreadAbove={divider.isAbove} />
+        </RowList>
+      )}
+      {offersLatest && <LatestBar unread={unreadBelow} onJump={onLatest} onMarkRead={onMarkRead} />}
       {mode === 'live' && distance === 'at end' && <ThreadBar threads={marks.threads} onOpen={item.onOpenThread} />}
-    </>
+    </div>
   )
 }
