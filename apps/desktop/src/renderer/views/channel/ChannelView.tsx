@@ -102,9 +102,9 @@ export function ChannelView({ channelId, channel, focus, search }: ChannelViewPr
   }
 
   return (
-    <>
+    <div className="main-view" {...drag.handlers}>
       <ChannelHeader channel={channel} side={side} onMarkRead={markAllRead} />
-      <div className="channel" {...drag.handlers}>
+      <div className="channel">
         <div className="channel-column">
           {channel && divider.isListReady ? (
             <MessageList
@@ -143,7 +143,7 @@ export function ChannelView({ channelId, channel, focus, search }: ChannelViewPr
           </div>
         )}
       </div>
-    </>
+    </div>
   )
 }
 

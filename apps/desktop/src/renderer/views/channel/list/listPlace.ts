@@ -4,7 +4,8 @@ export const AT_END_PX = 80
 
 /** A row in the middle, just in sight, or that many pixels under the list's top. */
 interface Aim {
-  id: string
+  /** Without one, the start of the list. */
+  id?: string
   at: 'middle' | 'nearest' | number
 }
 
@@ -36,9 +37,8 @@ export class ListPlace {
   }
 
   toStart(): void {
-    this.aim = undefined
-    this.scrollTo(0)
-    this.measure()
+    this.aim = { at: 0 }
+    this.keep()
     this.onMoved()
   }
 
@@ -92,7 +92,7 @@ export class ListPlace {
   }
 
   private distanceTo({ id, at }: Aim, view: DOMRect): number {
-    const row = this.rowOf(id)?.getBoundingClientRect()
+    const row = (id ? this.rowOf(id) : this.element?.firstElementChild)?.getBoundingClientRect()
     if (!row) return 0
     const fromTop = row.top - view.top
     if (at === 'middle') return fromTop - Math.max(0, view.height - row.height) / 2

@@ -50,7 +50,8 @@ export function useSide(messages: Message[], focus: MessageId | undefined, route
   const listed = parentId && messages.find(({ messageId }) => messageId === parentId)
   const fetched = useZozuQuery(api.messages.get, parentId && !listed ? { messageId: parentId } : 'skip')
   // Soft, since the room's `not_found` for a deleted thread must not read as a lost channel.
-  const replies = useSoftZozuQuery(api.messages.replies, parentId ? { messageId: parentId } : 'skip')
+  const replies = useSoftZozuQuery(api.messages.replies, parentId ? { messageId: parentId } : 'skip', null)
+  if (replies === null && (listed || fetched)) throw new Error("A thread's replies couldn't be loaded.")
   if (fetched === null) setAsked(undefined)
 
   // While a parent that has left the list is fetched, the panel and what is typed in it stay.
@@ -61,7 +62,7 @@ export function useSide(messages: Message[], focus: MessageId | undefined, route
   const kind = asked?.kind ?? (peopleOpen ? 'people' : undefined)
   return {
     kind,
-    thread: parent && { parent, replies, place, target },
+    thread: parent && { parent, replies: replies ?? undefined, place, target },
     search,
     showThread: (id, replyId) => setAsked({ kind: 'replies', parentId: id, target: replyId && { replyId } }),
     showSearch,
