@@ -24,6 +24,7 @@ it('a post, from one window to another', async () => {
   const { ana, ben } = await openTeam(['Ana', 'Ben'])
   const channelId = await ana.mutation(api.channels.create, { name: 'ferry' })
   await fill([ana, ben], channelId, 100)
+  for (const reader of [ana, ben]) await reader.mutation(api.channels.markRead, { channelId })
   const [box] = await Promise.all([openChannel(ana.page, 'ferry'), openChannel(ben.page, 'ferry')])
 
   const samples: number[] = []
@@ -127,7 +128,8 @@ async function timeToOpen(page: Page, name: string, text: string): Promise<numbe
 async function whenPainted(page: Page, text: string): Promise<() => Promise<number>> {
   const watch = await page.evaluateHandle(
     (wanted) => ({
-      at: new Promise<number>((resolve) => {
+      at: new Promise<number>((resolve, reject) => {
+        setTimeout(() => reject(new Error(`"${wanted}" never showed.`)), 30_000)
         const changes = new MutationObserver(() => {
           if (!document.querySelector('.row-list')?.textContent.includes(wanted)) return
           changes.disconnect()
