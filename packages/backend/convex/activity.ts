@@ -2,7 +2,7 @@ import { v } from 'convex/values'
 import { internal } from './_generated/api'
 import { internalMutation } from './_generated/server'
 import { DAY_MS } from './lib/durations'
-import { refuse, teamQuery } from './model/call'
+import { requireLimit, teamQuery } from './model/call'
 import { getMember } from './model/members/members'
 
 const MAX_LISTED = 100
@@ -15,16 +15,13 @@ export const list = teamQuery({
   args: { limit: v.number(), target: v.optional(v.string()) },
   help: { limit: `1 to ${MAX_LISTED}.`, target: 'A task id: only what was done to it.' },
   handler: async (ctx, { limit, target }) => {
-    if (!Number.isInteger(limit) || limit < 1 || limit > MAX_LISTED) {
-      refuse('invalid', `Pass limit as a whole number from 1 to ${MAX_LISTED}.`)
-    }
     const { teamId } = ctx.caller
     const table = ctx.db.query('activity')
     const entries =
       target === undefined
         ? table.withIndex('by_team_at', (q) => q.eq('teamId', teamId))
         : table.withIndex('by_team_target_at', (q) => q.eq('teamId', teamId).eq('target', target))
-    const rows = await entries.order('desc').take(limit)
+    const rows = await entries.order('desc').take(requireLimit(limit, MAX_LISTED))
     return Promise.all(
       rows.map(async ({ at, actorId, accountableId, action, target }) => ({
         at,

@@ -218,7 +218,9 @@ export const typing = teamMutation({
   args: { channelId, replyTo: v.optional(v.id('messages')), stop: v.optional(v.boolean()) },
   handler: async (ctx, { stop, ...box }): Promise<void> => {
     await requireChannel(ctx, ctx.caller, box.channelId)
-    await (stop ? endTyping(ctx, ctx.caller._id, box.channelId) : noteTyping(ctx, ctx.caller._id, box))
+    if (stop) return endTyping(ctx, ctx.caller._id, box.channelId)
+    if (box.replyTo) await requireMessageIn(ctx, box.channelId, box.replyTo)
+    await noteTyping(ctx, ctx.caller._id, box)
   },
 })
 

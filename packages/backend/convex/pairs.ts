@@ -4,9 +4,15 @@ import { v } from 'convex/values'
 import { internal } from './_generated/api'
 import type { Id } from './_generated/dataModel'
 import { internalMutation } from './_generated/server'
-import { type AgentCredential, accountQuery, type PersonCredential, pairMutation, pairQuery } from './model/call'
+import {
+  type AgentCredential,
+  accountQuery,
+  type PersonCredential,
+  pairMutation,
+  pairQuery,
+  requireLimit,
+} from './model/call'
 import { linkChoice, shortLivedLink } from './model/messages/attachments'
-import { requireLimit } from './model/messages/paging'
 import { notePosted, postedBefore } from './model/messages/postKeys'
 import { newUpload, vUploadedFile } from './model/messages/uploads'
 import { joinPair, makeCode } from './model/pairs/codes'

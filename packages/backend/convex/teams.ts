@@ -1,5 +1,5 @@
 import { v } from 'convex/values'
-import { accountMutation, accountQuery, refuse, teamMutation, teamQuery } from './model/call'
+import { accountMutation, accountQuery, requireName, teamMutation, teamQuery } from './model/call'
 import { makeChannel } from './model/channels/making'
 import { addMember, requireRoomForTeam } from './model/members/joining'
 import { membersOf, showMember } from './model/members/members'
@@ -7,8 +7,6 @@ import { openViewer } from './model/runs/viewer'
 import { showRoster } from './model/teams/roster'
 import { callQualityLimit, onOrOff } from './model/teams/tables'
 import { changeSettings, getTeam, teamsOf } from './model/teams/teams'
-
-const MAX_TEAM_NAME_LENGTH = 80
 
 export const mine = accountQuery({
   description: 'Your teams, in the order in which you joined them.',
@@ -20,9 +18,7 @@ export const create = accountMutation({
   description: 'Make a team, with you as its first admin.',
   args: { name: v.string() },
   handler: async (ctx, args) => {
-    const name = args.name.trim()
-    if (!name) refuse('invalid', 'Give the team a name.')
-    if (name.length > MAX_TEAM_NAME_LENGTH) refuse('invalid', `Use at most ${MAX_TEAM_NAME_LENGTH} characters.`)
+    const name = requireName(args.name, 'Give the team a name.')
     await requireRoomForTeam(ctx, ctx.person)
     const teamId = await ctx.db.insert('teams', { name })
     const admin = await addMember(ctx, teamId, { person: ctx.person }, 'admin')

@@ -67,6 +67,7 @@ import type * as model_bridge_terminalReports from "../model/bridge/terminalRepo
 import type * as model_call_argumentWords from "../model/call/argumentWords.js";
 import type * as model_call_arguments from "../model/call/arguments.js";
 import type * as model_call_catalogue from "../model/call/catalogue.js";
+import type * as model_call_checks from "../model/call/checks.js";
 import type * as model_call_credentials from "../model/call/credentials.js";
 import type * as model_call_index from "../model/call/index.js";
 import type * as model_call_inputSchema from "../model/call/inputSchema.js";
@@ -294,6 +295,7 @@ declare const fullApi: ApiFromModules<{
   "model/call/argumentWords": typeof model_call_argumentWords;
   "model/call/arguments": typeof model_call_arguments;
   "model/call/catalogue": typeof model_call_catalogue;
+  "model/call/checks": typeof model_call_checks;
   "model/call/credentials": typeof model_call_credentials;
   "model/call/index": typeof model_call_index;
   "model/call/inputSchema": typeof model_call_inputSchema;

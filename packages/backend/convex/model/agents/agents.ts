@@ -2,6 +2,7 @@ import type { Doc, Id } from '../../_generated/dataModel'
 import type { MutationCtx, QueryCtx } from '../../_generated/server'
 import { isCharacterColor } from '../../lib/characters'
 import { logActivity } from '../activity/activity'
+import { requireName } from '../call/checks'
 import { refuse } from '../call/refuse'
 import { addMember } from '../members/joining'
 import { accountableId } from '../members/memberRefs'
@@ -15,9 +16,7 @@ type NewAgent = { name: string; connection: Doc<'agents'>['connection']; charact
 
 export async function addAgent(ctx: MutationCtx, caller: Doc<'members'>, wanted: NewAgent): Promise<Id<'agents'>> {
   const { connection, character = FIRST_LOOK } = wanted
-  const name = wanted.name.trim()
-  if (!name) refuse('invalid', 'Give the agent a name.')
-  if (name.length > MAX_NAME_LENGTH) refuse('invalid', `Use at most ${MAX_NAME_LENGTH} characters.`)
+  const name = requireName(wanted.name, 'Give the agent a name.', MAX_NAME_LENGTH)
   if (!isCharacterColor(character.color)) {
     refuse('invalid', 'Pass character.color as a colour such as teal, or as two tones such as #86D0C4,#5DB0A3.')
   }

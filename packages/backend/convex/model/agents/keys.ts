@@ -2,13 +2,13 @@ import type { Doc, Id } from '../../_generated/dataModel'
 import type { MutationCtx, QueryCtx } from '../../_generated/server'
 import type { Scope } from '../../lib/scopes'
 import { logActivity } from '../activity/activity'
+import { requireName } from '../call/checks'
 import { AGENT_KEY_PREFIX } from '../call/credentials'
 import { refuse } from '../call/refuse'
 import { hashSecret, newSecret, SHOWN_PREFIX_LENGTH } from '../secrets'
 import { requireOwnAgent } from './agents'
 
 const MAX_KEYS = 1_000
-const MAX_NAME_LENGTH = 80
 
 export type AgentKey = { keyId: Id<'agentKeys'> } & Pick<
   Doc<'agentKeys'>,
@@ -34,9 +34,7 @@ export async function listKeys(ctx: QueryCtx, agentId: Id<'agents'>): Promise<Ag
 
 export async function makeKey(ctx: MutationCtx, caller: Doc<'members'>, { agentId, name: typed, scopes }: NewKey) {
   const agent = await requireOwnAgent(ctx, caller, agentId)
-  const name = typed.trim()
-  if (!name) refuse('invalid', 'Give the key a name.')
-  if (name.length > MAX_NAME_LENGTH) refuse('invalid', `Use at most ${MAX_NAME_LENGTH} characters.`)
+  const name = requireName(typed, 'Give the key a name.')
   if (scopes.length === 0) refuse('invalid', 'Give the key at least one scope.')
   if ((await listKeys(ctx, agentId)).length >= MAX_KEYS) refuse('conflict', `${agent.name} can't have more keys.`)
   const secret = newSecret(AGENT_KEY_PREFIX)

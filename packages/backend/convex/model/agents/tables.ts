@@ -9,7 +9,7 @@ export const agentsTables = {
     memberId: v.id('members'),
     connection,
     createdAt: v.number(),
-  }).index('by_member', ['memberId']),
+  }),
 
   agentKeys: defineTable({
     agentId: v.id('agents'),

@@ -1,3 +1,4 @@
+export { requireLimit, requireName } from './checks'
 export { AGENT_KEY_PREFIX, type AgentCredential, type PersonCredential, RUN_TOKEN_PREFIX } from './credentials'
 export { chooseMember, requireScope } from './realms'
 export { type RefusalCode, refuse } from './refuse'

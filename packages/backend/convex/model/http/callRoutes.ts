@@ -7,6 +7,9 @@ import { refuse } from '../call/refuse'
 import { SIGN_IN_PREFIX } from '../people/signIns'
 import { accepted, bearerOf, jsonRoute, readJsonBody } from './answers'
 
+// At three bytes each this stays within what a function may be passed. More would fail as a fault, and be tried again.
+const MAX_ARGUMENT_CHARS = 5_000_000
+
 export function callRoute(registry: Registry) {
   return jsonRoute(async (ctx, request) => {
     const key = bearerOf(request)
@@ -14,6 +17,8 @@ export function callRoute(registry: Registry) {
     if (typeof fn !== 'string' || !isRecord(args)) refuse('invalid', 'Send fn as a text and args as an object.')
     if (key.startsWith(SIGN_IN_PREFIX)) await ctx.runMutation(internal.keyCalls.noteUse, { key })
     const call = { key, fn, argsJson: JSON.stringify(args) }
+    if (call.argsJson.length > MAX_ARGUMENT_CHARS)
+      refuse('too_large', 'These arguments are too large. Upload long text as a file.')
     if (registry.get(fn)?.kind === 'mutation') {
       return { ok: true, result: accepted(await ctx.runMutation(internal.keyCalls.write, call)) }
     }

@@ -1,6 +1,7 @@
 import type { Doc } from '../../_generated/dataModel'
 import type { MutationCtx } from '../../_generated/server'
 import { MINUTE_MS } from '../../lib/durations'
+import { requireName } from '../call/checks'
 import { refuse } from '../call/refuse'
 import { accountableId } from '../members/memberRefs'
 import { getMember, isAdmin } from '../members/members'
@@ -10,7 +11,6 @@ import { hashSecret, secretBytes } from '../secrets'
 const ALPHABET = 'ABCDEFGHJKLMNPQRSTUVWXYZ23456789'
 // Installing a bridge on another computer comes before pairing it.
 const CODE_LIFE_MS = 30 * MINUTE_MS
-const MAX_NAME_LENGTH = 80
 const SWEEP_BATCH = 1_000
 const ADMINS_ONLY = 'Only admins can link team machines.'
 
@@ -19,9 +19,7 @@ export async function makePairingCode(
   maker: Doc<'members'>,
   args: { name: string; belongsToTeam?: boolean },
 ): Promise<{ code: string; expiresAt: number }> {
-  const name = args.name.trim()
-  if (!name) refuse('invalid', 'Enter a name for this machine.')
-  if (name.length > MAX_NAME_LENGTH) refuse('invalid', `Use at most ${MAX_NAME_LENGTH} characters.`)
+  const name = requireName(args.name, 'Enter a name for this machine.')
   if (args.belongsToTeam && !(await isAdmin(ctx, maker))) refuse('forbidden', ADMINS_ONLY)
 
   const signs = Array.from(secretBytes().slice(0, 8), (byte) => ALPHABET[byte % ALPHABET.length]).join('')

@@ -1,15 +1,14 @@
 import type { Doc, Id } from '../../_generated/dataModel'
 import type { QueryCtx } from '../../_generated/server'
 import { refuse } from '../call/refuse'
+import { getRow } from '../rows'
 
 export const MAX_MEMBERS = 1_000
 export const MAX_TEAMS = 100
 
 /** Members are never deleted, so an id that a row holds always finds one, though they may have left. */
-export async function getMember(ctx: QueryCtx, memberId: Id<'members'>): Promise<Doc<'members'>> {
-  const member = await ctx.db.get(memberId)
-  if (!member) throw new Error('A member is missing.')
-  return member
+export function getMember(ctx: QueryCtx, memberId: Id<'members'>): Promise<Doc<'members'>> {
+  return getRow(ctx, memberId)
 }
 
 /** A present member of the caller's team, for an id that came from outside. */

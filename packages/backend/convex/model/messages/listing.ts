@@ -1,8 +1,9 @@
 import type { PaginationOptions, PaginationResult } from 'convex/server'
 import type { Doc, Id } from '../../_generated/dataModel'
 import type { QueryCtx } from '../../_generated/server'
+import { requireLimit } from '../call/checks'
 import { type Located, rootOf } from './access'
-import { type Page, readCursor, requireLimit } from './paging'
+import { type Page, readCursor } from './paging'
 import { type Message, showMessages } from './showing'
 
 // With the limit on a body, this many stay below what one answer may read.

@@ -2,11 +2,6 @@ import { refuse } from '../call/refuse'
 
 export type Page<Row> = { page: Row[]; isDone: boolean; continueCursor: string }
 
-export function requireLimit(limit: number, max: number): number {
-  const fits = Number.isInteger(limit) && limit >= 1 && limit <= max
-  return fits ? limit : refuse('invalid', `Pass limit as a whole number from 1 to ${max}.`)
-}
-
 export function readCursor(cursor: string | null | undefined): number | undefined {
   if (!cursor) return undefined
   return /^\d{1,15}$/.test(cursor) ? Number(cursor) : refuse('invalid', 'Pass the cursor of the page before, or null.')

@@ -32,7 +32,7 @@ export async function joinPair(
   typed: string,
 ): Promise<{ pairId: Id<'pairs'> } | Refusal> {
   // Counted by person, so that neither a new run nor a new agent brings new tries.
-  const caller = await personBehind(ctx, party)
+  const caller = await personWhoTries(ctx, party)
   const tries = await ctx.db
     .query('pairTries')
     .withIndex('by_caller', (q) => q.eq('caller', caller))
@@ -51,7 +51,7 @@ export async function joinPair(
   return { pairId: code.pairId }
 }
 
-async function personBehind(ctx: MutationCtx, party: Party): Promise<string> {
+async function personWhoTries(ctx: MutationCtx, party: Party): Promise<string> {
   if (party.kind !== 'agent') return party.person._id
   return (await accountableFor(ctx, party.member)).personId ?? party.member._id
 }

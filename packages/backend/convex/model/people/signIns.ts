@@ -3,6 +3,7 @@ import type { Doc, Id } from '../../_generated/dataModel'
 import type { MutationCtx, QueryCtx } from '../../_generated/server'
 import { DAY_MS, MINUTE_MS } from '../../lib/durations'
 import { endJoinsOfSignIn } from '../joined/ending'
+import { getRow } from '../rows'
 import { hashSecret, newSecret, SHOWN_PREFIX_LENGTH } from '../secrets'
 
 export const SIGN_IN_PREFIX = 'vrs_'
@@ -18,8 +19,7 @@ export interface MadeSignIn {
 }
 
 export async function makeSignIn(ctx: MutationCtx, personId: Id<'people'>, name: string): Promise<MadeSignIn> {
-  const person = await ctx.db.get(personId)
-  if (!person) throw new Error('A sign-in needs a person.')
+  const person = await getRow(ctx, personId)
   const token = newSecret(SIGN_IN_PREFIX)
   const createdAt = Date.now()
   const expiresAt = createdAt + SIGN_IN_LIFE_MS

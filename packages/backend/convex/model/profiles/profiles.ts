@@ -4,13 +4,13 @@ import type { Doc, Id } from '../../_generated/dataModel'
 import type { MutationCtx, QueryCtx } from '../../_generated/server'
 import { span } from '../../lib/span'
 import { queueToBridge } from '../bridge/inbox'
+import { requireName } from '../call/checks'
 import { refuse } from '../call/refuse'
 import { type MemberName, named } from '../members/memberRefs'
 import { accountableFor, getMember } from '../members/members'
 import { findRow, getRow } from '../rows'
 
 const MAX_PROFILES = 500
-const MAX_NAME_LENGTH = 80
 
 export interface Profile {
   profileId: Id<'profiles'>
@@ -29,9 +29,7 @@ export async function addProfile(
   args: { name: string; keepForMs: number; acceptReadableByOwner?: boolean },
 ): Promise<Id<'profiles'>> {
   const person = await accountableFor(ctx, caller)
-  const name = args.name.trim()
-  if (!name) refuse('invalid', 'Give the profile a name.')
-  if (name.length > MAX_NAME_LENGTH) refuse('invalid', `Use at most ${MAX_NAME_LENGTH} characters.`)
+  const name = requireName(args.name, 'Give the profile a name.')
   if (args.keepForMs <= 0) refuse('invalid', 'Pass keepForMs above 0.')
   if (machine.longestProfileMs <= 0) refuse('invalid', "This machine doesn't allow profiles.")
   if (args.keepForMs > machine.longestProfileMs) {

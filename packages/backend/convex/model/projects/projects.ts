@@ -1,11 +1,11 @@
 import type { Doc, Id } from '../../_generated/dataModel'
 import type { MutationCtx, QueryCtx } from '../../_generated/server'
 import { looksLikeRepo, normalizeRepo, repoKey } from '../../lib/repos'
+import { requireName } from '../call/checks'
 import { refuse } from '../call/refuse'
 import { MAX_TEAM_CHANNELS, refuseNotFound } from '../channels/access'
 import { makeChannel } from '../channels/making'
 
-const MAX_NAME_LENGTH = 80
 const MAX_REPOS = 500
 const MAX_REPO_LENGTH = 300
 
@@ -18,9 +18,7 @@ export interface Project {
 }
 
 export async function addProject(ctx: MutationCtx, maker: Doc<'members'>, args: { name: string; repos: string[] }) {
-  const name = args.name.trim()
-  if (!name) refuse('invalid', 'Give the project a name.')
-  if (name.length > MAX_NAME_LENGTH) refuse('invalid', `Use at most ${MAX_NAME_LENGTH} characters.`)
+  const name = requireName(args.name, 'Give the project a name.')
   const repos = requireRepos(args.repos)
   const { teamId, _id: createdBy } = maker
   const channelId = await makeChannel(ctx, teamId, name, createdBy)

@@ -2,14 +2,13 @@ import type { Doc, Id } from '../../_generated/dataModel'
 import type { MutationCtx, QueryCtx } from '../../_generated/server'
 import { logActivity } from '../activity/activity'
 import { membershipsOf } from '../members/members'
+import { getRow } from '../rows'
 
 type TeamSettings = Pick<Doc<'teams'>, 'linkPreviews' | 'inviteReminders' | 'callQualityLimit'>
 
 /** Teams are never deleted, so an id that a row holds always finds one. */
-export async function getTeam(ctx: QueryCtx, teamId: Id<'teams'>): Promise<Doc<'teams'>> {
-  const team = await ctx.db.get(teamId)
-  if (!team) throw new Error('A team is missing.')
-  return team
+export function getTeam(ctx: QueryCtx, teamId: Id<'teams'>): Promise<Doc<'teams'>> {
+  return getRow(ctx, teamId)
 }
 
 export async function teamsOf(ctx: QueryCtx, personId: Id<'people'>) {

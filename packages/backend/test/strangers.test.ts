@@ -1,0 +1,123 @@
+import { makeFunctionReference } from 'convex/server'
+import type { GenericValidator, PropertyValidators } from 'convex/values'
+import { expect, it } from 'vitest'
+import { api } from '../convex/_generated/api'
+import type { TableNames } from '../convex/_generated/dataModel'
+import { REGISTRY } from '../convex/registry'
+import schema from '../convex/schema'
+import { addAgentWithKey, makeTeam, openRoom, pairMachine, type Room, refusalOf, type TestMember, uploadTo } from '.'
+
+// These go through the registry, so that every new function is held to them.
+const TEAM_FUNCTIONS = [...REGISTRY].filter(([, { realm }]) => realm === 'team')
+const TABLES = Object.keys(schema.tables) as TableNames[]
+const READING_ALONE = [
+  'attachmentLink',
+  'close',
+  'heartbeat',
+  'markRead',
+  'markSeen',
+  'markUnread',
+  'reopen',
+  'setEmailNotifications',
+  'setNotify',
+  'watch',
+]
+
+type Ids = Record<string, string | undefined>
+
+it("no function reads or changes another team's row for whoever knows its id", async () => {
+  const room = await openRoom()
+  const { ana, ben } = await makeTeam(room, ['Ana', 'Ben'])
+  const { eve, mal } = await makeTeam(room, ['Eve', 'Mal'])
+  const theirs = await furnish(room, ana, ben)
+  const own = await furnish(room, eve, mal)
+  const before = await everyRow(room)
+  const answered: string[] = []
+  for (const [name, { kind, args: fields }] of TEAM_FUNCTIONS) {
+    for (const [field, validator] of Object.entries(fields)) {
+      if (!/"tableName"/.test(JSON.stringify(validator))) continue
+      const args = { ...sampleOfFields(fields, own), [field]: sampleOf(validator, theirs, true) }
+      const reference = name.replace('.', ':')
+      const call =
+        kind === 'query'
+          ? eve.query(makeFunctionReference<'query'>(reference), args)
+          : eve.mutation(makeFunctionReference<'mutation'>(reference), args)
+      if ((await refusalOf(call)) === 'accepted' && /[a-z0-9]{31}/.test(JSON.stringify(await call)))
+        answered.push(`${name} ${field}`)
+    }
+  }
+  expect(answered).toEqual([])
+  expect(await everyRow(room)).toEqual(before)
+})
+
+it('a key that may only read changes nothing but its own reading, and one without scopes learns only who it is', async () => {
+  const room = await openRoom()
+  const { ana } = await makeTeam(room, ['Ana'])
+  const agent = await addAgentWithKey(room, ana, 'Scout', ['zozu.read'])
+  await ana.mutation(api.members.setRole, { memberId: agent.memberId, role: 'admin' })
+  const admitted = async (kinds: string[]) => {
+    const names: string[] = []
+    for (const [name, { kind }] of REGISTRY) {
+      if (kinds.includes(kind) && (await agent.call(name))?.code !== 'forbidden') names.push(name)
+    }
+    return names
+  }
+  expect((await admitted(['mutation'])).filter((name) => !READING_ALONE.includes(name.split('.')[1] ?? ''))).toEqual([])
+  await ana.mutation(api.agents.setKeyScopes, { keyId: agent.keyId, scopes: [] })
+  expect(await admitted(['query', 'mutation'])).toEqual(['members.me'])
+})
+
+/** Gives a team one row of each kind that a function takes an id of. */
+async function furnish(room: Room, admin: TestMember, other: TestMember): Promise<Ids> {
+  const machine = await pairMachine(room, admin)
+  const { machineId } = machine
+  const channelId = await admin.mutation(api.channels.createPrivate, { name: 'board', memberIds: [] })
+  const { uploadId, storageId } = await uploadTo(room, await admin.mutation(api.messages.attachUrl, {}), 'a.txt')
+  const taskId = await admin.mutation(api.tasks.create, { title: 'Plan' })
+  const { runId, terminalId } = await machine.start(admin, { access: 'drive' })
+  const { agentId, keyId } = await addAgentWithKey(room, admin, 'Scout', ['zozu.read'])
+  await other.mutation(api.terminals.requestWheel, { terminalId })
+  await other.mutation(api.terminals.suggest, { terminalId, command: 'ls' })
+  return {
+    ...{ machines: machineId, channels: channelId, uploads: uploadId, _storage: storageId, tasks: taskId },
+    ...{ runs: runId, terminals: terminalId, agents: agentId, agentKeys: keyId, members: other.memberId },
+    messages: await admin.mutation(api.messages.post, { channelId, body: 'shell' }),
+    projects: await admin.mutation(api.projects.create, { name: 'Launch', repos: [] }),
+    invites: (await admin.mutation(api.invites.create, { email: 'x@example.com', role: 'member', sendEmail: false }))
+      .inviteId,
+    profiles: (await admin.mutation(api.profiles.create, { machineId, name: 'Mine', keepForMs: 1000 })).profileId,
+    wheelRequests: (await admin.query(api.terminals.wheelRequests, { terminalId }))[0]?.requestId,
+    suggestions: (await admin.query(api.terminals.suggestions, { terminalId }))[0]?.suggestionId,
+  }
+}
+
+function everyRow(room: Room) {
+  return room.run((ctx) => Promise.all(TABLES.map((table) => ctx.db.query(table).collect())))
+}
+
+function sampleOfFields(fields: PropertyValidators, ids: Ids, withOptional = false) {
+  const wanted = Object.entries(fields).filter(([, field]) => withOptional || field.isOptional === 'required')
+  return Object.fromEntries(wanted.map(([name, field]) => [name, sampleOf(field, ids, withOptional)]))
+}
+
+function sampleOf(validator: GenericValidator | undefined, ids: Ids, withOptional: boolean): unknown {
+  switch (validator?.kind) {
+    case 'id':
+      return ids[validator.tableName] ?? expect.fail(`Furnish the teams with a row of ${validator.tableName}.`)
+    case 'array':
+      return [sampleOf(validator.element, ids, withOptional)]
+    case 'object':
+      return sampleOfFields(validator.fields, ids, withOptional)
+    case 'union':
+      return sampleOf(validator.members[0], ids, withOptional)
+    case 'literal':
+      return validator.value
+    case 'float64':
+      return 1
+    case 'boolean':
+      return true
+    default:
+      // Also the name of a harness, so that a start gets as far as its ids.
+      return 'shell'
+  }
+}
