@@ -1,7 +1,7 @@
 import { Menu as Base } from '@base-ui/react/menu'
 import { api } from '@varlo/backend/api'
 import type { Id } from '@varlo/backend/dataModel'
-import { type KeyboardEvent, useEffect, useState } from 'react'
+import { type FocusEvent, type KeyboardEvent, useEffect, useRef, useState } from 'react'
 import { runLabel } from '../lib/format'
 import type { TaskChoice } from '../lib/records'
 import { useSoftZozuQuery } from '../lib/session'
@@ -14,8 +14,6 @@ export type MentionRef =
   { kind: 'task'; id: Id<'tasks'>; label: string } | { kind: 'run'; id: Id<'runs'>; label: string }
 
 type ListedTask = TaskChoice & { runs?: { runId: Id<'runs'>; harness: string }[] }
-
-const ENTRY = '[role="menuitem"]'
 
 interface TaskPickerProps extends Placement {
   title: string
@@ -47,21 +45,28 @@ export function TaskPicker({
   const tasks: ListedTask[] | null | undefined = runs ? withRuns : alone
   const [menu, setMenu] = useState<HTMLElement | null>(null)
   const hasEntries = Boolean(tasks?.length)
+  const hasPointerMoved = useRef(false)
 
   useEffect(() => {
-    if (!focus || !hasEntries) return
-    // A frame later: the kit moves the focus itself when the menu opens.
-    const frame = requestAnimationFrame(() => menu?.querySelector<HTMLElement>(ENTRY)?.focus())
-    return () => cancelAnimationFrame(frame)
+    if (focus && hasEntries && menu) entriesOf(menu)[0]?.focus({ preventScroll: true })
   }, [focus, hasEntries, menu])
+
+  // The kit focuses the menu itself as it opens, which may be after the tasks have come.
+  function passFocusOn({ target, currentTarget }: FocusEvent<HTMLElement>) {
+    if (focus && target === currentTarget && !hasPointerMoved.current) entriesOf(currentTarget)[0]?.focus()
+  }
+
+  // After the kit's own handling of the click, which focuses the entry and so would undo the owner's focus.
+  const pick = (picked: MentionRef, task: TaskChoice) => queueMicrotask(() => onPick(picked, task))
 
   function takeKey(event: KeyboardEvent<HTMLElement>) {
     if (!['Tab', 'PageUp', 'PageDown'].includes(event.key)) return
     event.preventDefault()
     event.stopPropagation()
     if (event.key === 'Tab') return onClose()
-    const entries = [...event.currentTarget.querySelectorAll<HTMLElement>(ENTRY)]
-    entries.at(event.key === 'PageUp' ? 0 : -1)?.focus()
+    entriesOf(event.currentTarget)
+      .at(event.key === 'PageUp' ? 0 : -1)
+      ?.focus()
   }
 
   return (
@@ -75,6 +80,10 @@ export function TaskPicker({
             aria-label={title}
             finalFocus={false}
             onKeyDownCapture={takeKey}
+            onFocus={passFocusOn}
+            onPointerMove={() => {
+              hasPointerMoved.current = true
+            }}
           >
             <MenuGroup label={title}>
               {!hasEntries && (
@@ -83,7 +92,7 @@ export function TaskPicker({
                 </p>
               )}
               {tasks?.map((task) => (
-                <TaskEntries key={task.taskId} task={task} onPick={(picked) => onPick(picked, task)} />
+                <TaskEntries key={task.taskId} task={task} onPick={(picked) => pick(picked, task)} />
               ))}
             </MenuGroup>
           </Base.Popup>
@@ -91,6 +100,10 @@ export function TaskPicker({
       </Base.Portal>
     </Base.Root>
   )
+}
+
+function entriesOf(menu: HTMLElement): HTMLElement[] {
+  return [...menu.querySelectorAll<HTMLElement>('[role="menuitem"]')]
 }
 
 function isDismissal(reason: string): boolean {

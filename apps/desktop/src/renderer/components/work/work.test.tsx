@@ -123,7 +123,7 @@ it('makes a task whose dialog was closed meanwhile, but opens nothing', async ()
   expect(onCreated).not.toHaveBeenCalled()
 })
 
-it('picks a task or one of its runs by keyboard, and asks to close at Tab and Escape', async () => {
+it('picks a task or one of its runs, asks to close at Tab and Escape, and leaves the focus to its owner', async () => {
   const { ana, machine } = await anaWithMachine()
   const taskId = await ana.mutation(api.tasks.create, { title: 'Refunds' })
   const { runId } = await machine.start(ana, { taskId, harness: 'codex' })
@@ -150,7 +150,7 @@ it('picks a task or one of its runs by keyboard, and asks to close at Tab and Es
   await isAt('Refunds')
   press('ArrowDown')
   await isAt('Codex run')
-  press('Enter')
+  await act(async () => press('Enter'))
   expect(onPick).toHaveBeenCalledExactlyOnceWith(
     { kind: 'run', id: runId, label: 'Codex run' },
     expect.objectContaining({ taskId }),
@@ -162,6 +162,11 @@ it('picks a task or one of its runs by keyboard, and asks to close at Tab and Es
   expect(onClose).toHaveBeenCalledTimes(2)
 
   rerender(picker(false))
-  await screen.findByRole('menuitem', { name: 'Refunds' }, PATIENCE)
+  const entry = await screen.findByRole('menuitem', { name: 'Refunds' }, PATIENCE)
   expect(screen.queryByText('Codex run')).toBeNull()
+
+  const box = document.body.appendChild(document.createElement('input'))
+  onPick.mockImplementation(() => box.focus())
+  await act(async () => fireEvent.click(entry))
+  expect(focused()).toBe(box)
 })
