@@ -1,6 +1,9 @@
 import { writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { pairMachine } from '@varlo/backend/testing'
+import { api } from '@varlo/backend/api'
+import { pairMachine, type TestMachine } from '@varlo/backend/testing'
+import type { TestHost } from '@varlo/room-host/testing'
+import { ConvexClient } from 'convex/browser'
 import type { Page } from 'playwright-core'
 import { it } from 'vitest'
 import {
@@ -19,10 +22,10 @@ const END = 'the very end'
 
 it('echo', async () => {
   const { page } = await driving('stty raw -echo; echo ready; cat')
-  const folded = await echoTimes(page)
+  const folded = await echoTimes(page, 'x')
   await page.getByRole('button', { name: 'Show suggestions and activity' }).click()
   await page.locator('.terminal-screen').click()
-  const baseline = { name: 'with the input log open', value: percentile(await echoTimes(page), 95) }
+  const baseline = { name: 'with the input log open', value: percentile(await echoTimes(page, 'o'), 95) }
   report({ name: 'Key to its echo drawn, p95', value: percentile(folded, 95), unit: 'ms', atMost: 80, baseline })
 })
 
@@ -65,10 +68,8 @@ it.each([
   const machine = await pairMachine(host, ana)
   const [empty, long] = [await machine.start(ana, { title: 'Empty' }), await machine.start(ana, { title: 'Long' })]
   const history = lines(4 * MIB - 64).replaceAll('x\n', '\r\n')
-  for (let start = 0; start < history.length; start += pieceBytes) {
-    await long.print(history.slice(start, start + pieceBytes))
-  }
-  await Promise.all([empty.print(END), long.print(END), machine.heartbeat()])
+  await printInPieces(host, machine, long.terminalId, history + END, pieceBytes)
+  await empty.print(END)
 
   // The long one first: it also pays for loading the view's script.
   const value = await openingTime(ana.page, 'Long')
@@ -86,10 +87,10 @@ async function driving(command: string): Promise<{ page: Page; folder: string }>
 }
 
 /** Measured in the page, from the key's event to the frame that holds its echo. */
-async function echoTimes(page: Page): Promise<number[]> {
-  const times = await page.evaluateHandle(() => {
+async function echoTimes(page: Page, letter: string): Promise<number[]> {
+  const times = await page.evaluateHandle((echo) => {
     const rows = document.querySelector('.xterm-rows') ?? document.body
-    const echoes = () => (rows.textContent ?? '').split('x').length
+    const echoes = () => (rows.textContent ?? '').split(echo).length
     const taken: number[] = []
     let waiting: { since: number; echoes: number } | undefined
     addEventListener('keydown', ({ timeStamp }) => (waiting = { since: timeStamp, echoes: echoes() }), true)
@@ -101,13 +102,26 @@ async function echoTimes(page: Page): Promise<number[]> {
       setTimeout(() => taken.push(performance.now() - since))
     }).observe(rows, { childList: true, subtree: true })
     return taken
-  })
+  }, letter)
   for (let key = 1; key <= KEYS; key++) {
     // Uneven, so that the keys don't fall in step with the frames.
-    await page.keyboard.press('x', { delay: 30 + (key % 17) })
+    await page.keyboard.press(letter, { delay: 30 + (key % 17) })
     await page.waitForFunction(([taken, count]) => taken.length >= count, [times, key] as const, { polling: 10 })
   }
   return times.jsonValue()
+}
+
+/** Many at a time, in order on one connection: one by one, the small pieces would take minutes. */
+async function printInPieces(host: TestHost, { token }: TestMachine, terminalId: string, text: string, size: number) {
+  const client = new ConvexClient(host.url)
+  const sending: Promise<unknown>[] = []
+  for (let seq = 1; (seq - 1) * size < text.length; seq++) {
+    const message = { v: 1, type: 'terminal_output', terminalId, seq, data: text.slice((seq - 1) * size, seq * size) }
+    sending.push(client.mutation(api.bridge.send, { token, messages: [message] }))
+    if (sending.length === 100) await Promise.all(sending.splice(0))
+  }
+  await Promise.all([...sending, client.mutation(api.bridge.heartbeat, { token })])
+  await client.close()
 }
 
 async function openingTime(page: Page, title: string): Promise<number> {

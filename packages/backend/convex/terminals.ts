@@ -49,10 +49,14 @@ export const output = teamQuery({
   description:
     "A terminal's raw output in numbered chunks, escape sequences included. For plain text, use terminals.read.",
   args: { terminalId, afterSeq: v.number(), limit: v.optional(v.number()) },
-  help: { afterSeq: 'The last chunk that you have; 0 reads from the start.', limit: `At most ${PAGE_CHUNKS} chunks.` },
-  handler: async (ctx, { terminalId, afterSeq, limit = PAGE_CHUNKS }) => {
+  help: {
+    afterSeq: 'The last chunk that you have; 0 reads from the start.',
+    limit: `At most ${PAGE_CHUNKS} chunks; left out, a page holds about half a megabyte.`,
+  },
+  handler: async (ctx, { terminalId, afterSeq, limit }) => {
     const terminal = await requireTerminal(ctx, ctx.caller, terminalId)
-    return outputPage(ctx, terminal, afterSeq, requireLimit(Math.min(limit, PAGE_CHUNKS), PAGE_CHUNKS))
+    const most = limit === undefined ? undefined : requireLimit(Math.min(limit, PAGE_CHUNKS), PAGE_CHUNKS)
+    return outputPage(ctx, terminal, afterSeq, most)
   },
 })
 

@@ -29,6 +29,20 @@ describe('output', () => {
     })
   })
 
+  it('comes in pages of many small chunks or few large ones, unless the reader names a limit', async () => {
+    const { ana, run, terminalId } = await openTerminal()
+    for (let redraw = 0; redraw < 70; redraw++) await run.print('.')
+    await run.print('x'.repeat(70 * 32 * 1024))
+    const page = (args: { afterSeq: number; limit?: number }) =>
+      ana.query(api.terminals.output, { terminalId, ...args })
+    const pages = await Promise.all([page({ afterSeq: 0 }), page({ afterSeq: 70 }), page({ afterSeq: 0, limit: 99 })])
+    expect(pages.map(({ chunks, more }) => [chunks.length, more])).toEqual([
+      [96, true],
+      [32, true],
+      [64, true],
+    ])
+  })
+
   it('changes the record of its terminal only once in four chunks', async () => {
     const { ana, run, terminalId } = await openTerminal()
     const record = await ana.watch(api.terminals.get, { terminalId })

@@ -37,7 +37,7 @@ export async function controlTerminal(bridge: Bridge, terminalId: string, messag
 /** Gives the reason when it could not be done. */
 function drive(terminal: BridgeTerminal, message: DriverMessage): string | undefined {
   if (message.type === 'answer_prompt') return answerApproval(terminal, message)
-  if (message.type === 'input') terminal.process.write(message.data)
+  if (message.type === 'input') terminal.type(message.data)
   const size = message.type === 'resize_terminal' && clampTerminalSize(message)
   if (size) terminal.process.resize(size.cols, size.rows)
   return undefined

@@ -36,6 +36,17 @@ it('sends 30 ms after the first byte, at once at 16 KiB unless that would only q
   ])
 })
 
+it('sends the echo of a key almost at once, and what follows it as usual', () => {
+  const { output, batches } = openOutput()
+  output.add('spinner')
+  output.expectEcho()
+  output.add('a')
+  vi.advanceTimersByTime(2)
+  output.add('later')
+  vi.advanceTimersByTime(29)
+  expect(batches.map(({ data }) => data)).toEqual(['spinner', 'a'])
+})
+
 it('holds the program back from 8 MiB until half has been sent, or the sharing ends', async () => {
   const { output, program, batches } = openOutput()
   const print = (eighths: number) => {

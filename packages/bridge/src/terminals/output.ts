@@ -5,6 +5,8 @@ const BATCH_BYTES = 16_384
 // Each batch costs a round trip to the room, so one that has to queue behind others anyway may as well be larger.
 const QUEUED_BATCH_BYTES = 4 * BATCH_BYTES
 const BATCH_MS = 30
+// Someone waits for this one. It is just long enough for a redraw that comes in several pieces.
+const ECHO_MS = 2
 // Without a bound, a program that prints faster than the room takes it would fill the memory.
 export const BACKLOG_BYTES_MAX = 8 * 1024 * 1024
 
@@ -17,6 +19,7 @@ export class TerminalOutput {
   private backlogBytes = 0
   private seq = 0
   private timer: NodeJS.Timeout | undefined
+  private isEchoDue = false
   private isPaused = false
   private isClosed = false
 
@@ -30,7 +33,14 @@ export class TerminalOutput {
     this.gathered += data
     this.gatheredBytes += Buffer.byteLength(data)
     if (this.gatheredBytes >= (this.backlogBytes >= BATCH_BYTES ? QUEUED_BATCH_BYTES : BATCH_BYTES)) this.flush()
-    else this.timer ??= setTimeout(() => this.flush(), BATCH_MS)
+    else this.timer ??= setTimeout(() => this.flush(), this.isEchoDue ? ECHO_MS : BATCH_MS)
+    this.isEchoDue = false
+  }
+
+  /** The next output answers a key. What is gathered goes now, so that its timer doesn't hold the answer up. */
+  expectEcho(): void {
+    this.flush()
+    this.isEchoDue = true
   }
 
   /** Sends what is gathered, takes no more, and lets the program run on. */

@@ -79,6 +79,11 @@ export class BridgeTerminal {
     return this.sharedLife.signal
   }
 
+  type(keys: string): void {
+    this.output.expectEcho()
+    this.process.write(keys)
+  }
+
   report({ state, prompt }: RunUpdate): void {
     if (!this.isShared) return
     void this.outbox.emit({

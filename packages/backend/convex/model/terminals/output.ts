@@ -11,6 +11,7 @@ const KEPT_BYTES = 4 * 1024 * 1024
 // function, and that failure would end the bridge: the calls after this one drop the rest.
 const MOST_PAGES_DROPPED = 16
 const OUTPUT_STEP = 4
+const SIZED_PAGE = { bytes: 512 * 1024, chunks: 2048, chunksAtOnce: 32 }
 
 export interface TerminalStatus {
   status: Doc<'terminals'>['status']
@@ -56,9 +57,11 @@ export async function outputPage(
   ctx: QueryCtx,
   terminal: Doc<'terminals'>,
   afterSeq: number,
-  limit: number,
+  limit?: number,
 ): Promise<OutputPage> {
-  const chunks = await chunksAfter(ctx, terminal._id, afterSeq).take(limit)
+  const chunks = await (limit
+    ? chunksAfter(ctx, terminal._id, afterSeq).take(limit)
+    : pageBySize(ctx, terminal._id, afterSeq))
   const outputSeq = (await findHead(ctx, terminal._id))?.outputSeq ?? 0
   return {
     chunks: chunks.map(({ seq, data }) => ({ seq, data })),
@@ -77,6 +80,18 @@ export function chunksAfter(ctx: QueryCtx, terminalId: Id<'terminals'>, afterSeq
   return ctx.db
     .query('terminalChunks')
     .withIndex('by_terminal_seq', (q) => q.eq('terminalId', terminalId).gt('seq', afterSeq))
+}
+
+/** An agent's redraws come as thousands of tiny chunks: by count, a screen would need hundreds of pages to open. */
+async function pageBySize(ctx: QueryCtx, terminalId: Id<'terminals'>, afterSeq: number) {
+  const page: Doc<'terminalChunks'>[] = []
+  for (let bytes = 0; bytes < SIZED_PAGE.bytes && page.length < SIZED_PAGE.chunks; ) {
+    const chunks = await chunksAfter(ctx, terminalId, page.at(-1)?.seq ?? afterSeq).take(SIZED_PAGE.chunksAtOnce)
+    page.push(...chunks)
+    if (chunks.length < SIZED_PAGE.chunksAtOnce) break
+    for (const chunk of chunks) bytes += chunk.bytes
+  }
+  return page
 }
 
 function findHead(ctx: QueryCtx, terminalId: Id<'terminals'>) {

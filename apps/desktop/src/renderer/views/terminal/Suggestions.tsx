@@ -6,6 +6,7 @@ import { Input } from '../../components/Input'
 import { Tip } from '../../components/Tip'
 import type { TerminalSuggestion } from '../../lib/records'
 import { useAct, useActOnce } from '../../lib/session'
+import { showTyped } from '../../lib/states'
 
 interface SuggestionsProps {
   suggestions: TerminalSuggestion[]
@@ -31,7 +32,7 @@ export function Suggestions({ suggestions, isDriver, offline }: SuggestionsProps
           />
         ) : (
           <>
-            <CodeBlock>{command}</CodeBlock>
+            <Command command={command} />
             <p className="help">Only the person in control can send suggestions.</p>
           </>
         )}
@@ -77,7 +78,7 @@ function DriversChoice({ suggestion: { suggestionId, command }, edited, onEdit, 
           onKeyDown={leaveOnEscape}
         />
       ) : (
-        <CodeBlock>{command}</CodeBlock>
+        <Command command={command} />
       )}
       <div className="terminal-acts">
         <Tip label={offline ? "The machine is offline, so this can't reach it." : undefined}>
@@ -93,4 +94,9 @@ function DriversChoice({ suggestion: { suggestionId, command }, edited, onEdit, 
       {offline && <p className="help">The machine is offline. Send it once it's back.</p>}
     </form>
   )
+}
+
+/** With its control keys made visible: Control+U, for one, would wipe out the harmless start that the driver has read. */
+function Command({ command }: { command: string }) {
+  return <CodeBlock>{showTyped(command)}</CodeBlock>
 }

@@ -3,6 +3,8 @@ import '@xterm/xterm/css/xterm.css'
 
 const FONT_SIZE = 13
 const FONT = '"Atkinson Hyperlegible Mono"'
+// Rows of about 1.35 times the font size: the emulator multiplies the font's own height, which is 1.3 already.
+const LINE_HEIGHT = 1.06
 const FONT_WAIT_MS = 1500
 const FALLBACK_BACKGROUND = '#0b0c0d'
 
@@ -33,7 +35,7 @@ export function createEmulator(): Terminal {
   return new Terminal({
     fontFamily: `${FONT}, ui-monospace, Menlo, monospace`,
     fontSize: FONT_SIZE,
-    lineHeight: 1.35,
+    lineHeight: LINE_HEIGHT,
     cursorBlink: !matchMedia('(prefers-reduced-motion: reduce)').matches,
     scrollback: 5000,
     convertEol: false,

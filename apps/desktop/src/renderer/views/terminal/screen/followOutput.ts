@@ -4,13 +4,18 @@ import type { TerminalLink } from './terminalLink'
 // A hidden window parses slowly, and the emulator throws once too much waits for it.
 export const UNPARSED_CHARS_MAX = 2 * 1024 * 1024
 
-export type Write = (data: string, isHistory: boolean, onParsed: () => void) => void
+export interface OutputReader {
+  write(data: string, isHistory: boolean, onParsed: () => void): void
+  /** Told once, when all that was there at the start has been parsed. */
+  onReplayed(): void
+}
 
 /** Writes a terminal's output from its start, page after page and then live. Gives the function that ends it. */
-export function followOutput(link: Pick<TerminalLink, 'watchOutput'>, write: Write): () => void {
+export function followOutput(link: Pick<TerminalLink, 'watchOutput'>, reader: OutputReader): () => void {
   let writtenSeq = 0
   let historySeq: number | undefined
   let unparsedChars = 0
+  let isReplaying = true
   let isEnded = false
   let stopWatching: (() => void) | undefined
 
@@ -19,6 +24,7 @@ export function followOutput(link: Pick<TerminalLink, 'watchOutput'>, write: Wri
   }
 
   function take(page: TerminalOutputPage) {
+    if (isReplaying && writtenSeq === 0 && page.chunks.length === 0) endReplay()
     historySeq ??= page.outputSeq
     const fresh = page.chunks.filter(({ seq }) => seq > writtenSeq)
     const newest = fresh.at(-1)
@@ -28,12 +34,18 @@ export function followOutput(link: Pick<TerminalLink, 'watchOutput'>, write: Wri
     writtenSeq = newest.seq
     for (const { data } of fresh) unparsedChars += data.length
     watchIfReady()
-    for (const { seq, data } of fresh) write(data, seq <= historySeq, () => parsed(data))
+    for (const { seq, data } of fresh) reader.write(data, seq <= historySeq, () => parsed(seq, data))
   }
 
-  function parsed(data: string) {
+  function parsed(seq: number, data: string) {
+    if (isReplaying && seq >= (historySeq ?? 0)) endReplay()
     unparsedChars -= data.length
     watchIfReady()
+  }
+
+  function endReplay() {
+    isReplaying = false
+    reader.onReplayed()
   }
 
   watchIfReady()

@@ -6,6 +6,7 @@ import { RESIZE_DEBOUNCE_MS, SizeSender } from './sizeSender'
 function following() {
   const watches = new Map<number, (page: TerminalOutputPage) => void>()
   const written: { data: string; isHistory: boolean; onParsed: () => void }[] = []
+  const onReplayed = vi.fn()
   const stop = followOutput(
     {
       watchOutput(afterSeq, onPage) {
@@ -13,7 +14,7 @@ function following() {
         return () => watches.delete(afterSeq)
       },
     },
-    (data, isHistory, onParsed) => written.push({ data, isHistory, onParsed }),
+    { write: (data, isHistory, onParsed) => written.push({ data, isHistory, onParsed }), onReplayed },
   )
   function answer(outputSeq: number, texts: Record<number, string>) {
     const chunks = Object.entries(texts).map(([seq, data]) => ({ seq: Number(seq), data }))
@@ -21,16 +22,21 @@ function following() {
       onPage({ chunks, outputSeq, more: false, status: 'live', runState: 'working' })
     }
   }
-  return { written, stop, answer, watchedAfter: () => [...watches.keys()] }
+  return { written, onReplayed, stop, answer, watchedAfter: () => [...watches.keys()] }
 }
 
 it('writes each chunk once, as history up to what the first page knew of', () => {
-  const { written, answer, watchedAfter } = following()
+  const { written, onReplayed, answer, watchedAfter } = following()
   answer(8, { 7: 'a' })
   answer(9, { 7: 'a' })
   answer(9, { 7: 'a', 8: 'b', 9: 'c' })
   expect(written.map(({ data, isHistory }) => `${data} ${isHistory}`)).toEqual(['a true', 'b true', 'c false'])
   expect(watchedAfter()).toEqual([9])
+  const toldAfterEach = written.map(({ onParsed }) => {
+    onParsed()
+    return onReplayed.mock.calls.length
+  })
+  expect(toldAfterEach).toEqual([0, 1, 1])
 })
 
 it('reads no further ahead than the emulator can take, and not at all after its end', () => {

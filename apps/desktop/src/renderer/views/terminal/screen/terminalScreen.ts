@@ -6,6 +6,8 @@ import { KEYS_DESCRIPTION, takeScreenKey } from './screenKeys'
 import { SizeSender } from './sizeSender'
 import type { TerminalLink } from './terminalLink'
 
+const LONGEST_HIDDEN_MS = 2000
+
 /** An emulator in a box, tied to one terminal. It lives outside React, so that neither output nor keys redraw the view. */
 export class TerminalScreen {
   private readonly life = new AbortController()
@@ -32,7 +34,7 @@ export class TerminalScreen {
     emulator.textarea?.setAttribute('aria-description', KEYS_DESCRIPTION)
     this.keepFitted(box)
     this.listenToEmulator()
-    this.showOutput()
+    this.showOutput(box)
   }
 
   setKeyboard(isOn: boolean): void {
@@ -96,15 +98,24 @@ export class TerminalScreen {
     }
   }
 
-  private showOutput(): void {
-    const stop = followOutput(this.link, (data, isHistory, onParsed) => {
-      const parsed = this.input.wrote(isHistory)
-      this.emulator.write(data, () => {
-        parsed()
-        onParsed()
-      })
-      this.size.now()
+  /** History is replayed out of sight, where the emulator draws nothing: that is faster, and nothing rushes by. */
+  private showOutput(box: HTMLElement): void {
+    const reveal = () => box.removeAttribute('data-replaying')
+    box.setAttribute('data-replaying', '')
+    const timer = setTimeout(reveal, LONGEST_HIDDEN_MS)
+    const stop = followOutput(this.link, { write: (...block) => this.write(...block), onReplayed: reveal })
+    this.life.signal.addEventListener('abort', () => {
+      clearTimeout(timer)
+      stop()
     })
-    this.life.signal.addEventListener('abort', stop)
+  }
+
+  private write(data: string, isHistory: boolean, onParsed: () => void): void {
+    const parsed = this.input.wrote(isHistory)
+    this.emulator.write(data, () => {
+      parsed()
+      onParsed()
+    })
+    this.size.now()
   }
 }
