@@ -11,6 +11,7 @@ import { TerminalText } from '@varlo/protocol/terminalText'
 import { expect, it } from 'vitest'
 import { WebSocket, WebSocketServer } from 'ws'
 import { percentile, report, timeEach } from './figures'
+import { residentMb } from './processes'
 import { type Chunk, clientOf, follow } from './roomClients'
 
 const KEYS = 200
@@ -18,18 +19,17 @@ const ECHO = 'stty raw -echo; echo ready; cat'
 const MB = 1_000_000
 
 it('echo', async () => {
-  const team = await teamWithBridge()
-  const { terminalId, printed } = await team.start(ECHO)
-  await printed('ready')
-  const [driver, watcher] = [await clientOf(team, team.ana), await clientOf(team, team.ben)]
-  let onEcho = () => {}
-  void follow(watcher, terminalId, ({ data }) => data.includes('x') && onEcho())
-  const samples = await timeEach(KEYS, () => {
-    const echoed = new Promise<void>((resolve) => (onEcho = resolve))
-    return Promise.all([echoed, driver.mutation(api.terminals.input, { terminalId, data: 'x' })])
-  })
+  const samples = await echoThrough(await teamWithBridge(), KEYS)
   const baseline = { name: 'over a bare WebSocket', value: percentile(await bareEcho(), 95) }
   report({ name: 'Key to its echo, p95', value: percentile(samples, 95), unit: 'ms', atMost: 60, baseline })
+})
+
+it('echo beside a flood', async () => {
+  const team = await teamWithBridge()
+  const baseline = { name: 'alone', value: percentile(await echoThrough(team, 40), 95) }
+  await team.start('yes')
+  const value = percentile(await echoThrough(team, 40), 95)
+  report({ name: 'Key to its echo while another terminal runs yes, p95', value, unit: 'ms', baseline })
 })
 
 it('output', async () => {
@@ -57,10 +57,9 @@ it('output', async () => {
 
 it('memory', async () => {
   const { bridge, start } = await teamWithBridge()
-  const residentMb = () => Number(execFileSync('ps', ['-o', 'rss=', '-p', `${bridge.child.pid}`])) / 1000
   await start('yes')
   const samples: number[] = []
-  while (samples.length < 60) samples.push(await sleep(1000).then(residentMb))
+  while (samples.length < 60) samples.push(await sleep(1000).then(() => residentMb(bridge.child.pid)))
   const baseline = { name: 'in its first 20 s', value: Math.max(...samples.slice(0, 20)) }
   const value = Math.max(...samples)
   report({ name: 'Bridge memory in a minute of yes', value, unit: 'MB', atMost: baseline.value * 1.5, baseline })
@@ -100,6 +99,18 @@ it('terminal text', async () => {
   const baseline = { name: 'a tenth of the input', value: await speed(300) }
   report({ name: 'Terminal output to text', value: await speed(3000), unit: 'MB/s', atLeast: 20, baseline })
 })
+
+async function echoThrough(team: Awaited<ReturnType<typeof teamWithBridge>>, keys: number): Promise<number[]> {
+  const { terminalId, printed } = await team.start(ECHO)
+  await printed('ready')
+  const [driver, watcher] = [await clientOf(team, team.ana), await clientOf(team, team.ben)]
+  let onEcho = () => {}
+  void follow(watcher, terminalId, ({ data }) => data.includes('x') && onEcho())
+  return timeEach(keys, () => {
+    const echoed = new Promise<void>((resolve) => (onEcho = resolve))
+    return Promise.all([echoed, driver.mutation(api.terminals.input, { terminalId, data: 'x' })])
+  })
+}
 
 async function bareEcho(): Promise<number[]> {
   const server = new WebSocketServer({ host: '127.0.0.1', port: 0 })

@@ -1,26 +1,9 @@
-import { spawnSync } from 'node:child_process'
 import { TerminalText } from '@varlo/protocol/terminalText'
-import type { Env } from '@varlo/zozu-client/home'
 import { type JoinedSession, saveJoined, sessionKey, writeWaiting } from '@varlo/zozu-client/joined/sessionFiles'
 import { newComputer, openTidewater, VARLO } from '@varlo/zozu-client/testing/commandLine'
-import { expect, it } from 'vitest'
+import { it } from 'vitest'
 import { percentile, report, timeEach } from './figures'
-
-const NOTHING = ['-e', '0']
-
-/** Median times of whole processes. They take turns, so that a busy moment of the machine weighs on all alike. */
-async function timeProcesses(rounds: number, env: Env, commands: string[][], input = ''): Promise<number[]> {
-  const samples = await timeEach(rounds * commands.length, (index) => {
-    const { status, stderr } = spawnSync(process.execPath, commands[index % commands.length], { env, input })
-    expect([status, String(stderr)]).toEqual([0, ''])
-  })
-  return commands.map((_, place) =>
-    percentile(
-      samples.filter((_, index) => index % commands.length === place),
-      50,
-    ),
-  )
-}
+import { NOTHING, timeProcesses } from './processes'
 
 it('a hook with nothing waiting', async () => {
   const env = newComputer()

@@ -5,8 +5,8 @@ import type { Bridge } from '../bridge'
 import { bridgeCommand } from '../bridgeCommand'
 import { type Environment, type Platform, quoteArgument } from '../platform'
 
-/** A command line's first word: bare, or quoted, perhaps after PowerShell's call operator. */
-const PROGRAM = /^\s*(?:&\s*)?(?:'(?:'\\''|[^'])*'|"[^"]*"|[^\s'";&|<>]+)+/
+/** A command line's first word, perhaps after PowerShell's call operator. Any piece of it may be quoted or escaped. */
+const PROGRAM = /^\s*(?:&\s*)?(?:'[^']*'|"[^"]*"|\\.|[^\s'";&|<>])+/
 
 /** The file is written before every start, so that one removed meanwhile is back. Without it there are no hooks. */
 export async function withBridgeHooks({ options, environment }: Bridge, command: string): Promise<string> {

@@ -1,5 +1,5 @@
 import { expect, it, onTestFinished, vi } from 'vitest'
-import { BACKLOG_BYTES_MAX, TerminalOutput } from './output'
+import { BACKLOG_BYTES_FAIR, BACKLOG_BYTES_MAX, ROOM_SILENCE_MS, TerminalOutput } from './output'
 
 function openOutput() {
   vi.useFakeTimers()
@@ -47,18 +47,22 @@ it('sends the echo of a key almost at once, and what follows it as usual', () =>
   expect(batches.map(({ data }) => data)).toEqual(['spinner', 'a'])
 })
 
-it('holds the program back from 8 MiB until half has been sent, or the sharing ends', async () => {
+it('holds the program back early while the room answers, and only from 8 MiB while it is silent', async () => {
   const { output, program, batches } = openOutput()
-  const print = (eighths: number) => {
-    for (let count = 0; count < eighths; count++) output.add('x'.repeat(BACKLOG_BYTES_MAX / 8))
+  const print = (quarters: number, of: number) => {
+    for (let count = 0; count < quarters; count++) output.add('x'.repeat(of / 4))
     return program.isPaused
   }
-  const arrive = async (count: number) => {
-    for (const batch of batches.splice(0, count)) batch.arrive()
-    await vi.advanceTimersByTimeAsync(0)
+  const after = async (ms: number, arrived = 0) => {
+    for (const batch of batches.splice(0, arrived)) batch.arrive()
+    await vi.advanceTimersByTimeAsync(ms)
     return program.isPaused
   }
-  expect([print(8), print(1), await arrive(4), await arrive(1), print(5)]).toEqual([false, true, true, false, true])
+  expect([print(4, BACKLOG_BYTES_FAIR), print(1, BACKLOG_BYTES_FAIR)]).toEqual([false, true])
+  expect([await after(1500, 1), await after(1500, 1), await after(0, 1)]).toEqual([true, true, false])
+
+  expect([print(3, BACKLOG_BYTES_FAIR), await after(ROOM_SILENCE_MS)]).toEqual([true, false])
+  expect([print(3, BACKLOG_BYTES_MAX), print(1, BACKLOG_BYTES_MAX), await after(60_000)]).toEqual([false, true, true])
   output.close()
   expect(program.isPaused).toBe(false)
 })

@@ -7,6 +7,10 @@ const QUEUED_BATCH_BYTES = 4 * BATCH_BYTES
 const BATCH_MS = 30
 // Someone waits for this one. It is just long enough for a redraw that comes in several pieces.
 const ECHO_MS = 2
+// All terminals share one outbox, so the others' output and key echo wait for whatever this one has put into it.
+export const BACKLOG_BYTES_FAIR = 4 * QUEUED_BATCH_BYTES
+// While the room is out of reach nobody gains by a short queue, and programs should work on for as long as they can.
+export const ROOM_SILENCE_MS = 2000
 // Without a bound, a program that prints faster than the room takes it would fill the memory.
 export const BACKLOG_BYTES_MAX = 8 * 1024 * 1024
 
@@ -20,6 +24,8 @@ export class TerminalOutput {
   private seq = 0
   private timer: NodeJS.Timeout | undefined
   private isEchoDue = false
+  private silenceTimer: NodeJS.Timeout | undefined
+  private isRoomSilent = false
   private isPaused = false
   private isClosed = false
 
@@ -55,17 +61,32 @@ export class TerminalOutput {
     this.timer = undefined
     if (this.gathered === '') return
     const bytes = this.gatheredBytes
-    const onSent = () => this.changeBacklog(-bytes)
+    const onSent = () => this.onSent(bytes)
     this.send({ seq: ++this.seq, data: wellFormed(this.gathered) }).then(onSent, onSent)
     this.gathered = ''
     this.gatheredBytes = 0
-    this.changeBacklog(bytes)
+    this.backlogBytes += bytes
+    this.regulate()
   }
 
-  private changeBacklog(bytes: number): void {
-    this.backlogBytes += bytes
-    if (this.backlogBytes > BACKLOG_BYTES_MAX) this.setPaused(!this.isClosed)
-    else if (this.backlogBytes <= BACKLOG_BYTES_MAX / 2) this.setPaused(false)
+  private onSent(bytes: number): void {
+    clearTimeout(this.silenceTimer)
+    this.silenceTimer = undefined
+    this.isRoomSilent = false
+    this.backlogBytes -= bytes
+    this.regulate()
+  }
+
+  private regulate(): void {
+    const limit = this.isRoomSilent ? BACKLOG_BYTES_MAX : BACKLOG_BYTES_FAIR
+    if (this.backlogBytes > limit) this.setPaused(!this.isClosed)
+    else if (this.backlogBytes <= limit / 2) this.setPaused(false)
+    if (this.isPaused) this.silenceTimer ??= setTimeout(() => this.onSilence(), ROOM_SILENCE_MS).unref()
+  }
+
+  private onSilence(): void {
+    this.isRoomSilent = true
+    this.regulate()
   }
 
   private setPaused(isPaused: boolean): void {

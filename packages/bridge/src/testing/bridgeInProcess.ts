@@ -15,7 +15,7 @@ export const PATIENTLY = { timeout: 20_000, interval: 10 }
 /** Lets a test say what no sound room would. Like the room, it refuses a message that doesn't fit. */
 class ScriptedLink implements RoomLink {
   readonly sent: BridgeMessage[] = []
-  answer: (message: BridgeMessage) => unknown = () => ({ features: ROOM_FEATURES })
+  answer: (message: BridgeMessage) => unknown = () => {}
   handler: (message: unknown) => Promise<void> = () => Promise.reject(new Error('The bridge takes no messages yet.'))
 
   async send(message: BridgeMessage): Promise<unknown> {
@@ -36,9 +36,13 @@ class ScriptedLink implements RoomLink {
 }
 
 /** A started bridge of `OWNER` with real terminals, for which the test plays the room. */
-export async function bridgeInProcess(options: Partial<BridgeOptions> = {}) {
+export async function bridgeInProcess(
+  options: Partial<BridgeOptions> = {},
+  features: readonly string[] = ROOM_FEATURES,
+) {
   const home = temporaryFolder()
   const link = new ScriptedLink()
+  link.answer = () => ({ features })
   const bridge = new Bridge({
     link,
     limits: DEFAULT_LIMITS,
