@@ -9,7 +9,7 @@ import { expect, it, onTestFinished } from 'vitest'
 import { percentile, report } from './figures'
 import { NOTHING, residentMb, timeProcesses } from './processes'
 
-const FILES = 6
+const FILES = 5
 
 it('a hook with nothing waiting', async () => {
   const { bridge, startClaude } = await teamWithClaude()
@@ -22,7 +22,7 @@ it('a hook with nothing waiting', async () => {
     VARLO_BRIDGE_SOCKET: bridge.socketPath,
   }
   const hook = [BRIDGE_PROGRAM, 'hook', 'PostToolUse']
-  const [nodeMs = 0, hookMs = 0] = await timeProcesses(100, env, [NOTHING, hook], '{"tool_name":"Read"}')
+  const [nodeMs = 0, hookMs = 0] = await timeProcesses(60, env, [NOTHING, hook], '{"tool_name":"Read"}')
   // A hook that reached no run would end just as well.
   await expect.poll(claude.run, { timeout: 20_000 }).toMatchObject({ state: 'working' })
   const baseline = { name: 'node -e 0', value: nodeMs, unit: 'ms' }

@@ -50,7 +50,7 @@ export function runSayFiles(value: unknown): RunFile[] {
 }
 
 /** The bridge's reading. */
-export async function readRunFile({ path, size, sha256 }: RunFile): Promise<Buffer<ArrayBuffer>> {
+export async function readRunFile({ path, size, sha256 }: RunFile): Promise<Uint8Array> {
   const name = basename(path)
   refuseTooLarge(name, size)
   const found = await stat(path).catch(() => undefined)

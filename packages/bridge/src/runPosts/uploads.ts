@@ -33,11 +33,10 @@ function readUploadPlace(answer: unknown): { uploadUrl: string; uploadId: string
   throw new Error('The room gave no upload address.')
 }
 
-async function upload(url: string, name: string, body: Buffer<ArrayBuffer>, signal: AbortSignal): Promise<string> {
+async function upload(url: string, name: string, bytes: Uint8Array, signal: AbortSignal): Promise<string> {
   const limit = timeLimit(UPLOAD_MS, signal)
   try {
-    const headers = { 'content-type': attachmentContentType(name) }
-    const response = await fetch(url, { method: 'POST', headers, body, signal: limit.signal }).catch((cause) => {
+    const response = await fetch(url, { ...postOf(name, bytes), signal: limit.signal }).catch((cause) => {
       stillWanted(signal)
       throw new RunFileError(`Couldn't upload ${name} to the room: ${failureReason(cause)}`, { cause })
     })
@@ -47,4 +46,16 @@ async function upload(url: string, name: string, body: Buffer<ArrayBuffer>, sign
   } finally {
     limit.end()
   }
+}
+
+/** `fetch` copies a body that isn't a stream, and keeps another copy for as long as it may have to follow a redirect. */
+function postOf(name: string, bytes: Uint8Array) {
+  const body = new ReadableStream<Uint8Array>({
+    start(stream) {
+      stream.enqueue(bytes)
+      stream.close()
+    },
+  })
+  const headers = { 'content-type': attachmentContentType(name), 'content-length': String(bytes.length) }
+  return { method: 'POST', headers, body, duplex: 'half', redirect: 'error', window: null } as const
 }
