@@ -1,10 +1,11 @@
 import { api } from '@varlo/backend/api'
 import type { Page } from 'playwright-core'
 import { test } from 'vitest'
-import { openTeam } from '../apps/desktop/e2e/support'
+import { openChannel, openTeam } from '../apps/desktop/e2e/support'
 import { report } from './figures'
 
 const MB = 1_048_576
+const SETTLING_MS = 500
 const END = 'The end.'
 
 // What a body starts with, and what it then repeats.
@@ -27,29 +28,31 @@ test('a body of 1 MB', { timeout: 300_000 }, async () => {
   const { ana, ben } = await openTeam(['Ana'], { others: ['Ben'] })
   const { channelId } = await ben.mutation(api.channels.openDirect, { memberIds: [ana.memberId] })
   await ben.mutation(api.messages.post, { channelId, body: 'Good morning' })
-  await ana.page.getByRole('navigation').getByRole('button', { name: /Ben/ }).click()
+  await openChannel(ana.page, 'Ben')
   await ana.page.getByRole('article').waitFor()
 
-  async function longestBlock(name: string, start: string, repeated: string, length: number): Promise<number> {
+  async function longestBlock(name: string, start: string, repeated: string) {
     const format = name === 'a page' ? 'html' : 'markdown'
     const closing = start.startsWith('```') ? '\n```' : ''
-    await swellOnArrival(ana.page, `${start}${repeated.repeat(length / repeated.length)}${closing}\n\n${END}`)
-    const blocked = watchUntilDrawn(ana.page)
-    const messageId = await ben.mutation(api.messages.post, { channelId, format, body: 'SWELL' })
-    const ms = await blocked
+    await swellOnArrival(ana.page, `${start}${repeated.repeat(MB / repeated.length)}${closing}\n\n${END}`)
+    const [longest, messageId] = await longestTask(ana.page, async () => {
+      const posted = await ben.mutation(api.messages.post, { channelId, format, body: 'SWELL' })
+      await untilDrawn(ana.page)
+      return posted
+    })
     await ben.mutation(api.messages.delete, { messageId })
     await ana.page.locator(`[data-message-id="${messageId}"]`).waitFor({ state: 'detached' })
-    return ms
+    return longest
   }
 
   for (const [name, [start, repeated]] of Object.entries(BODIES)) {
-    const small = await longestBlock(name, start, repeated, 1000)
+    const { workMs, clockMs } = await longestBlock(name, start, repeated)
     report({
-      name: `longest block of the window by 1 MB of ${name}`,
-      value: await longestBlock(name, start, repeated, MB),
+      name: `the window's longest task for 1 MB of ${name}`,
+      value: workMs,
       unit: 'ms',
       atMost: 100,
-      baseline: { name: '1 KB of it', value: small },
+      baseline: { name: 'by the clock, with what else the machine did', value: clockMs },
     })
   }
 })
@@ -63,20 +66,33 @@ function swellOnArrival(page: Page, body: string): Promise<void> {
   }, JSON.stringify(body))
 }
 
-/** The longest wait of a timer, until a moment after the body's end is in the page. */
-function watchUntilDrawn(page: Page): Promise<number> {
-  return page.evaluate(async (end) => {
-    const isDrawn = () => {
-      const body = [...document.querySelectorAll('.markdown')].at(-1)?.lastElementChild
-      return document.querySelector('iframe') || body?.textContent?.trimEnd().endsWith(end)
-    }
-    let longest = 0
-    for (let stopAt = Number.POSITIVE_INFINITY; performance.now() < stopAt; ) {
-      const start = performance.now()
-      await new Promise((done) => setTimeout(done, 1))
-      longest = Math.max(longest, performance.now() - start)
-      if (stopAt === Number.POSITIVE_INFINITY && isDrawn()) stopAt = performance.now() + 500
-    }
-    return longest
-  }, END)
+interface TraceEvent {
+  name: string
+  pid: number
+  tid: number
+  /** In microseconds: how long it took, and how long its thread worked. */
+  dur?: number
+  tdur?: number
+}
+
+async function longestTask<Result>(page: Page, work: () => Promise<Result>) {
+  const browser = page.context().browser()
+  await browser?.startTracing(page, { categories: ['toplevel', 'blink.user_timing'] })
+  await page.evaluate(() => void performance.mark('window'))
+  const result = await work()
+  const { traceEvents }: { traceEvents: TraceEvent[] } = JSON.parse(String(await browser?.stopTracing()))
+  const thread = traceEvents.find(({ name }) => name === 'window')
+  const tasks = traceEvents.filter(({ pid, tid }) => pid === thread?.pid && tid === thread.tid)
+  if (tasks.length < 2) throw new Error("The trace doesn't show the window's thread.")
+  const longest = (key: 'dur' | 'tdur') => tasks.reduce((most, task) => Math.max(most, task[key] ?? 0), 0) / 1000
+  return [{ workMs: longest('tdur'), clockMs: longest('dur') }, result] as const
+}
+
+async function untilDrawn(page: Page): Promise<void> {
+  const isDrawn = (end: string) => {
+    const lastPiece = [...document.querySelectorAll('.markdown')].at(-1)?.lastElementChild
+    return document.querySelector('iframe') !== null || lastPiece?.textContent?.trimEnd().endsWith(end)
+  }
+  await page.waitForFunction(isDrawn, END, { polling: 500, timeout: 120_000 })
+  await page.waitForTimeout(SETTLING_MS)
 }

@@ -2,7 +2,6 @@ import { useEffect, useRef, useState } from 'react'
 import { decodeWithPicks, encodeMentions, type Mentionable, type MentionPick, type MessageFormat } from '../../lib/chat'
 import { useOneAtATime } from '../../lib/oneAtATime'
 import { Button } from '../Button'
-import { useReturnFocus } from '../useReturnFocus'
 import { MentionInput } from './MentionInput'
 import '../Input.css'
 import './InlineEditor.css'
@@ -40,7 +39,6 @@ export function InlineEditor({
   const box = useRef<HTMLTextAreaElement>(null)
   const isBlank = text.trim() === ''
 
-  useReturnFocus()
   useEffect(() => {
     box.current?.focus()
     box.current?.setSelectionRange(opened.text.length, opened.text.length)

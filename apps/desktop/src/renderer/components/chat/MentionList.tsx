@@ -8,6 +8,7 @@ import { ConversationFace } from './ConversationFace'
 import '../Menu.css'
 
 const FACE_SIZE = 24
+const TITLE_HEIGHT = 30
 
 interface MentionListProps {
   id: string
@@ -21,6 +22,7 @@ interface MentionListProps {
 export function MentionList({ id, options, active, onPoint, onPick }: MentionListProps) {
   return (
     <div
+      ref={chooseSide}
       id={id}
       className="menu mention-list"
       role="listbox"
@@ -84,6 +86,16 @@ function titleOf(option: MentionOption | undefined): string | undefined {
   return option && (option.kind === 'run' ? 'Live runs' : 'Members')
 }
 
+/** Near the top of a list of messages there is no room above an editor. */
+function chooseSide(list: HTMLElement | null): void {
+  const top = list?.closest('[data-message-list]')?.getBoundingClientRect().top ?? 0
+  list?.toggleAttribute('data-below', list.getBoundingClientRect().top < top)
+}
+
+/** Moves only the list itself: `scrollIntoView` would move the messages behind it too. */
 function bringIntoView(row: HTMLElement | null): void {
-  row?.scrollIntoView({ block: 'nearest' })
+  const list = row?.parentElement
+  if (!row || !list) return
+  const lowest = row.offsetTop + row.offsetHeight - list.clientHeight
+  list.scrollTop = Math.min(Math.max(list.scrollTop, lowest), row.offsetTop - TITLE_HEIGHT)
 }

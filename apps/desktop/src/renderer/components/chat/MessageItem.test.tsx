@@ -16,8 +16,6 @@ const ben = { memberId: 'ben00000' as Id<'members'>, name: 'Ben', kind: 'person'
 const ana = () => ({ memberId: room.team.memberId, name: 'Ana', kind: 'person' }) as const
 const messageId = 'message' as Id<'messages'>
 
-Element.prototype.scrollIntoView = () => {}
-
 function item(fields: Partial<Message>, props?: Partial<MessageItemProps>) {
   const message: Message = {
     ...{

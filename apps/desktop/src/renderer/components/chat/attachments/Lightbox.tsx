@@ -1,4 +1,4 @@
-import { type KeyboardEvent, type MouseEvent, useState } from 'react'
+import { type MouseEvent, useEffect, useEffectEvent, useState } from 'react'
 import { fileSize } from '../../../lib/chat'
 import { formatTime } from '../../../lib/format'
 import { Button } from '../../Button'
@@ -26,10 +26,15 @@ export function Lightbox({ file, url, from, position, onPrevious, onNext, onDown
   if (enlargedUrl && enlargedUrl !== url) setEnlargedUrl(undefined)
   const isFullSize = enlargedUrl === url
 
-  function step(event: KeyboardEvent) {
-    if (event.key === 'ArrowLeft') onPrevious?.()
-    if (event.key === 'ArrowRight') onNext?.()
-  }
+  const step = useEffectEvent(({ key }: KeyboardEvent) => {
+    if (key === 'ArrowLeft') onPrevious?.()
+    if (key === 'ArrowRight') onNext?.()
+  })
+  // On the window: at either end of the row the button that has the focus goes away.
+  useEffect(() => {
+    window.addEventListener('keydown', step, { capture: true })
+    return () => window.removeEventListener('keydown', step, { capture: true })
+  }, [])
 
   function closeOnBackdrop(event: MouseEvent) {
     if (!(event.target instanceof Element && event.target.matches('[data-backdrop]'))) return
@@ -46,7 +51,6 @@ export function Lightbox({ file, url, from, position, onPrevious, onNext, onDown
       data-theme="dark"
       aria-label={file.name}
       onClose={onClose}
-      onKeyDown={step}
       onMouseDown={closeOnBackdrop}
       firstFocus={(box) => box.querySelector('[data-dialog-close]') ?? box}
     >

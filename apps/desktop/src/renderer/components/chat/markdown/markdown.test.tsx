@@ -82,7 +82,7 @@ describe('a text of many pieces', () => {
   it('keeps a code block whole, for Copy too', async () => {
     const writeText = vi.fn(async () => {})
     vi.stubGlobal('navigator', { clipboard: { writeText } })
-    const code = `${numbers.join('\n\n')}\n`
+    const code = `${numbers.join()}\n${numbers.join('\n\n\n')}\n${numbers.join('\n\n')}\n`
     const box = await drawWhole(`before\n\n\`\`\`js\n${code}\`\`\`\n*after*`)
     fireEvent.click(screen.getByText('Copy'))
     await screen.findByText('Copied')

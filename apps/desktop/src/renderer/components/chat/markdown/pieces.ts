@@ -1,4 +1,5 @@
-const PIECE_LENGTH = 8000
+const PIECE_LENGTH = 6000
+const PIECE_LINES = 120
 const MAX_REPEATED_LENGTH = 2000
 const FENCE = /^ {0,3}(`{3,}(?=[^`]*$)|~{3,})(.*)/
 const TABLE_RULE = /^(?=.*\|)(?=.*-)[ \t|:-]+\n$/
@@ -8,6 +9,8 @@ export interface Piece {
   source: string
   /** It starts inside a code block of the piece before. */
   continuesCode: boolean
+  /** It ends in the middle of a line of code. */
+  cutsCodeLine?: boolean
   isLast: boolean
 }
 
@@ -22,17 +25,27 @@ interface Open {
  * block or table that is longer than a piece is opened again in the next.
  */
 export function* pieces(source: string): Generator<Piece> {
-  if (source.length <= PIECE_LENGTH) return yield { source, continuesCode: false, isLast: true }
+  if (fitsOnePiece(source)) return yield { source, continuesCode: false, isLast: true }
   const definitions = linkDefinitions(source)
   let open: Open = {}
   for (let start = 0; start < source.length; ) {
     const cut = findCut(source, start, open)
     const opening = open.fence?.line ?? open.tableHead ?? ''
-    const text = `${definitions}\n\n${opening}${source.slice(start, cut.at)}`
-    yield { source: text, continuesCode: open.fence !== undefined, isLast: cut.at === source.length }
+    const cutsCodeLine = cut.open.fence && source[cut.at - 1] !== '\n'
+    const closing = `${cutsCodeLine ? '\n' : ''}${cut.open.fence?.marks ?? ''}`
+    yield {
+      source: `${definitions}\n\n${opening}${source.slice(start, cut.at)}${closing}`,
+      continuesCode: open.fence !== undefined,
+      cutsCodeLine,
+      isLast: cut.at === source.length,
+    }
     start = cut.at
     open = cut.open
   }
+}
+
+function fitsOnePiece(text: string): boolean {
+  return text.length <= PIECE_LENGTH && text.split('\n').length <= PIECE_LINES
 }
 
 function linkDefinitions(source: string): string {
@@ -41,7 +54,7 @@ function linkDefinitions(source: string): string {
 }
 
 function findCut(source: string, start: number, openAtStart: Open): { at: number; open: Open } {
-  if (start + PIECE_LENGTH >= source.length) return { at: source.length, open: {} }
+  if (fitsOnePiece(source.slice(start))) return { at: source.length, open: {} }
   const stretch = source.slice(start, start + PIECE_LENGTH)
   const lines = stretch.slice(0, stretch.lastIndexOf('\n') + 1).match(/[^\n]*\n/g)
   if (!lines) return { at: start + cutInsideLine(stretch), open: openAtStart }
@@ -49,7 +62,7 @@ function findCut(source: string, start: number, openAtStart: Open): { at: number
   let at = start
   let open = openAtStart
   let betweenBlocks: number | undefined
-  for (const [index, line] of lines.entries()) {
+  for (const [index, line] of lines.slice(0, PIECE_LINES).entries()) {
     open = openAfter(line, lines[index - 1], open)
     at += line.length
     if (!open.fence && line.trim() === '' && /\S/.test(source.charAt(at))) betweenBlocks = at

@@ -18,7 +18,7 @@ const ALLOWED = {
 const BLOATING = /(?:(?:>|[-*+][ \t]|\d{1,9}[.)][ \t])[ \t]*){30}|(?:\|[ \t:]*-+[ \t:]*){60}/
 const MAX_HTML_LENGTH = 200_000
 
-const parser = new Marked({ gfm: true, breaks: true, renderer: { code: colourDiff } })
+const parser = new Marked({ gfm: true, breaks: true, renderer: { code: codeBlock } })
 
 /** The result belongs to an inert document, and never becomes HTML text again: parsing twice could change it. */
 export function renderMarkdown(source: string): DocumentFragment {
@@ -47,10 +47,10 @@ function parse(source: string): string {
   }
 }
 
-function colourDiff({ lang, text }: Tokens.Code): string | false {
-  if (lang !== 'diff') return false
-  const lines = escaped(text).replace(/^\+.*/gm, '<ins>$&</ins>').replace(/^-.*/gm, '<del>$&</del>')
-  return `<pre><code>${lines}\n</code></pre>`
+function codeBlock({ lang, text }: Tokens.Code): string {
+  const code = escaped(text)
+  const shown = lang === 'diff' ? code.replace(/^\+.*/gm, '<ins>$&</ins>').replace(/^-.*/gm, '<del>$&</del>') : code
+  return `<pre><code>${shown && shown.replace(/\n?$/, '\n')}</code></pre>`
 }
 
 function escaped(text: string): string {

@@ -41,7 +41,7 @@ export function MessageHead({ message, runTask, dayShown, inPins, isOnRight }: R
   const { author, asRun, postedAt } = message
   const pinned = inPins ? undefined : message.pinned
   return (
-    <header className="message-head" data-only-time={(isOnRight && !pinned) || undefined}>
+    <header className="message-head">
       {asRun && <RunName run={asRun} driver={author.name} task={runTask} />}
       {!asRun && !isOnRight && <b className="cut">{author.name}</b>}
       {!asRun && author.kind === 'agent' && <Tag title={agentLimit(author.addedBy?.name)}>Agent</Tag>}

@@ -44,7 +44,7 @@ function AgentRow({ runId, ...row }: RowProps & Pick<AgentRun, 'runId'>) {
 
 function WrittenRow({ run, ...row }: RowProps & { run?: AgentRun }) {
   const { message, reader, inPins, continued, runLatest, editedAmong } = row
-  const bar = useActionsBar()
+  const bar = useActionsBar(editedAmong !== undefined)
   const isOwn = wroteIt(message, reader.memberId)
   const isOnRight = isOwn && !inPins
   const tone = toneOf(message)
@@ -53,6 +53,7 @@ function WrittenRow({ run, ...row }: RowProps & { run?: AgentRun }) {
       {...rowMarks(row)}
       style={tone}
       data-tone={tone && ''}
+      data-headless={continued || (isOnRight && !message.pinned) || undefined}
       data-continued={continued || undefined}
       data-own={isOwn || undefined}
       data-right={isOnRight || undefined}
