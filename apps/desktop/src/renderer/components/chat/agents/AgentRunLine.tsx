@@ -1,6 +1,5 @@
 import type { Id } from '@varlo/backend/dataModel'
 import { makeFunctionReference } from 'convex/server'
-import type { ReactNode } from 'react'
 import type { AgentRunFields } from '../../../lib/chat/agentRuns'
 import { clock } from '../../../lib/format'
 import { useNav } from '../../../lib/nav'
@@ -24,7 +23,7 @@ interface AgentRunLineProps {
 }
 
 /** What the run behind an agent's message is doing now. */
-export function AgentRunLine({ run, agent, question }: AgentRunLineProps): ReactNode {
+export function AgentRunLine({ run, agent, question }: AgentRunLineProps) {
   const { runId, state, failReason } = run
   const nav = useNav()
   const reply = useAct(REPLY)

@@ -98,7 +98,7 @@ describe('a text of many pieces', () => {
     expect(texts(box, 'a[href="https://a.example"]')).toEqual(['first'])
   })
 
-  it('shows as written what is nested without end', async () => {
-    expect((await drawWhole('> '.repeat(10_000))).textContent?.match(/>/g)).toHaveLength(10_000)
+  it.each(['> ', '<table><td>'])('shows %j as written when it is nested without end', async (opening) => {
+    expect((await drawWhole(opening.repeat(500))).textContent).toContain(opening.repeat(500).trim())
   })
 })

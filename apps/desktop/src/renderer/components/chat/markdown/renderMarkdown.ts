@@ -16,14 +16,14 @@ const ALLOWED = {
 
 // A few characters of these make thousands of elements: quotes or lists 30 deep, and tables of 60 columns.
 const BLOATING = /(?:(?:>|[-*+][ \t]|\d{1,9}[.)][ \t])[ \t]*){30}|(?:\|[ \t:]*-+[ \t:]*){60}/
+const TOO_DEEP = `${'* > '.repeat(40)}*`
 const MAX_HTML_LENGTH = 200_000
 
 const parser = new Marked({ gfm: true, breaks: true, renderer: { code: codeBlock } })
 
 /** The result belongs to an inert document, and never becomes HTML text again: parsing twice could change it. */
 export function renderMarkdown(source: string): DocumentFragment {
-  const fragment =
-    DOMPurify.sanitize(parse(source), { ...ALLOWED, RETURN_DOM_FRAGMENT: true }) ?? new DocumentFragment()
+  const fragment = parse(source) ?? asWritten(source)
   for (const input of fragment.querySelectorAll('input')) {
     if (input.type === 'checkbox') input.disabled = true
     else input.remove()
@@ -35,22 +35,30 @@ export function renderMarkdown(source: string): DocumentFragment {
   return fragment
 }
 
-/** What the parser can't take is shown as it was written. */
-function parse(source: string): string {
-  const asWritten = () => `<p>${escaped(source).replaceAll('\n', '<br>')}</p>`
-  if (BLOATING.test(source)) return asWritten()
+/** Nothing for what is too much for the parser, or would be for the page. */
+function parse(source: string): DocumentFragment | undefined {
+  if (BLOATING.test(source)) return undefined
   try {
     const html = parser.parse(source, { async: false })
-    return html.length > MAX_HTML_LENGTH ? asWritten() : html
+    const fragment = html.length > MAX_HTML_LENGTH ? undefined : sanitise(html)
+    return fragment?.querySelector(TOO_DEEP) ? undefined : fragment
   } catch {
-    return asWritten()
+    return undefined
   }
+}
+
+function asWritten(source: string): DocumentFragment {
+  return sanitise(`<p>${escaped(source.trim()).replaceAll('\n', '<br>')}</p>`)
+}
+
+function sanitise(html: string): DocumentFragment {
+  return DOMPurify.sanitize(html, { ...ALLOWED, RETURN_DOM_FRAGMENT: true }) ?? new DocumentFragment()
 }
 
 function codeBlock({ lang, text }: Tokens.Code): string {
   const code = escaped(text)
   const shown = lang === 'diff' ? code.replace(/^\+.*/gm, '<ins>$&</ins>').replace(/^-.*/gm, '<del>$&</del>') : code
-  return `<pre><code>${shown && shown.replace(/\n?$/, '\n')}</code></pre>`
+  return `<pre><code>${shown}${/[^\n]$/.test(text) ? '\n' : ''}</code></pre>`
 }
 
 function escaped(text: string): string {

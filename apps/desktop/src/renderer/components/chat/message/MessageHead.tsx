@@ -75,7 +75,7 @@ function RunName({ run, driver, task }: { run: NonNullable<Message['asRun']>; dr
       <Tag className="cut" title={`${driver} drove this run when it posted, so they answer for what it says.`}>
         Run, {driver} answers for it
       </Tag>
-      {task && <Tag className="cut">{task}</Tag>}
+      {task && <Tag className="cut">· {task}</Tag>}
     </>
   )
 }
