@@ -1,6 +1,5 @@
-import type { Access, RuntimeMode } from '@varlo/protocol'
+import type { RuntimeMode } from '@varlo/protocol'
 import { useState } from 'react'
-import { AccessControl } from '../components/work/AccessControl'
 import { DriverPill } from '../components/work/DriverPill'
 import { ModeChip, ModeOptions } from '../components/work/RunMode'
 import { Watching } from '../components/work/Watching'
@@ -14,7 +13,6 @@ const PEOPLE = ['Maya Lindqvist', 'Priya Raman', 'Wen Li', 'Jonas Okafor'].map((
 const ME = 'Maya Lindqvist'
 
 export function Work() {
-  const [access, setAccess] = useState<Access>('suggest')
   const [mode, setMode] = useState<RuntimeMode>('approval-required')
   return (
     <>
@@ -25,18 +23,6 @@ export function Work() {
           <DriverPill me={ME} ended="didnt_start" />
           <Watching watching={PEOPLE} me={ME} driverId={ME} />
         </LineUp>
-        <AccessControl
-          live
-          canOpenUp
-          canLower
-          access={access}
-          mostOpen="drive"
-          machineName="Studio"
-          surface="terminal"
-          driver={{ me: true }}
-          starterLabel="whoever started this terminal"
-          onSet={setAccess}
-        />
       </Piece>
       <Piece title="Permission modes">
         <ModeOptions label="What the agent may do" value={mode} cap="auto" machineName="Studio" onPick={setMode} />
