@@ -1,6 +1,7 @@
 export * from './attach'
 export { actOn, channelNamed, messageList, messageSaying, openChannel, postNumbered } from './channels'
 export * from './computer'
+export * from './controls'
 export * from './openApp'
 export * from './openTeam'
 export * from './processes'

@@ -1,0 +1,79 @@
+// @vitest-environment jsdom
+import { fireEvent, render, screen, waitFor } from '@testing-library/react'
+import { api } from '@varlo/backend/api'
+import type { Id } from '@varlo/backend/dataModel'
+import { runToken } from '@varlo/backend/lib/mentionTokens'
+import { expect, it, vi } from 'vitest'
+import { createNav, NavContext } from '../../lib/nav'
+import { START_PLACE } from '../../lib/place'
+import { InTeam, PATIENCE, withTeam } from '../../lib/session/testing'
+import { RunPanel } from './RunPanel'
+
+const room = withTeam()
+const { pairMachine, personCalled } = await import('@varlo/backend/testing')
+
+const press = async (name: string) => fireEvent.click(await screen.findByRole('button', { name }, PATIENCE))
+const shows = (text: string | RegExp) => screen.findByText(text, {}, PATIENCE)
+
+/** Ana's own run, without a task, in the drawer. */
+async function openRun(start: { repo?: string } = {}) {
+  const { teamId } = room.team
+  const ana = room.host.as(personCalled('Ana'))
+  const inTeam: typeof ana = { ...ana, mutation: (name, ...[args]) => ana.mutation(name, { teamId, ...args }) }
+  const machine = await pairMachine(room.host, inTeam)
+  const run = await machine.start(inTeam, { title: 'Fares', ...start })
+  return { ana, teamId, machine, run, ...draw(run.runId) }
+}
+
+function draw(runId: Id<'runs'>) {
+  const shell = { place: START_PLACE, onClose: vi.fn() }
+  const nav = createNav((step) => Object.assign(shell, { place: step(shell.place) }))
+  render(
+    <NavContext value={nav}>
+      <RunPanel runId={runId} onClose={shell.onClose} />
+    </NavContext>,
+    { wrapper: InTeam },
+  )
+  return { shell }
+}
+
+it('answers each approval once, and stops the run', async () => {
+  const { machine, run } = await openRun()
+  const promptId = await run.ask('rm x')
+  const allow = await screen.findByRole('button', { name: 'Allow' }, PATIENCE)
+  fireEvent.click(allow)
+  fireEvent.click(screen.getByRole('button', { name: 'Deny' }))
+  await shows('You allowed it. Waiting on Studio.')
+  await press('Stop')
+  await shows('Run stopped')
+  expect(await machine.take()).toMatchObject([{ promptId, answer: 'allow' }, { type: 'stop_terminal' }])
+})
+
+it('shows what the run was sent, lets its driver limit who writes, and opens a chat with it', async () => {
+  const { ana, teamId, run, shell } = await openRun()
+  await shows('No messages yet.')
+  const [{ channelId } = expect.fail()] = await ana.query(api.channels.list, { teamId })
+  await ana.mutation(api.messages.post, { teamId, channelId, body: `${runToken(run.runId)} how far?` })
+  const sent = await screen.findByRole('list', { name: 'Sent to this run' }, PATIENCE)
+  expect(sent.textContent).toMatch(/Ana#general, just now.* how far\?Waiting$/)
+
+  await press('Only me')
+  await shows(/^Only you and your agents\./)
+  await press('Message this run')
+  await waitFor(() => expect(shell.place.route.name).toBe('channel'), PATIENCE)
+
+  await run.exit(1)
+  await waitFor(() => expect(screen.queryByRole('region', { name: 'Messages to this run' })).toBeNull(), PATIENCE)
+})
+
+it.each([
+  ['in the project that has its repo', 'Tidewater/ferry', ['File in Ferry app']],
+  ['under a task of its own choosing', 'Tidewater/other', ['File under a task…', 'File run']],
+])('files the run %s, and closes', async (_where, repo, presses) => {
+  const { ana, teamId, run, shell } = await openRun({ repo })
+  if (presses.length === 1)
+    await ana.mutation(api.projects.create, { teamId, name: 'Ferry app', repos: ['tidewater/ferry'] })
+  for (const name of presses) await press(name)
+  await waitFor(() => expect(shell.onClose).toHaveBeenCalled(), PATIENCE)
+  expect(await ana.query(api.runs.get, { teamId, runId: run.runId })).toHaveProperty('taskId')
+})
