@@ -14,7 +14,7 @@ import {
   typeLine,
   unfiledTerminalButton,
 } from '../apps/desktop/e2e/support'
-import { percentile, report } from './figures'
+import { percentile, report, timeEach } from './figures'
 
 const KEYS = 200
 const MIB = 1024 * 1024
@@ -30,8 +30,8 @@ it('echo', async () => {
 })
 
 it('cat', async () => {
-  const { page, folder } = await driving('stty -echo; echo ready; read _; cat text; date +%s%3N; cat')
-  writeFileSync(join(folder, 'text'), `${lines(10_000_000)}${END}\n`)
+  const { page, bridge } = await driving('stty -echo; echo ready; read _; cat text; date +%s%3N; cat')
+  writeFileSync(join(bridge.folder, 'text'), `${lines(10_000_000)}${END}\n`)
   const keyDelays = await page.evaluateHandle(() => {
     const delays: number[] = []
     // From the moment at which the system saw the key to the frame after its handlers.
@@ -77,13 +77,32 @@ it.each([
   report({ name: `Opening 4 MiB of ${kind}`, value, unit: 'ms', atMost: 1000, baseline })
 })
 
-async function driving(command: string): Promise<{ page: Page; folder: string }> {
+it('halted bridge', async () => {
+  const { page, bridge } = await driving('echo ready; cat')
+  const [offlineMs = 0] = await timeEach(1, async () => {
+    bridge.child.kill('SIGSTOP')
+    try {
+      await page.getByText('Workbench is offline. Input is paused until it reconnects.').waitFor({ timeout: 120_000 })
+      await page.keyboard.type('lost')
+    } finally {
+      bridge.child.kill('SIGCONT')
+    }
+  })
+  report({ name: 'Halted bridge until the view says so', value: offlineMs / 1000, unit: 's', atLeast: 60, atMost: 92 })
+
+  const [backMs = 0] = await timeEach(1, () => page.getByText('Keyboard on').waitFor({ timeout: 60_000 }))
+  report({ name: 'Continued bridge until the keyboard is back', value: backMs, unit: 'ms', atMost: 5000 })
+  await typeLine(page, 'back')
+  await onScreen(page, /^back/)
+})
+
+async function driving(command: string) {
   const { ana, host } = await openTeam(['Ana'])
   const { bridge } = await runOnRealBridge(host, ana, { title: 'Bench', command })
   await openUnfiledTerminal(ana.page, 'Bench')
   await onScreen(ana.page, 'ready')
   await ana.page.getByText('Keyboard on').waitFor()
-  return { page: ana.page, folder: bridge.folder }
+  return { page: ana.page, bridge }
 }
 
 /** Measured in the page, from the key's event to the frame that holds its echo. */

@@ -31,7 +31,7 @@ it('takes one run from its task to its end, with a second member taking over on 
   const [{ machineId } = expect.fail()] = await ana.query(api.machines.list, {})
   await command(app, 'varlo-bridge', 'limits', '--most-open-access', 'drive')
   await command(app, 'varlo', 'login', '--key', await host.commandLineToken(ana.name, ana.email))
-  await command(app, 'varlo', 'machines', 'updateSettings', '--machineId', machineId, '--mostOpenAccess', 'drive')
+  await command(app, 'varlo', 'machines', 'updateSettings', '--machine-id', machineId, '--most-open-access', 'drive')
 
   await button(hers, 'New project').click()
   await hers.getByLabel('Name', { exact: true }).fill('Ferry app')

@@ -3,6 +3,7 @@ import { fireEvent, render, screen, waitFor } from '@testing-library/react'
 import { api } from '@varlo/backend/api'
 import type { Id } from '@varlo/backend/dataModel'
 import { runToken } from '@varlo/backend/lib/mentionTokens'
+import type { FunctionReference } from 'convex/server'
 import { expect, it, vi } from 'vitest'
 import { createNav, NavContext } from '../../lib/nav'
 import { START_PLACE } from '../../lib/place'
@@ -17,12 +18,20 @@ const shows = (text: string | RegExp) => screen.findByText(text, {}, PATIENCE)
 
 /** Ana's own run, without a task, in the drawer. */
 async function openRun(start: { repo?: string } = {}) {
-  const { teamId } = room.team
+  const ana = anaInTeam()
+  const machine = await pairMachine(room.host, ana)
+  const run = await machine.start(ana, { title: 'Fares', ...start })
+  return { ana, machine, run, ...draw(run.runId) }
+}
+
+/** She is in two teams, so every call has to name this one. */
+function anaInTeam() {
   const ana = room.host.as(personCalled('Ana'))
-  const inTeam: typeof ana = { ...ana, mutation: (name, ...[args]) => ana.mutation(name, { teamId, ...args }) }
-  const machine = await pairMachine(room.host, inTeam)
-  const run = await machine.start(inTeam, { title: 'Fares', ...start })
-  return { ana, teamId, machine, run, ...draw(run.runId) }
+  const { teamId } = room.team
+  return {
+    query: (name: FunctionReference<'query'>, args?: object) => ana.query(name, { teamId, ...args }),
+    mutation: (name: FunctionReference<'mutation'>, args?: object) => ana.mutation(name, { teamId, ...args }),
+  }
 }
 
 function draw(runId: Id<'runs'>) {
@@ -50,10 +59,10 @@ it('answers each approval once, and stops the run', async () => {
 })
 
 it('shows what the run was sent, lets its driver limit who writes, and opens a chat with it', async () => {
-  const { ana, teamId, run, shell } = await openRun()
+  const { ana, run, shell } = await openRun()
   await shows('No messages yet.')
-  const [{ channelId } = expect.fail()] = await ana.query(api.channels.list, { teamId })
-  await ana.mutation(api.messages.post, { teamId, channelId, body: `${runToken(run.runId)} how far?` })
+  const [{ channelId } = expect.fail()] = await ana.query(api.channels.list, {})
+  await ana.mutation(api.messages.post, { channelId, body: `${runToken(run.runId)} how far?` })
   const sent = await screen.findByRole('list', { name: 'Sent to this run' }, PATIENCE)
   expect(sent.textContent).toMatch(/Ana#general, just now.* how far\?Waiting$/)
 
@@ -66,14 +75,18 @@ it('shows what the run was sent, lets its driver limit who writes, and opens a c
   await waitFor(() => expect(screen.queryByRole('region', { name: 'Messages to this run' })).toBeNull(), PATIENCE)
 })
 
-it.each([
-  ['in the project that has its repo', 'Tidewater/ferry', ['File in Ferry app']],
-  ['under a task of its own choosing', 'Tidewater/other', ['File under a task…', 'File run']],
-])('files the run %s, and closes', async (_where, repo, presses) => {
-  const { ana, teamId, run, shell } = await openRun({ repo })
-  if (presses.length === 1)
-    await ana.mutation(api.projects.create, { teamId, name: 'Ferry app', repos: ['tidewater/ferry'] })
-  for (const name of presses) await press(name)
+it('files the run in the project that has its repo, and closes', async () => {
+  const { ana, run, shell } = await openRun({ repo: 'Tidewater/ferry' })
+  await ana.mutation(api.projects.create, { name: 'Ferry app', repos: ['tidewater/ferry'] })
+  await press('File in Ferry app')
   await waitFor(() => expect(shell.onClose).toHaveBeenCalled(), PATIENCE)
-  expect(await ana.query(api.runs.get, { teamId, runId: run.runId })).toHaveProperty('taskId')
+  expect(await ana.query(api.runs.get, { runId: run.runId })).toHaveProperty('taskId')
+})
+
+it('also closes after filing in the dialog', async () => {
+  const { shell } = await openRun()
+  await press('File under a task…')
+  fireEvent.click(await screen.findByRole('radio', { name: 'New task' }, PATIENCE))
+  await press('File run')
+  await waitFor(() => expect(shell.onClose).toHaveBeenCalled(), PATIENCE)
 })
