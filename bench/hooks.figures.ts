@@ -60,7 +60,7 @@ it('large files', async () => {
   const bytes = randomBytes(RUN_SAY_FILE_BYTES_MAX)
   writeFileSync(join(writer.workspace, 'large.bin'), bytes)
   const memory = [residentMb(bridge.child.pid)]
-  const sampler = setInterval(() => memory.push(residentMb(bridge.child.pid)), 50)
+  const sampler = setInterval(() => memory.push(residentMb(bridge.child.pid)), 200)
   onTestFinished(() => clearInterval(sampler))
 
   const seconds: number[] = []

@@ -13,6 +13,8 @@ export const FILE_PATH = '/api/storage/'
 export const UPLOAD_PATH = '/api/storage/upload'
 
 const UPLOAD_ADDRESS_MS = 60 * 60_000
+// Each read and write is a trip to another thread, which on a busy computer takes longer than the bytes do.
+export const FILE_CHUNK_BYTES = 1024 * 1024
 const PARTIAL = '.partial'
 
 export type FileFacts = { sha256: string; size: number; contentType?: string }
@@ -82,7 +84,10 @@ export class Files {
     }
     try {
       await mkdir(this.folder, { recursive: true, mode: 0o700 })
-      await pipeline(measured, createWriteStream(partial, { mode: 0o600, flush: true }))
+      await pipeline(
+        measured,
+        createWriteStream(partial, { mode: 0o600, flush: true, highWaterMark: FILE_CHUNK_BYTES }),
+      )
       await rename(partial, this.pathOf(id))
       await syncFolder(this.folder)
       await commit({ sha256: hash.digest('base64'), size })

@@ -26,7 +26,7 @@ export async function describeRunFile(given: string, cwd = process.cwd()): Promi
     if (!found.isFile()) throw new RunFileError(`${given} isn't a file.`)
     refuseTooLarge(given, found.size)
     const digest = createHash('sha256')
-    const stream = createReadStream(path)
+    const stream = createReadStream(path, { highWaterMark: MB })
     for await (const chunk of stream) digest.update(chunk)
     return { path, size: stream.bytesRead, sha256: digest.digest('hex') }
   } catch (cause) {

@@ -1,14 +1,17 @@
 // A workspace comes from a repository, into which anyone may have put links. Nothing here goes through one.
 import { randomUUID } from 'node:crypto'
 import { constants } from 'node:fs'
-import { lstat, mkdir, open, realpath, rename, rm, writeFile } from 'node:fs/promises'
+import { lstat, mkdir, open, realpath, rename, rm } from 'node:fs/promises'
 import { dirname, join, resolve } from 'node:path'
+import { pipeline } from 'node:stream/promises'
 import { systemErrorCode } from '@varlo/protocol/node/systemErrorCode'
 import { ZozuFileError } from './download'
 
 export const BRIDGE_FOLDER = '.varlo-zozu'
 export const FILES_FOLDER = join(BRIDGE_FOLDER, 'files')
 
+// The download goes on while a write is under way, and the next write takes all that has gathered.
+const WRITE_BYTES = 1024 * 1024
 const CREATE_NEW = constants.O_WRONLY | constants.O_CREAT | constants.O_EXCL | (constants.O_NOFOLLOW ?? 0)
 
 /** Makes the folder if it is missing. Its parent must be there. */
@@ -33,7 +36,7 @@ export async function isOwn(workspace: string, entry: string): Promise<boolean> 
 }
 
 /** Replaces whatever stands at the path, a link too. */
-export async function writeOwnFile(path: string, content: string | AsyncIterable<Uint8Array>): Promise<void> {
+export async function writeOwnFile(path: string, content: string[] | AsyncIterable<Uint8Array>): Promise<void> {
   const part = join(dirname(path), `.${randomUUID()}.part`)
   const file = await open(part, CREATE_NEW, 0o644)
   try {
@@ -43,7 +46,7 @@ export async function writeOwnFile(path: string, content: string | AsyncIterable
       if (!seen.isFile() || seen.dev !== opened.dev || seen.ino !== opened.ino) {
         throw new ZozuFileError(`${part} changed while the bridge wrote it.`)
       }
-      await writeFile(file, content)
+      await pipeline(content, file.createWriteStream({ highWaterMark: WRITE_BYTES }))
     } finally {
       await file.close()
     }

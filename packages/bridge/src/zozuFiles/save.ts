@@ -34,7 +34,7 @@ async function prepareFolder(workspace: string, folder: string): Promise<void> {
   const ignoreFile = resolve(workspace, BRIDGE_FOLDER, '.gitignore')
   const found = await lstat(ignoreFile).catch(() => undefined)
   if (found && !found.isFile()) throw new ZozuFileError(`${ignoreFile} is a link or not a file.`)
-  if (!found || (await readFile(ignoreFile, 'utf8')) !== IGNORE_ALL) await writeOwnFile(ignoreFile, IGNORE_ALL)
+  if (!found || (await readFile(ignoreFile, 'utf8')) !== IGNORE_ALL) await writeOwnFile(ignoreFile, [IGNORE_ALL])
 }
 
 function succeeds(work: Promise<unknown>): Promise<boolean> {

@@ -1,4 +1,5 @@
 import { createReadStream } from 'node:fs'
+import { FILE_CHUNK_BYTES } from '../files'
 import type { Room } from '../room'
 import { FILES_TABLE } from '../store/schema'
 import { HttpRefusal, limitedBody, streamOf } from './http'
@@ -28,5 +29,6 @@ export async function sendFile({ files, engine }: Room, request: Request): Promi
     'x-content-type-options': 'nosniff',
     'content-security-policy': 'sandbox',
   }
-  return new Response(request.method === 'HEAD' ? null : streamOf(createReadStream(files.pathOf(id))), { headers })
+  if (request.method === 'HEAD') return new Response(null, { headers })
+  return new Response(streamOf(createReadStream(files.pathOf(id), { highWaterMark: FILE_CHUNK_BYTES })), { headers })
 }
