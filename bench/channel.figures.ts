@@ -4,6 +4,7 @@ import type { Page } from 'playwright-core'
 import { it } from 'vitest'
 import { messageList, openChannel, openTeam, type Teammate } from '../apps/desktop/e2e/support'
 import { percentile, report, timeEach } from './figures'
+import { whenPainted } from './painting'
 
 const MESSAGES = 10_000
 const UNREAD = 300
@@ -31,7 +32,7 @@ it('a post, from one window to another', async () => {
   for (let post = 0; post < POSTS; post++) {
     await box.fill(`Post ${post}.`)
     const pressed = await nextKey(ana.page)
-    const seen = await whenPainted(ben.page, `Post ${post}.`)
+    const seen = await whenPainted(ben.page, '.row-list', `Post ${post}.`)
     await ana.page.keyboard.press('Enter')
     samples.push((await seen()) - (await pressed()).pressedAt)
   }
@@ -113,7 +114,7 @@ async function fill(writers: Teammate[], channelId: Id<'channels'>, count: numbe
 
 /** From the click on a channel's row until that text has been painted. */
 async function timeToOpen(page: Page, name: string, text: string): Promise<number> {
-  const painted = await whenPainted(page, text)
+  const painted = await whenPainted(page, '.row-list', text)
   const clickedAt = await page
     .locator('.sidebar .row')
     .filter({ hasText: name })
@@ -123,25 +124,6 @@ async function timeToOpen(page: Page, name: string, text: string): Promise<numbe
       return now
     })
   return (await painted()) - clickedAt
-}
-
-async function whenPainted(page: Page, text: string): Promise<() => Promise<number>> {
-  const watch = await page.evaluateHandle(
-    (wanted) => ({
-      at: new Promise<number>((resolve, reject) => {
-        setTimeout(() => reject(new Error(`"${wanted}" never showed.`)), 30_000)
-        const changes = new MutationObserver(() => {
-          if (!document.querySelector('.row-list')?.textContent.includes(wanted)) return
-          changes.disconnect()
-          // A task that is set in a frame runs after its paint.
-          requestAnimationFrame(() => setTimeout(() => resolve(performance.timeOrigin + performance.now())))
-        })
-        changes.observe(document.body, { childList: true, subtree: true })
-      }),
-    }),
-    text,
-  )
-  return () => watch.evaluate(({ at }) => at)
 }
 
 async function nextKey(page: Page): Promise<() => Promise<{ pressedAt: number; untilPainted: number }>> {

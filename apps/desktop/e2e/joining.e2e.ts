@@ -16,8 +16,8 @@ it('lets two people make a team and join it, and finds both there after everythi
   const settings = await openSettings(first.page, 'Members')
   await settings.getByRole('button', { name: 'Invite someone' }).click()
   await first.page.getByLabel('Email', { exact: true }).fill(tomas.email)
-  await first.page.getByRole('checkbox', { name: 'Email them the invite' }).click()
   await first.page.getByRole('button', { name: 'Create invite' }).click()
+  await first.page.getByText(`Send ${tomas.email} this link to join Tidewater.`).waitFor()
   const link = await first.page.getByText(/\/invite#/).innerText()
   await first.page.getByRole('button', { name: 'Done' }).click()
 

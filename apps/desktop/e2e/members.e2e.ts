@@ -1,9 +1,12 @@
 import { api } from '@varlo/backend/api'
 import { expect, it } from 'vitest'
+import { startMailServer } from '../../../stand-ins/mail/server'
 import { openSettings, openTeam } from './support'
 
 it('lets admins alone invite, renew, revoke, change roles and remove, and shows it all to the others', async () => {
-  const { ana, ben } = await openTeam(['Ana', 'Ben'])
+  const { host, ana, ben } = await openTeam(['Ana', 'Ben'])
+  const mailServer = await startMailServer()
+  await host.setEnv({ SMTP_URL: mailServer.url })
   const [hers, his] = await Promise.all([openSettings(ana.page, 'Members'), openSettings(ben.page, 'Members')])
   const press = (name: string) => ana.page.getByRole('button', { name, exact: true }).click()
   const address = ana.page.getByLabel('Email', { exact: true })
@@ -22,8 +25,10 @@ it('lets admins alone invite, renew, revoke, change roles and remove, and shows 
   expect(await address.getAttribute('aria-invalid')).toBe('false')
   await address.fill('Cy@Example.com')
   await address.press('Enter')
-  await ana.page.getByText('Email failed. Send cy@example.com this link directly.').waitFor()
+  await ana.page.getByText('Emailing cy@example.com an invite to Tidewater.').waitFor()
+  await ana.page.getByRole('status').getByText('Email sent').waitFor()
   const firstLink = await link.innerText()
+  expect(mailServer.mails[0]?.text).toContain(firstLink)
   await press('Done')
 
   await his.getByRole('list', { name: 'Waiting invites' }).getByText('cy@example.com').waitFor()

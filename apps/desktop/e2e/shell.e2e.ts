@@ -39,7 +39,7 @@ it('says so while the room is stopped, and goes on by itself when it is back', a
 
   squatter.close()
   await notice.waitFor({ state: 'hidden' })
-  await expect.poll(() => ana.query(api.teams.settings, {})).toEqual({ inviteReminders: 'off' })
+  await expect.poll(() => ana.query(api.teams.settings, {})).toMatchObject({ inviteReminders: 'off' })
 })
 
 it('works by keyboard alone with a visible focus, and moves nothing when motion is reduced', async () => {

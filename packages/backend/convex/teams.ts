@@ -1,6 +1,7 @@
 import { v } from 'convex/values'
 import { accountMutation, accountQuery, requireName, teamMutation, teamQuery } from './model/call'
 import { makeChannel } from './model/channels/making'
+import { canSendMail } from './model/invites/mailing'
 import { addMember, requireRoomForTeam } from './model/members/joining'
 import { membersOf, showMember } from './model/members/members'
 import { openViewer } from './model/runs/viewer'
@@ -46,11 +47,12 @@ export const roster = teamQuery({
 
 export const settings = teamQuery({
   scope: 'zozu.read',
-  description: "The team's settings. One that is absent has its default: previews on, reminders on, no call limit.",
+  description:
+    "The team's settings, and whether the room can send mail. A setting that is absent has its default: previews on, reminders on, no call limit.",
   args: {},
   handler: async (ctx) => {
     const { linkPreviews, inviteReminders, callQualityLimit } = await getTeam(ctx, ctx.caller.teamId)
-    return { linkPreviews, inviteReminders, callQualityLimit }
+    return { linkPreviews, inviteReminders, callQualityLimit, canSendMail: canSendMail() }
   },
 })
 

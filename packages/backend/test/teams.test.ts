@@ -30,7 +30,7 @@ describe('a team', () => {
     await ana.mutation(api.members.setRole, { memberId: ben.memberId, role: 'admin' })
     await ana.mutation(api.members.setRole, { memberId: ana.memberId, role: 'member' })
     await ben.mutation(api.teams.setLinkPreviews, { linkPreviews: 'off' })
-    expect(await ana.query(api.teams.settings, {})).toEqual({ linkPreviews: 'off' })
+    expect(await ana.query(api.teams.settings, {})).toEqual({ linkPreviews: 'off', canSendMail: false })
   })
 
   it("is closed to another team's admin", async () => {

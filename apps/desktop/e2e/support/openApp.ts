@@ -5,7 +5,7 @@ import { Computer, type ComputerOptions } from './computer'
 import { TestApp } from './testApp'
 
 /** For `env`: a page that leaves the desktop interface alone, so that the test is its only caller. */
-export const SILENT_PAGE = { VARLO_START_PATH: '/samples.html' }
+export const SILENT_PAGE = { VARLO_START_PATH: '/pdf-frame.html' }
 
 export interface AppOptions extends ComputerOptions {
   /** Opens signed in as this person. */

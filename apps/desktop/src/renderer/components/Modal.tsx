@@ -1,5 +1,5 @@
 import { Dialog as Base } from '@base-ui/react/dialog'
-import { type MouseEvent, type ReactNode, useRef } from 'react'
+import { type MouseEvent, type ReactNode, useRef, useState } from 'react'
 import { type FocusTarget, useReturnFocus } from './useReturnFocus'
 import './Modal.css'
 
@@ -14,6 +14,7 @@ interface ModalProps extends Omit<Base.Popup.Props, 'initialFocus' | 'finalFocus
 export function Modal({ onClose, returnFocus, firstFocus, ...popup }: ModalProps) {
   const box = useRef<HTMLDivElement>(null)
   useReturnFocus(returnFocus)
+  const [markFollower] = useState(followerMark)
 
   function closeOnPageDown(event: MouseEvent) {
     if (event.target !== event.currentTarget) return
@@ -25,7 +26,7 @@ export function Modal({ onClose, returnFocus, firstFocus, ...popup }: ModalProps
   return (
     <OpenWhileDrawn onClose={onClose}>
       <Base.Portal>
-        <Base.Viewport className="modal" data-overlay onMouseDown={closeOnPageDown}>
+        <Base.Viewport ref={markFollower} className="modal" data-overlay onMouseDown={closeOnPageDown}>
           <Base.Popup
             {...popup}
             ref={box}
@@ -59,4 +60,12 @@ export function OpenWhileDrawn({
       {children}
     </Base.Root>
   )
+}
+
+/** A box that takes the place of another finds the page dimmed already. To fade in again would be a flash. */
+function followerMark(): (layer: HTMLElement | null) => void {
+  const topmost = [...document.querySelectorAll('.modal')].at(-1)
+  return (layer) => {
+    layer?.toggleAttribute('data-follows', topmost?.isConnected === false)
+  }
 }

@@ -1,12 +1,9 @@
-import type { Id } from '@varlo/backend/dataModel'
 import { createContext, type Dispatch, type MouseEvent, type SetStateAction, use, useRef } from 'react'
 
 /** What the sidebar opens. Those with an `anchor` are popovers at the button that opened them. */
 export type ShellDialog =
   | { name: 'newDirectMessage'; anchor: HTMLElement }
   | { name: 'newChannel'; anchor: HTMLElement }
-  | { name: 'pickTask'; anchor: HTMLElement; agentId: Id<'agents'> }
-  | { name: 'giveTask'; agentId: Id<'agents'>; taskId: Id<'tasks'>; projectId?: Id<'projects'> }
   | { name: 'newTask' }
   | { name: 'newProject' }
 

@@ -6,7 +6,7 @@ import { onDemand } from './onDemand'
 // Everything that the shell can show. Each component is given the fields of its route, drawer or dialog.
 
 type Screens<Kinds extends { name: string }, Extra = unknown> = {
-  [Kind in Kinds as Kind['name']]?: ComponentType<Omit<Kind, 'name'> & Extra>
+  [Kind in Kinds as Kind['name']]: ComponentType<Omit<Kind, 'name'> & Extra>
 }
 
 const ProjectView = onDemand(async () => (await import('./project/ProjectView')).ProjectView)

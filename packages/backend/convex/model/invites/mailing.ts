@@ -66,7 +66,7 @@ export async function mailInviter(ctx: MutationCtx, invite: Doc<'invites'>, join
   await ctx.scheduler.runAfter(0, internal.mail.send, { to, subject, text: `${subject}, with your invite.\n` })
 }
 
-function canSendMail(): boolean {
+export function canSendMail(): boolean {
   return Boolean(process.env.SMTP_URL)
 }
 

@@ -13,6 +13,7 @@ import { errorMessage, useZozuMutation } from '../../lib/session'
 import { InviteResultDialog, type MadeInvite } from './InviteResult'
 import { failureLine, MetaLine } from './MetaLine'
 import { ROLES } from './roles'
+import { useCanSendMail } from './useCanSendMail'
 
 const TITLE = 'Invite someone'
 const INVALID_ADDRESS = 'Enter a valid email address.'
@@ -27,7 +28,9 @@ function InviteForm({ onMade, onClose }: { onMade: (made: MadeInvite) => void; o
   const create = useZozuMutation(api.invites.create)
   const [email, setEmail] = useState('')
   const [role, setRole] = useState<Member['role']>('member')
-  const [sendEmail, setSendEmail] = useState(true)
+  const canSendMail = useCanSendMail() === true
+  const [wantsEmail, setWantsEmail] = useState(true)
+  const sendEmail = canSendMail && wantsEmail
   const [problem, setProblem] = useState<string>()
   const [alone, isBusy] = useOneAtATime()
 
@@ -80,10 +83,12 @@ function InviteForm({ onMade, onClose }: { onMade: (made: MadeInvite) => void; o
           <Choice value={role} options={ROLES.toReversed()} onChange={setRole} />
         </Field>
       </Fields>
-      <Checkbox checked={sendEmail} onChange={setSendEmail}>
-        Email them the invite
-      </Checkbox>
-      <p className="help">Single-use link, valid for 7 days.</p>
+      {canSendMail && (
+        <Checkbox checked={wantsEmail} onChange={setWantsEmail}>
+          Email them the invite
+        </Checkbox>
+      )}
+      <p className="help">Single-use link, valid for 7 days.{!canSendMail && " You'll get it to pass on yourself."}</p>
     </Dialog>
   )
 }

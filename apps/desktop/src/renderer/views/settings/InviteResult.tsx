@@ -3,8 +3,9 @@ import type { FunctionReturnType } from 'convex/server'
 import { Button } from '../../components/Button'
 import { CopyButton } from '../../components/Copy'
 import { Dialog } from '../../components/Dialog'
+import { formatDay } from '../../lib/format'
 import { useSession, useSoftZozuQuery } from '../../lib/session'
-import { dayText, emailStatusLine } from './inviteLines'
+import { emailStatusLine } from './inviteLines'
 import { MetaLine } from './MetaLine'
 
 export type MadeInvite = FunctionReturnType<typeof api.invites.create> & { email: string; emailWanted: boolean }
@@ -35,7 +36,7 @@ export function InviteResultDialog({ title, made, replaced, onClose }: InviteRes
     <Dialog title={title} footer={done} onClose={onClose}>
       <p>
         {whatHappens(made, team.name)} {replaced && 'The previous token is invalid. '}Single-use, expires{' '}
-        {dayText(made.expiresAt)}.
+        {formatDay(made.expiresAt)}.
       </p>
       {(made.emailed || made.emailWanted) && <EmailStatus made={made} />}
       <code className="invite-link">{made.url}</code>

@@ -38,9 +38,13 @@ function InviteReminders() {
   const { isAdmin } = useSession()
   const settings = useZozuQuery(api.teams.settings, {})
   const setReminders = useAct(api.teams.setInviteReminders)
-  const help = `Sends one reminder email after 3 days if an invite isn't accepted.${isAdmin ? '' : ' Only admins can change this.'}`
+  const help = [
+    "Sends one reminder email after 3 days if an invite isn't accepted.",
+    settings?.canSendMail === false && "This room isn't set up to send email yet.",
+    !isAdmin && 'Only admins can change this.',
+  ]
   return (
-    <Field label="Invite reminders" help={help} className="setting">
+    <Field label="Invite reminders" help={help.filter(Boolean).join(' ')} className="setting">
       <OnOff
         on={settings?.inviteReminders !== 'off'}
         disabled={!isAdmin || !settings}

@@ -4,14 +4,15 @@ import { Button } from '../../components/Button'
 import { Tag } from '../../components/Chip'
 import { CopyButton } from '../../components/Copy'
 import { useNow } from '../../components/useNow'
-import { MINUTE } from '../../lib/format'
+import { formatDay, MINUTE } from '../../lib/format'
 import type { TeamInvite } from '../../lib/records'
 import { useAct, useActOnce, useSession, useToast, useZozuQuery } from '../../lib/session'
 import { type MadeInvite, NewTokenDialog } from './InviteResult'
-import { dayText, emailLine, expiryLine, hasExpired } from './inviteLines'
+import { emailLine, expiryLine, hasExpired } from './inviteLines'
 import { MetaLine } from './MetaLine'
 import { RevokeDialog } from './RevokeDialog'
 import { ROLE_LABELS } from './roles'
+import { useCanSendMail } from './useCanSendMail'
 
 interface WaitingInviteProps {
   invite: TeamInvite
@@ -55,7 +56,7 @@ function WaitingInvite(props: WaitingInviteProps) {
       </p>
       <p className="waiting-invite-meta">
         <span>
-          Invited by {invite.invitedBy?.name ?? 'someone who left'}, {dayText(invite.invitedAt)}
+          Invited by {invite.invitedBy?.name ?? 'someone who left'}, {formatDay(invite.invitedAt)}
         </span>
         <MetaLine line={expiryLine(invite, now)} />
         <MetaLine line={emailLine(invite)} />
@@ -71,6 +72,7 @@ function InviteActions({ invite, now, onRegenerated, onRevoke }: WaitingInvitePr
   const askLink = useAct(api.invites.link)
   const [resend, isResending] = useActOnce(api.invites.resend)
   const [regenerate, isRegenerating] = useActOnce(api.invites.regenerate)
+  const canSendMail = useCanSendMail()
   const copyBlock = whyNotCopy(invite, now)
 
   async function fetchLink() {
@@ -93,9 +95,11 @@ function InviteActions({ invite, now, onRegenerated, onRevoke }: WaitingInvitePr
   return (
     <fieldset className="invite-buttons" aria-label={`Actions for the invite to ${email}`}>
       <CopyButton label="Copy link" text={fetchLink} disabled={Boolean(copyBlock)} title={copyBlock} />
-      <Button small icon="send" disabled={isRegenerating} onClick={sendAgain}>
-        Resend email
-      </Button>
+      {canSendMail && (
+        <Button small icon="send" disabled={isRegenerating} onClick={sendAgain}>
+          Resend email
+        </Button>
+      )}
       <Button small disabled={isResending} onClick={renew}>
         Regenerate token
       </Button>

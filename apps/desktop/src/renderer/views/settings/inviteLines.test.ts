@@ -1,16 +1,17 @@
 import { expect, it } from 'vitest'
-import { dayText, emailLine, emailStatusLine, expiryLine } from './inviteLines'
+import { formatDay } from '../../lib/format'
+import { emailLine, emailStatusLine, expiryLine } from './inviteLines'
 
 const at = Date.UTC(2030, 2, 4, 12)
 
 it('says that an invite has expired from the very moment on', () => {
-  expect(expiryLine({ expiresAt: at }, at - 1)).toMatchObject({ text: `Expires ${dayText(at)}`, failed: false })
-  expect(expiryLine({ expiresAt: at }, at)).toMatchObject({ text: `Expired ${dayText(at)}`, failed: true })
+  expect(expiryLine({ expiresAt: at }, at - 1)).toMatchObject({ text: `Expires ${formatDay(at)}`, failed: false })
+  expect(expiryLine({ expiresAt: at }, at)).toMatchObject({ text: `Expired ${formatDay(at)}`, failed: true })
 })
 
 it.each([
   [undefined, 'No email sent', 'Sending the email'],
-  [{ kind: 'reminder', status: 'sent' }, `Reminder sent ${dayText(at)}`, 'Email sent'],
+  [{ kind: 'reminder', status: 'sent' }, `Reminder sent ${formatDay(at)}`, 'Email sent'],
   [
     { kind: 'invite', status: 'failed', error: 'refused' },
     'Email failed: refused',

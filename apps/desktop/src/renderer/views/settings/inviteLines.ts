@@ -1,4 +1,5 @@
 import type { IconName } from '../../components/Icon'
+import { formatDay } from '../../lib/format'
 import type { TeamInvite } from '../../lib/records'
 
 /** A short line of facts about an invite. */
@@ -8,17 +9,13 @@ export interface MetaLineWords {
   failed?: boolean
 }
 
-export function dayText(time: number): string {
-  return new Date(time).toLocaleDateString(undefined, { month: 'short', day: 'numeric' })
-}
-
 export function hasExpired({ expiresAt }: Pick<TeamInvite, 'expiresAt'>, now: number): boolean {
   return expiresAt <= now
 }
 
 export function expiryLine(invite: Pick<TeamInvite, 'expiresAt'>, now: number): MetaLineWords {
   const failed = hasExpired(invite, now)
-  return { text: `${failed ? 'Expired' : 'Expires'} ${dayText(invite.expiresAt)}`, icon: 'clock', failed }
+  return { text: `${failed ? 'Expired' : 'Expires'} ${formatDay(invite.expiresAt)}`, icon: 'clock', failed }
 }
 
 /** How the latest mail of a waiting invite fared. */
@@ -30,7 +27,7 @@ export function emailLine({ emailState, sendEmail }: Pick<TeamInvite, 'emailStat
   }
   const { kind, status, at, error } = emailState
   const what = kind === 'reminder' ? 'Reminder' : 'Email'
-  if (status === 'sent') return { text: `${what} sent ${dayText(at)}`, icon: 'tick' }
+  if (status === 'sent') return { text: `${what} sent ${formatDay(at)}`, icon: 'tick' }
   if (status === 'failed') return { text: `${what} failed: ${error ?? 'unknown error'}`, icon: 'alert', failed: true }
   if (status === 'skipped') return { text: `${what} not sent: ${error ?? 'it no longer applied'}`, icon: 'link' }
   return sendingLine(what.toLowerCase(), error)

@@ -1,7 +1,7 @@
 import type { ComponentType } from 'react'
 
 interface ScreenProps<Kind extends { name: string }> {
-  table: { [Name in Kind['name']]?: unknown }
+  table: { [Name in Kind['name']]: unknown }
   shown: Kind
   onClose?: () => void
 }
@@ -10,6 +10,6 @@ interface ScreenProps<Kind extends { name: string }> {
 export function Screen<Kind extends { name: string }>({ table, shown, onClose }: ScreenProps<Kind>) {
   const { name, ...fields } = shown
   // The tables' own types tie each entry to the fields of its name.
-  const Entry = table[name as Kind['name']] as ComponentType<object> | undefined
-  return Entry && <Entry {...fields} {...(onClose && { onClose })} />
+  const Entry = table[name as Kind['name']] as ComponentType<object>
+  return <Entry {...fields} {...(onClose && { onClose })} />
 }

@@ -6,7 +6,6 @@ import { usePlace } from '../../lib/nav'
 import type { Channel, Project } from '../../lib/records'
 import { usePopoverButton } from '../../lib/shellDialogs'
 import { useStoredFlag } from '../../lib/storedFlag'
-import { DIALOGS } from '../screens'
 import { ChannelRow, DirectMessageRow } from './ConversationRows'
 import { inSidebarOrder, showsConversation } from './conversationRules'
 
@@ -49,10 +48,8 @@ function NewConversationButtons() {
   const channel = usePopoverButton((anchor) => ({ name: 'newChannel', anchor }))
   return (
     <>
-      {DIALOGS.newDirectMessage && (
-        <IconButton small icon="user" label="New direct message" aria-haspopup="dialog" {...direct} />
-      )}
-      {DIALOGS.newChannel && <IconButton small icon="hash" label="New channel" aria-haspopup="dialog" {...channel} />}
+      <IconButton small icon="user" label="New direct message" aria-haspopup="dialog" {...direct} />
+      <IconButton small icon="hash" label="New channel" aria-haspopup="dialog" {...channel} />
     </>
   )
 }

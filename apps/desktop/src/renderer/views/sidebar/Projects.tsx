@@ -9,7 +9,6 @@ import { INBOX_ROUTE } from '../../lib/routes'
 import { useSoftZozuQuery } from '../../lib/session'
 import { useShellDialogs } from '../../lib/shellDialogs'
 import { useStoredFlag } from '../../lib/storedFlag'
-import { DIALOGS, VIEWS } from '../screens'
 import { PlaceRow } from './PlaceRow'
 
 export function Projects({ projects }: { projects: Project[] }) {
@@ -61,18 +60,14 @@ function ProjectButtons() {
 
   return (
     <>
-      {DIALOGS.newProject && (
-        <IconButton small icon="plus" label="New project" onClick={() => setDialog({ name: 'newProject' })} />
-      )}
-      {VIEWS.inbox && (
-        <IconButton
-          small
-          icon="layers"
-          label="Group the Inbox by project"
-          pressed={groupByProject}
-          onClick={flipGrouping}
-        />
-      )}
+      <IconButton small icon="plus" label="New project" onClick={() => setDialog({ name: 'newProject' })} />
+      <IconButton
+        small
+        icon="layers"
+        label="Group the Inbox by project"
+        pressed={groupByProject}
+        onClick={flipGrouping}
+      />
     </>
   )
 }

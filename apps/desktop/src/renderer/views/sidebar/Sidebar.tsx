@@ -7,7 +7,6 @@ import { useNav, usePlace } from '../../lib/nav'
 import { INBOX_ROUTE, SETTINGS_ROUTE } from '../../lib/routes'
 import { useSession, useSoftZozuQuery } from '../../lib/session'
 import { useShellDialogs } from '../../lib/shellDialogs'
-import { DIALOGS, VIEWS } from '../screens'
 import { Conversations } from './Conversations'
 import { PlaceRow } from './PlaceRow'
 import { Projects } from './Projects'
@@ -30,15 +29,13 @@ export function Sidebar(teamChoice: TeamChoice) {
       <div className="sidebar-top">
         <TeamSwitcher {...teamChoice} isNeeded={needsYou > 0} />
         <span className="grow" />
-        {VIEWS.search && (
-          <IconButton
-            icon="search"
-            label="Search messages"
-            pressed={route.name === 'search'}
-            onClick={() => nav.go({ name: 'search', query: '' })}
-          />
-        )}
-        {DIALOGS.newTask && <IconButton icon="plus" label="New task" onClick={() => setDialog({ name: 'newTask' })} />}
+        <IconButton
+          icon="search"
+          label="Search messages"
+          pressed={route.name === 'search'}
+          onClick={() => nav.go({ name: 'search', query: '' })}
+        />
+        <IconButton icon="plus" label="New task" onClick={() => setDialog({ name: 'newTask' })} />
       </div>
       <Places needsYou={needsYou} />
       <SidebarFooter name={me.name} inSettings={route.name === 'settings'} onSettings={() => nav.go(SETTINGS_ROUTE)} />
@@ -56,12 +53,10 @@ function Places({ needsYou }: { needsYou: number }) {
 
   return (
     <nav className="sidebar-list" aria-label="Places" ref={list}>
-      {VIEWS.inbox && (
-        <PlaceRow to={INBOX_ROUTE} icon="inbox" end={needsYou > 0 && <NeedsYouDot count={needsYou} />}>
-          Inbox
-        </PlaceRow>
-      )}
-      {VIEWS.unfiled && unfiled > 0 && (
+      <PlaceRow to={INBOX_ROUTE} icon="inbox" end={needsYou > 0 && <NeedsYouDot count={needsYou} />}>
+        Inbox
+      </PlaceRow>
+      {unfiled > 0 && (
         <PlaceRow to={{ name: 'unfiled' }} icon="unfiled" end={<Badge>{unfiled}</Badge>}>
           Unfiled
         </PlaceRow>
@@ -69,8 +64,8 @@ function Places({ needsYou }: { needsYou: number }) {
       {isLoaded ? (
         <>
           {roster.length > 0 && <Roster entries={roster} />}
-          {VIEWS.channel && <Conversations channels={channels} projects={projects} />}
-          {VIEWS.project && <Projects projects={projects} />}
+          <Conversations channels={channels} projects={projects} />
+          <Projects projects={projects} />
         </>
       ) : (
         <p className="sidebar-note">Loading…</p>

@@ -1,5 +1,6 @@
 import { api } from '@varlo/backend/api'
-import { useQuery } from 'convex/react'
+import { useQueries } from 'convex/react'
+import type { FunctionReturnType } from 'convex/server'
 import { useCallback, useState } from 'react'
 import { VellMascot } from '../../characters/VellMascot'
 import { Row } from '../../components/Row'
@@ -14,9 +15,11 @@ import { Gate } from './Gate'
 import { TeamForms } from './TeamForms'
 import { Greeting } from './TeamGate'
 
+const OWN_RECORD = { person: { query: api.people.me, args: {} } }
+
 /** The window of a person who belongs to no team. */
 export function NoTeamHome({ prefs, onJoined }: { prefs: Preferences; onJoined: (teamId: TeamId) => void }) {
-  const person = useQuery(api.people.me, {})
+  const name = useOwnName()
   const [section, setSection] = useState<SettingsSection>()
   const goHome = () => setSection(undefined)
   const openSettings = useCallback(() => setSection('appearance'), [])
@@ -38,7 +41,7 @@ export function NoTeamHome({ prefs, onJoined }: { prefs: Preferences; onJoined: 
             Teams
           </Row>
         </nav>
-        <SidebarFooter name={person?.name} inSettings={Boolean(section)} onSettings={openSettings} />
+        <SidebarFooter name={name} inSettings={Boolean(section)} onSettings={openSettings} />
       </aside>
       <ViewBoundary key={section} onLeave={goHome}>
         {section ? (
@@ -56,4 +59,10 @@ export function NoTeamHome({ prefs, onJoined }: { prefs: Preferences; onJoined: 
       </ViewBoundary>
     </div>
   )
+}
+
+/** Read softly: the sidebar stands outside the boundary. */
+function useOwnName(): string | undefined {
+  const person: FunctionReturnType<typeof api.people.me> | Error | undefined = useQueries(OWN_RECORD).person
+  return person instanceof Error ? undefined : person?.name
 }
