@@ -3,6 +3,7 @@ import { fileURLToPath } from 'node:url'
 import { resolveExecutable } from '@varlo/bridge/platform'
 import { type Browser, type BrowserContextOptions, chromium, type Page } from 'playwright-core'
 import { build } from 'vite'
+import { vi } from 'vitest'
 import config from '../../vite.config'
 
 const PAGE = fileURLToPath(new URL('../../src/renderer/samples/index.html', import.meta.url))
@@ -47,12 +48,14 @@ export function framesAskedFor(page: Page, ms: number): Promise<number> {
 
 /** The app doesn't ship the samples, so they are built here, in memory. */
 async function buildSamples(): Promise<Map<string, Buffer>> {
+  // Else Vite would take React's development build, which is slower than the app's.
+  vi.stubEnv('NODE_ENV', 'production')
   const result = await build({
     ...config,
     configFile: false,
     logLevel: 'warn',
     build: { ...config.build, write: false, rolldownOptions: { input: PAGE } },
-  })
+  }).finally(vi.unstubAllEnvs)
   const output = 'output' in result ? result.output : []
   return new Map(output.map((file) => [file.fileName, Buffer.from(file.type === 'chunk' ? file.code : file.source)]))
 }
