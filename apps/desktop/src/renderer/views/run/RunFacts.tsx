@@ -1,3 +1,4 @@
+import { shortRepo } from '@varlo/backend/lib/repos'
 import type { ReactNode } from 'react'
 import { Tag } from '../../components/Chip'
 import { HarnessMark, MemberFace } from '../../components/Faces'
@@ -39,7 +40,7 @@ export function RunFacts({ run, label, clock, machineOffline }: RunFactsProps) {
           <span className="digits">{machine.name}</span>
         </Fact>
       )}
-      {repo && <Fact name="Repo">{repo}</Fact>}
+      {repo && <Fact name="Repo">{shortRepo(repo)}</Fact>}
       <Fact name="In control">
         {driver && <MemberFace member={driver} members={members} size={20} />}
         {driver?.name ?? 'Nobody'}

@@ -1,5 +1,5 @@
 import { api } from '@varlo/backend/api'
-import { repoKey } from '@varlo/backend/lib/repos'
+import { repoKey, shortRepo } from '@varlo/backend/lib/repos'
 import { type ReactNode, useState } from 'react'
 import { Button } from '../../components/Button'
 import { FileDialog } from '../../components/work/FileDialog'
@@ -47,7 +47,7 @@ export function RunFiling({ run, onFiled, children }: RunFilingProps) {
           </div>
           {suggested && (
             <p className="help">
-              Suggested because {suggested.name} includes {run.repo}.
+              Suggested because {suggested.name} includes {run.repo && shortRepo(run.repo)}.
             </p>
           )}
         </footer>

@@ -13,6 +13,9 @@ import { RunPanel } from './RunPanel'
 const room = withTeam()
 const { pairMachine, personCalled } = await import('@varlo/backend/testing')
 
+// The page of these tests has none, and a radio button needs one.
+Object.assign(window, { PointerEvent: MouseEvent })
+
 const press = async (name: string) => fireEvent.click(await screen.findByRole('button', { name }, PATIENCE))
 const shows = (text: string | RegExp) => screen.findByText(text, {}, PATIENCE)
 

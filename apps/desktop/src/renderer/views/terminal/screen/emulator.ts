@@ -32,7 +32,7 @@ const PALETTE: ITheme = {
 }
 
 export function createEmulator(): Terminal {
-  return new Terminal({
+  const emulator: Terminal = new Terminal({
     fontFamily: `${FONT}, ui-monospace, Menlo, monospace`,
     fontSize: FONT_SIZE,
     lineHeight: LINE_HEIGHT,
@@ -40,7 +40,14 @@ export function createEmulator(): Terminal {
     scrollback: 5000,
     convertEol: false,
     theme: emulatorTheme(),
+    // Only web addresses get here. A link's words can be anything, so its hint shows where it leads.
+    linkHandler: {
+      activate: (_event, address) => window.open(address, '_blank', 'noopener,noreferrer'),
+      hover: (_event, address) => emulator.element?.setAttribute('title', address),
+      leave: () => emulator.element?.removeAttribute('title'),
+    },
   })
+  return emulator
 }
 
 export function emulatorTheme(): ITheme {
