@@ -1,0 +1,103 @@
+import { describe, expect, it } from 'vitest'
+import type { InboxRow, Project } from '../../lib/records'
+import { answerState } from '../../lib/states'
+import { ANA, aRow, aRun, asking, BEN } from '../../lib/testRecords'
+import { groupByProject, placeRows, type SectionKey } from './inboxLayout'
+import { type ReasonFacts, reasonPieces } from './reasonWords'
+import { answerableRun, approvalRun, type Viewer } from './rowRules'
+import { nextWeek, tomorrowMorning } from './snoozeTimes'
+import { doneWords, workingWords } from './summaryWords'
+
+const viewer: Viewer = { me: ANA.memberId, isAdmin: false, offline: new Set(['laptop']), seen: new Map() }
+const onLaptop = { machine: { machineId: 'laptop', name: 'laptop' } }
+const allowed = { lastAnswer: { at: 0, by: ANA, answer: 'allow', action: 'make' } }
+const question = aRun('waiting', { prompt: { kind: 'question', text: 'Which build?' } })
+const scout = { driver: { memberId: 'scout', name: 'Scout', kind: 'agent' } }
+
+// biome-ignore format: a case to a line
+it.each<[SectionKey, InboxRow, string, Partial<ReasonFacts> & { now?: number }]>([
+  ['needsYou', aRow([asking('make')], { private: true }), 'Private run', {}],
+  ['needsYou', aRow([asking('make', { stopConfirmation: 'pending' })]), 'Waiting for the machine to confirm the stop.', {}],
+  ['needsYou', aRow([asking('make', {}, 'make')]), 'Allow Claude Code to run `make`?', {}],
+  ['needsYou', aRow([asking('a.yml', {}, 'Claude Code wants to edit a.yml')]), 'Wants to edit `a.yml`', {}],
+  ['needsYou', aRow([asking('make', scout, 'Scout wants to run make')]), 'Waiting on Scout: Allow Scout to run `make`?', {}],
+  ['needsYou', aRow([question, asking('make'), question]), 'Allow Claude Code to run `make`?; 2 more waiting', {}],
+  ['needsYou', aRow([asking('make', { driver: BEN }), question]), 'Which build?; 1 more waiting', {}],
+  ['needsYou', aRow([aRun('waiting')]), 'Waiting for you', {}],
+  ['needsYou', aRow([asking('make', allowed)]), 'You allowed `make`; waiting on studio', { now: 14_999 }],
+  ['needsYou', aRow([asking('make', allowed)]), "Couldn't deliver your answer, try again. Allow Claude Code to run `make`?", { now: 15_000 }],
+  ['offline', aRow([asking('make', onLaptop)]), "Claude Code wants to run `make`; laptop is offline, so an answer can't reach it", {}],
+  ['working', aRow([question], { waitingOn: [ANA, BEN] }), 'Waiting on Ben', {}],
+  ['working', aRow([]), '', {}],
+  ['working', aRow([aRun('failed'), aRun('working', { harness: 'codex' })]), 'Codex on studio; 1 of 2 runs failed: Testing', { tail: ['● Testing', '~/app $'] }],
+  ['working', aRow([aRun('working', allowed)]), 'Claude Code on studio; You allowed `make`', { tail: ['~/app $'] }],
+  ['done', aRow([aRun('done'), aRun('failed')], { state: 'failed' }), 'Claude Code failed on studio (exit 2): No disk', { tail: ['No disk', '~/app $'], exitCode: 2 }],
+  ['done', aRow([aRun('failed', { failReason: 'sharing_stopped' })]), 'Claude Code failed on studio: Sharing is stopped on its machine.', { tail: ['Bye'] }],
+])('gives a row its reason, case %#', (section, row, reason, { now = 0, ...facts }) => {
+  const approval = approvalRun(row, viewer.me)
+  const delivery = approval ? answerState(approval, now) : 'none'
+  const pieces = reasonPieces({ id: '', section, row }, viewer, { delivery, ...facts })
+  expect(pieces.map(({ text, look }) => (look === 'command' ? `\`${text}\`` : text)).join('')).toBe(reason)
+})
+
+it.each([
+  ["one's own run", aRow([asking('make')], { owner: BEN }), false, true],
+  ["a run in one's own task", aRow([asking('make', { driver: BEN })]), false, true],
+  ["another's run and task", aRow([asking('make', { driver: BEN })], { owner: BEN }), false, false],
+  ['the same as an admin', aRow([asking('make', { driver: BEN })], { owner: BEN }), true, true],
+  ['an approval that the row does not show', aRow([asking('make', { driver: BEN }), question]), true, false],
+  ['an offline machine', aRow([asking('make', onLaptop)]), true, false],
+  ['an answer on its way', aRow([asking('make', allowed)]), true, false],
+])('offers Allow or not for %s', (_what, row, isAdmin, isOffered) => {
+  expect(answerableRun(row, { ...viewer, isAdmin }, 0) !== undefined).toBe(isOffered)
+})
+
+describe('placing', () => {
+  const place = (lists: object) =>
+    placeRows({ needsYou: [], working: [], done: [], ...lists }, viewer, {
+      view: 'mine',
+      projectFilter: 'all',
+      held: new Set(),
+    })
+
+  it('calls a row offline only when all that goes on in it is', () => {
+    const partly = aRow([asking('make', onLaptop), aRun('working')])
+    const wholly = aRow([asking('make', onLaptop), aRun('done')])
+    const finished = aRow([aRun('done', onLaptop)])
+    expect(place({ needsYou: [partly, wholly], done: [finished] })).toMatchObject({
+      needsYou: [{ row: partly }],
+      offline: [{ row: wholly }],
+      done: [{ row: finished }],
+    })
+  })
+
+  it('groups by project name, before what has no project and what is unfiled', () => {
+    const fields = [{ unfiled: true, projectId: 'a' }, {}, { projectId: 'b' }, { projectId: 'a' }, { projectId: 'b' }]
+    const { working } = place({ working: [...fields, { projectId: 'gone' }].map((given) => aRow([], given)) })
+    const projects = [
+      { projectId: 'b', name: 'Beta' },
+      { projectId: 'a', name: 'alpha' },
+    ] as Project[]
+    const groups = groupByProject(working, projects).map(({ name, entries }) => `${name} ${entries.length}`)
+    expect(groups).toEqual(['Project 1', 'alpha 1', 'Beta 2', 'No project 1', 'Unfiled 1'])
+  })
+})
+
+it('sums up folded rows', () => {
+  const going = [{}, {}, scout, { harness: 'codex' }].map((fields) => aRow([aRun('working', fields)]))
+  expect(workingWords([...going, aRow([])], viewer.me).tail).toBe('Claude Code, Scout and 2 more')
+  const ended = [aRun('stopped', { stopConfirmation: 'unverified' }), aRun('stopped'), aRun('done'), aRun('failed')]
+  expect(doneWords(ended.map((run) => aRow([run])))).toMatchObject({
+    count: '4 finished',
+    trouble: ', 1 failed, 1 stopped, 1 closed in Roda',
+  })
+})
+
+it.each([
+  ['a Monday', nextWeek, '2026-03-02T10:00', '2026-03-09T09:00'],
+  ['a Sunday night', nextWeek, '2026-03-01T23:00', '2026-03-02T09:00'],
+  ['just past midnight', tomorrowMorning, '2026-03-01T00:01', '2026-03-02T09:00'],
+  ["the year's last minute", tomorrowMorning, '2026-12-31T23:59', '2027-01-01T09:00'],
+])('snoozes from %s', (_when, until, now, expected) => {
+  expect(until(Date.parse(now))).toBe(Date.parse(expected))
+})

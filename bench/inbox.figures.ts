@@ -1,0 +1,132 @@
+import { api } from '@varlo/backend/api'
+import { pairMachine, type TestRun } from '@varlo/backend/testing'
+import type { Page } from 'playwright-core'
+import { it } from 'vitest'
+import { openTeam } from '../apps/desktop/e2e/support'
+import { inboxRow, unfoldInbox } from '../apps/desktop/e2e/support/inboxView'
+import { percentile, report } from './figures'
+
+const FEW_ROWS = 5
+const MANY_ROWS = 500
+const RUNS_PER_MACHINE = 10
+const OPENINGS = 7
+const QUESTIONS = 40
+const TICKS = 5
+
+it('the Inbox', async () => {
+  const { ana, host } = await openTeam(['Ana'])
+  const { page } = ana
+  const runs: TestRun[] = []
+  const beats: NodeJS.Timeout[] = []
+
+  /** Working rows are the dearest: each has a moving character, a terminal to read and a clock. */
+  async function fillTo(count: number) {
+    await page.getByRole('button', { name: /^general/ }).click()
+    while (runs.length < count) {
+      const machine = await pairMachine(host, ana, { name: `Studio ${runs.length}` })
+      beats.push(setInterval(() => machine.heartbeat(), 30_000))
+      for (let index = 0; index < RUNS_PER_MACHINE && runs.length < count; index++) {
+        const taskId = await ana.mutation(api.tasks.create, { title: `Task ${runs.length}` })
+        const run = await machine.start(ana, { taskId })
+        await Promise.all([run.report('working'), run.print('● Reading the tide table\r\n')])
+        runs.push(run)
+      }
+    }
+    await unfoldInbox(page)
+    await inboxRow(page, 'Task 0').waitFor()
+  }
+
+  await fillTo(FEW_ROWS)
+  const few = { open: await openings(page, FEW_ROWS), question: await questions(page, runs) }
+  await fillTo(MANY_ROWS)
+  const many = { open: await openings(page, MANY_ROWS), question: await questions(page, runs) }
+  const changed = await changesWhileTicking(page)
+  for (const beat of beats) clearInterval(beat)
+
+  report({
+    name: `opening the Inbox with ${MANY_ROWS} rows`,
+    value: percentile(many.open, 50),
+    unit: 'ms',
+    atMost: 300,
+    baseline: { name: `with ${FEW_ROWS}`, value: percentile(few.open, 50) },
+  })
+  report({
+    name: "an agent's question until its row, p95",
+    value: percentile(few.question, 95),
+    unit: 'ms',
+    atMost: 100,
+    baseline: { name: `among ${MANY_ROWS} rows`, value: percentile(many.question, 95) },
+  })
+  report({
+    name: `changes in ${TICKS} seconds to anything in the rows but a clock's text`,
+    value: changed.others,
+    unit: 'changes',
+    atMost: 0,
+    baseline: { name: "to clocks' texts", value: changed.clocks },
+  })
+}, 900_000)
+
+/** From the click in the sidebar until the frame with all rows has been drawn. */
+async function openings(page: Page, rowCount: number): Promise<number[]> {
+  const samples: number[] = []
+  for (let round = 0; round < OPENINGS; round++) {
+    await page
+      .locator('.sidebar')
+      .getByRole('button', { name: /^general/ })
+      .click()
+    await page.locator('.inbox').waitFor({ state: 'detached' })
+    const button = page.locator('.sidebar').getByRole('button', { name: /^Inbox/ })
+    const sample = button.evaluate(async (element: HTMLElement, count) => {
+      const start = performance.now()
+      element.click()
+      do await new Promise(requestAnimationFrame)
+      while (document.querySelectorAll('.inbox-row').length < count)
+      await new Promise((resolve) => setTimeout(resolve))
+      return performance.now() - start
+    }, rowCount)
+    samples.push(await sample)
+  }
+  return samples
+}
+
+/** From the moment a bridge sends the question until the page holds it. */
+async function questions(page: Page, runs: TestRun[]): Promise<number[]> {
+  const samples: number[] = []
+  for (let round = 0; round < QUESTIONS; round++) {
+    const run = runs[round % runs.length]
+    const seen = await page.evaluateHandle(() => ({
+      at: new Promise<number>((resolve) => {
+        const observer = new MutationObserver(() => {
+          if (!document.querySelector('.inbox-row[data-needs]')) return
+          observer.disconnect()
+          resolve(Date.now())
+        })
+        observer.observe(document.body, { childList: true, subtree: true })
+      }),
+    }))
+    const start = Date.now()
+    await run?.report('waiting', { kind: 'question', text: `Which build, the ${round}th time?` })
+    samples.push((await seen.evaluate(({ at }) => at)) - start)
+    await run?.report('working')
+    await page.locator('.inbox-row[data-needs]').waitFor({ state: 'detached' })
+  }
+  return samples
+}
+
+/** The characters move by themselves, so what happens inside them doesn't count. */
+async function changesWhileTicking(page: Page): Promise<{ clocks: number; others: number }> {
+  await page.waitForTimeout(2000)
+  return page.locator('.inbox').evaluate(async (list, seconds) => {
+    const changed = { clocks: 0, others: 0 }
+    const observer = new MutationObserver((changes) => {
+      for (const { target } of changes) {
+        const element = target instanceof Element ? target : target.parentElement
+        if (!element?.closest('.cast')) changed[element?.matches('.digits') ? 'clocks' : 'others']++
+      }
+    })
+    observer.observe(list, { childList: true, attributes: true, characterData: true, subtree: true })
+    await new Promise((resolve) => setTimeout(resolve, seconds * 1000))
+    observer.disconnect()
+    return changed
+  }, TICKS)
+}
