@@ -21,7 +21,7 @@ it('the Inbox', async () => {
 
   /** Working rows are the dearest: each has a moving character, a terminal to read and a clock. */
   async function fillTo(count: number) {
-    await page.getByRole('button', { name: /^general/ }).click()
+    await page.getByRole('button', { name: 'Search messages' }).click()
     while (runs.length < count) {
       const machine = await pairMachine(host, ana, { name: `Studio ${runs.length}` })
       beats.push(setInterval(() => machine.heartbeat(), 30_000))
@@ -70,10 +70,7 @@ it('the Inbox', async () => {
 async function openings(page: Page, rowCount: number): Promise<number[]> {
   const samples: number[] = []
   for (let round = 0; round < OPENINGS; round++) {
-    await page
-      .locator('.sidebar')
-      .getByRole('button', { name: /^general/ })
-      .click()
+    await page.getByRole('button', { name: 'Search messages' }).click()
     await page.locator('.inbox').waitFor({ state: 'detached' })
     const button = page.locator('.sidebar').getByRole('button', { name: /^Inbox/ })
     const sample = button.evaluate(async (element: HTMLElement, count) => {

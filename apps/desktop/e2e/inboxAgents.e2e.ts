@@ -53,11 +53,11 @@ it('shows five agents in their own words, and lets the keyboard alone work them 
   await tabTo(page.getByRole('button', { name: "Show what's done" }))
   await page.keyboard.press('Enter')
 
-  const like = expect.stringMatching
+  const like = (pattern: RegExp) => expect.stringMatching(pattern)
   // biome-ignore format: a row to a line
   const rows = {
-    'Migrate the fares': ['Needs you', 'Claude Code', 'Allow Claude Code to run touch migrated?', like(/^Waiting /)],
-    'Write the release notes': ['Needs you', 'Shell', 'Which build should the notes describe?', like(/^Waiting /)],
+    'Migrate the fares': ['Needs you', 'Claude Code', 'Allow Bash? touch migrated', like(/^Waiting /)],
+    'Write the release notes': ['Needs you', like(/^Shell/), 'Which build should the notes describe?', like(/^Waiting /)],
     'Printable boarding list': ['Machine offline', 'Printable boarding list', 'Claude Code on ana-laptop: Thinking…', like(/^Working, machine offline \dm$/)],
     'Winter timetable': ['Done', 'Winter timetable', 'Claude Code on studio', like(/^Done .*(now|ago)$/)],
     'Refund emails': ['Done', 'Refund emails', like(/^Claude Code failed on studio \(exit 3\): ./), like(/^Failed /)],
@@ -70,7 +70,7 @@ it('shows five agents in their own words, and lets the keyboard alone work them 
   // A plain question is answered where its run lives.
   await expect.poll(() => focusedRow(page)).toBe('Write the release notes')
   await page.keyboard.press('Enter')
-  await page.locator('.xterm-helper-textarea:focus').waitFor()
+  await page.getByRole('textbox', { name: 'Terminal input' }).and(page.locator(':focus')).waitFor({ state: 'attached' })
   await page.keyboard.type('staging\n')
   await expect.poll(tmux.screen).toContain('staging')
   tmux.report('done')

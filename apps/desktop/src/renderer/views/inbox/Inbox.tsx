@@ -1,9 +1,10 @@
 import { api } from '@varlo/backend/api'
-import { useMemo, useState, useSyncExternalStore } from 'react'
+import { useEffect, useMemo, useRef, useState, useSyncExternalStore } from 'react'
 import { VellMascot } from '../../characters/VellMascot'
 import { TitleRow } from '../../components/TitleRow'
 import { track } from '../../lib/analytics'
 import { useInboxOptions } from '../../lib/inboxOptions'
+import { usePlace } from '../../lib/nav'
 import { pendingActions } from '../../lib/pendingActions'
 import { useZozuQuery } from '../../lib/session'
 import { GetStarted } from './GetStarted'
@@ -24,6 +25,7 @@ export function Inbox() {
   const held = useSyncExternalStore(pendingActions.subscribe, pendingActions.ids)
   const viewer = useViewer(machines)
   const actions = useRowActions(inbox)
+  const scroller = useFocusFromSidebar()
   const placed = useMemo(
     () => placeRows(inbox, viewer, { view, projectFilter, held }),
     [inbox, viewer, view, projectFilter, held],
@@ -43,11 +45,21 @@ export function Inbox() {
       <TitleRow title="Inbox" lead={<VellMascot size={20} state={counts.needs > 0 ? 'waiting' : 'idle'} />}>
         <InboxFilter view={view} onView={changeView} projects={projects ?? []} />
       </TitleRow>
-      <div className="inbox" data-zero={zero || undefined}>
+      <div ref={scroller} tabIndex={-1} className="inbox" data-zero={zero || undefined}>
         {inbox && <VellSays {...counts} view={view} zero={zero} fresh={fresh} />}
         {fresh && <GetStarted hasMachine={Boolean(machines?.length)} />}
         <Sections placed={placed} projects={projects} view={view} viewer={viewer} actions={actions} />
       </div>
     </>
   )
+}
+
+/** A button keeps its keys to itself, so after a press on the sidebar's "Inbox" none would reach the rows. */
+function useFocusFromSidebar() {
+  const scroller = useRef<HTMLDivElement>(null)
+  const { view } = usePlace()
+  useEffect(() => {
+    if (document.activeElement?.matches('[aria-current="page"]')) scroller.current?.focus()
+  }, [view])
+  return scroller
 }

@@ -1,0 +1,49 @@
+// @vitest-environment jsdom
+import { render } from '@testing-library/react'
+import { expect, it, vi } from 'vitest'
+import type { NotifyAnswer } from '../../../shared/notifySpec'
+import { desktop } from '../../lib/desktop'
+import { createNav, NavContext } from '../../lib/nav'
+import { InTeam, PATIENCE, withTeam } from '../../lib/session/testing'
+import { Signals } from './Signals'
+
+const { pairMachine, personCalled } = await import('@varlo/backend/testing')
+const room = withTeam()
+
+it("sends a banner's Allow to the run's machine, and ends its banners with the team", async () => {
+  const banners: Omit<NotifyAnswer, 'choice'>[] = []
+  let click = (_answer: NotifyAnswer) => {}
+  const { reconcileNotifications, endNotificationSession } = Object.assign(desktop, {
+    notify: async (request, session) => void banners.push({ request, session }),
+    reconcileNotifications: vi.fn(),
+    endNotificationSession: vi.fn(),
+    onNotification(listener) {
+      click = listener
+      return () => {}
+    },
+  } satisfies typeof desktop)
+
+  const person = room.host.as(personCalled('Ana'))
+  const ana: typeof person = {
+    ...person,
+    mutation: (mutation, ...[args]) => person.mutation(mutation, { ...args, teamId: room.team.teamId }),
+  }
+  const machine = await pairMachine(room.host, ana)
+  const run = await machine.start(ana)
+  const { unmount } = render(
+    <NavContext value={createNav(() => {})}>
+      <Signals sounds notifications />
+    </NavContext>,
+    { wrapper: InTeam },
+  )
+  await expect.poll(() => reconcileNotifications, PATIENCE).toHaveBeenCalled()
+
+  const promptId = await run.ask('make')
+  await expect.poll(() => banners, PATIENCE).toHaveLength(1)
+  for (const banner of banners) click({ ...banner, choice: 'allow' })
+  await expect
+    .poll(() => machine.take(), PATIENCE)
+    .toMatchObject([{ type: 'answer_prompt', promptId, answer: 'allow' }])
+  unmount()
+  expect(endNotificationSession).toHaveBeenCalledWith(banners[0]?.session)
+})
