@@ -7,7 +7,7 @@ const JSON_TIMEOUT_MS = 10_000
 const JSON_BYTES_MAX = 4 * 1024 * 1024
 
 type ToolPlace = { cwd?: string; env?: Environment }
-type LineListeners = { onLine(line: string): void; onLost(): void; input?: string }
+type LineListeners = { onLine(line: string): void; onLost(): void }
 
 export function cannotFollow({ report }: AdapterContext): AdapterHandle {
   report({ state: 'unknown' })
@@ -19,7 +19,7 @@ export function lines(
   executable: string,
   args: string[],
   { cwd, env }: ToolPlace,
-  { onLine, onLost, input }: LineListeners,
+  { onLine, onLost }: LineListeners,
 ): AdapterHandle {
   let isClosed = false
   let child: ChildProcess | undefined
@@ -32,12 +32,11 @@ export function lines(
     }
   }
   try {
+    // Its input stays open: tmux's control client ends with it.
     child = spawnExecutable(executable, args, { cwd, env, stdio: ['pipe', 'pipe', 'ignore'] })
     // A failed start is followed by a close, so that one tells of both.
     child.on('error', () => {}).on('close', lose)
     child.stdout?.setEncoding('utf8').on('data', lineSplitter(take))
-    child.stdin?.on('error', () => {})
-    if (input) child.stdin?.write(input)
   } catch {
     lose()
   }

@@ -3,7 +3,7 @@ import { cannotFollow, lines } from './process'
 import type { Adapter, RunUpdate } from './types'
 
 // Whoever runs an agent in tmux sets these three user options; the bridge only reads them.
-const SUBSCRIBE = "refresh-client -B 'varlo::#{@varlo_state}|#{@varlo_prompt}|#{@varlo_prompt_kind}'\n"
+const SUBSCRIBE = ['refresh-client', '-B', 'varlo::#{@varlo_state}|#{@varlo_prompt}|#{@varlo_prompt_kind}']
 const CHANGED = /^%subscription-changed varlo .*? : (.*)$/s
 
 type TmuxOptions = { executable?: string; target?: string; socketPath?: string }
@@ -18,8 +18,9 @@ export function tmuxAdapter({ executable = 'tmux', target: fixed, socketPath }: 
       const target = fixed ?? targetFlag(context.command, '-t')
       if (!target) return cannotFollow(context)
       const socket = socketPath ?? targetFlag(context.command, '-S')
-      return lines(executable, [...(socket ? ['-S', socket] : []), '-C', 'attach', '-t', target], context, {
-        input: SUBSCRIBE,
+      // In one command line: written to the client's input, the subscription can overtake the attaching and be refused.
+      const follow = ['-C', 'attach', '-t', target, ';', ...SUBSCRIBE]
+      return lines(executable, [...(socket ? ['-S', socket] : []), ...follow], context, {
         onLine(line) {
           const value = CHANGED.exec(line)?.[1]
           if (value !== undefined) context.report(updateOf(value))
