@@ -15,13 +15,13 @@ const TICKS = 5
 
 it('the Inbox', async () => {
   const { ana, host } = await openTeam(['Ana'])
-  const { page } = ana
   const runs: TestRun[] = []
   const beats: NodeJS.Timeout[] = []
 
   /** Working rows are the dearest: each has a moving character, a terminal to read and a clock. */
   async function fillTo(count: number) {
-    await page.getByRole('button', { name: 'Search messages' }).click()
+    // An open window would have the room answer its queries anew for every row.
+    await ana.app.quit()
     while (runs.length < count) {
       const machine = await pairMachine(host, ana, { name: `Studio ${runs.length}` })
       beats.push(setInterval(() => machine.heartbeat(), 30_000))
@@ -32,15 +32,16 @@ it('the Inbox', async () => {
         runs.push(run)
       }
     }
-    await unfoldInbox(page)
-    await inboxRow(page, 'Task 0').waitFor()
+    await ana.app.start()
+    await unfoldInbox(ana.page)
+    await inboxRow(ana.page, 'Task 0').waitFor()
   }
 
   await fillTo(FEW_ROWS)
-  const few = { open: await openings(page, FEW_ROWS), question: await questions(page, runs) }
+  const few = { open: await openings(ana.page, FEW_ROWS), question: await questions(ana.page, runs) }
   await fillTo(MANY_ROWS)
-  const many = { open: await openings(page, MANY_ROWS), question: await questions(page, runs) }
-  const changed = await changesWhileTicking(page)
+  const many = { open: await openings(ana.page, MANY_ROWS), question: await questions(ana.page, runs) }
+  const changed = await changesWhileTicking(ana.page)
   for (const beat of beats) clearInterval(beat)
 
   report({
@@ -70,9 +71,9 @@ it('the Inbox', async () => {
 async function openings(page: Page, rowCount: number): Promise<number[]> {
   const samples: number[] = []
   for (let round = 0; round < OPENINGS; round++) {
-    await page.getByRole('button', { name: 'Search messages' }).click()
+    await page.locator('[aria-label="Search messages"]').click()
     await page.locator('.inbox').waitFor({ state: 'detached' })
-    const button = page.locator('.sidebar').getByRole('button', { name: /^Inbox/ })
+    const button = page.locator('.sidebar').getByText('Inbox', { exact: true })
     const sample = button.evaluate(async (element: HTMLElement, count) => {
       const start = performance.now()
       element.click()

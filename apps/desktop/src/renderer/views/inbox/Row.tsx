@@ -29,7 +29,7 @@ function DrawnRow({ entry, isFocused, menu, startsInView }: RowProps) {
   const { id, section, row } = entry
   const { view, viewer, clock, actions, focusRow } = useRowSetting()
   const frame = useRef<HTMLDivElement>(null)
-  // Out of sight a row keeps its words, but moves no character, reads no terminal and doesn't tick.
+  // Far out of sight a row is only its title: it moves no character, reads no terminal and doesn't tick.
   const isNear = useIsNear(frame, startsInView) || isFocused
 
   const isNeeded = section === 'needsYou'
@@ -65,10 +65,10 @@ function DrawnRow({ entry, isFocused, menu, startsInView }: RowProps) {
           <span className="cut">{isNeeded ? lead && runName(lead) : row.title}</span>
           {row.unfiled && <Tag boxed>Unfiled</Tag>}
         </span>
-        <Reason entry={entry} delivery={delivery} readsTerminal={isNear} />
+        {isNear && <Reason entry={entry} delivery={delivery} />}
       </button>
       {isFocused && <RowShortcuts entry={entry} isAnswerable={answerable !== undefined} />}
-      <RowEnd entry={entry} answerable={answerable} isNear={isNear} />
+      {isNear && <RowEnd entry={entry} answerable={answerable} />}
       {menu && <RowMenu kind={menu} row={row} anchor={frame.current} />}
     </div>
   )

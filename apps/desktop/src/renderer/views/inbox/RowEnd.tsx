@@ -1,10 +1,10 @@
 import { Fragment } from 'react'
 import { Button } from '../../components/Button'
-import { StateChip, StateIcon } from '../../components/StateIcon'
+import { StateIcon } from '../../components/StateIcon'
 import { Tip } from '../../components/Tip'
 import { RunState } from '../../components/work/RunState'
 import type { Run } from '../../lib/records'
-import { rowRun, showRun } from '../../lib/states'
+import { rowRun } from '../../lib/states'
 import { isOnOfflineMachine } from '../../lib/work'
 import type { InboxEntry } from './inboxLayout'
 import { leadRun } from './rowRules'
@@ -14,15 +14,14 @@ interface RowEndProps {
   entry: InboxEntry
   /** The run whose approval can be answered here. */
   answerable: Run | undefined
-  isNear: boolean
 }
 
 /** A row's buttons, then its state. */
-export function RowEnd({ entry, answerable, isNear }: RowEndProps) {
+export function RowEnd({ entry, answerable }: RowEndProps) {
   const { actions } = useRowSetting()
   return (
     <div className="inbox-end">
-      {entry.section === 'done' && isNear && (
+      {entry.section === 'done' && (
         <Tip label="Settle (S)">
           <Button className="inbox-settle" variant="quiet" onClick={() => actions.settle(entry.row)}>
             Settle
@@ -38,17 +37,16 @@ export function RowEnd({ entry, answerable, isNear }: RowEndProps) {
           <Button onClick={() => actions.answer(answerable, 'deny')}>Deny</Button>
         </Fragment>
       )}
-      <InboxRowState entry={entry} ticks={isNear} />
+      <InboxRowState entry={entry} />
     </div>
   )
 }
 
-function InboxRowState({ entry: { section, row }, ticks }: { entry: InboxEntry; ticks: boolean }) {
+function InboxRowState({ entry: { section, row } }: { entry: InboxEntry }) {
   const { viewer, clock } = useRowSetting()
   const run = rowRun(section, row.runs) ?? row.runs.find(({ state }) => state === row.state) ?? leadRun(row, viewer.me)
   if (!run) return <StateIcon state={row.state} withLabel />
   const machineOffline = isOnOfflineMachine(run, viewer.offline)
   const lastSeenAt = run.machine && viewer.seen.get(run.machine.machineId)
-  if (!ticks) return <StateChip shown={showRun(run, Date.now(), machineOffline, lastSeenAt)} />
   return <RunState run={run} clock={clock} machineOffline={machineOffline} lastSeenAt={lastSeenAt} />
 }

@@ -15,8 +15,18 @@ const ARROWS: Partial<Record<string, string>> = { j: 'ArrowDown', k: 'ArrowUp' }
 /** Open for as long as it is drawn. */
 export function RowMenu({ kind, row, anchor }: { kind: RowMenuKind; row: InboxRow; anchor: HTMLElement | null }) {
   const { closeMenu } = useRowSetting()
+  // Back to the row, or nowhere once it is snoozed: any other control would keep the list's keys to itself.
+  const backToRow = () => (anchor?.isConnected && anchor.querySelector<HTMLElement>('[data-entry]')) || false
   return (
-    <Menu open onOpenChange={(open) => open || closeMenu()} label={TITLES[kind]} anchor={anchor} align="end" offset={8}>
+    <Menu
+      finalFocus={backToRow}
+      open
+      onOpenChange={(open) => open || closeMenu()}
+      label={TITLES[kind]}
+      anchor={anchor}
+      align="end"
+      offset={8}
+    >
       <div ref={focusFirstItem} onKeyDownCapture={rowMenuKeys}>
         <MenuGroup label={TITLES[kind]}>{kind === 'snooze' ? <Times row={row} /> : <Teammates row={row} />}</MenuGroup>
       </div>

@@ -13,7 +13,7 @@ import { useInboxKeys } from './useInboxKeys'
 import { WorkingFold } from './WorkingFold'
 
 // About as many as a tall window shows.
-const FIRST_ROWS = 24
+const FIRST_ROWS = 20
 
 interface SectionsProps extends Pick<RowSetting, 'view' | 'viewer' | 'actions'> {
   placed: Placed

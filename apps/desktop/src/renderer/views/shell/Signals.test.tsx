@@ -1,5 +1,6 @@
 // @vitest-environment jsdom
 import { render } from '@testing-library/react'
+import type { FunctionReference } from 'convex/server'
 import { expect, it, vi } from 'vitest'
 import type { NotifyAnswer } from '../../../shared/notifySpec'
 import { desktop } from '../../lib/desktop'
@@ -24,10 +25,9 @@ it("sends a banner's Allow to the run's machine, and ends its banners with the t
   } satisfies typeof desktop)
 
   const person = room.host.as(personCalled('Ana'))
-  const ana: typeof person = {
-    ...person,
-    mutation: (mutation, ...[args]) => person.mutation(mutation, { ...args, teamId: room.team.teamId }),
-  }
+  const inTeam: typeof person.mutation<FunctionReference<'mutation'>> = (mutation, args) =>
+    person.mutation(mutation, { ...args, teamId: room.team.teamId })
+  const ana = { ...person, mutation: inTeam as typeof person.mutation }
   const machine = await pairMachine(room.host, ana)
   const run = await machine.start(ana)
   const { unmount } = render(
