@@ -25,7 +25,7 @@ it("sends a banner's Allow to the run's machine, and ends its banners with the t
   } satisfies typeof desktop)
 
   const person = room.host.as(personCalled('Ana'))
-  const inTeam: typeof person.mutation<FunctionReference<'mutation'>> = (mutation, args) =>
+  const inTeam = (mutation: FunctionReference<'mutation'>, args: object) =>
     person.mutation(mutation, { ...args, teamId: room.team.teamId })
   const ana = { ...person, mutation: inTeam as typeof person.mutation }
   const machine = await pairMachine(room.host, ana)
