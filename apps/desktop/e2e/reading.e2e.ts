@@ -99,6 +99,47 @@ it('opens at a linked message far back, and stays in place while pages and posts
   expect(await list.getByRole('article').count()).toBeLessThan(100)
 })
 
+it('opens a long thread at its first new reply, follows it only at its end, and takes a file dropped there', async () => {
+  const { ana, ben } = await openTeam(['Ana'], { others: ['Ben'] })
+  const { page } = ana
+  const { channelId } = await channelNamed(ana)
+  const [replyTo] = await postNumbered(ben, channelId, 1)
+  const reply = (seq: number) => ben.mutation(api.messages.post, { channelId, replyTo, body: `Reply ${seq}` })
+  for (let seq = 2; seq <= 40; seq++) {
+    await reply(seq)
+    if (seq === 10) await ana.mutation(api.channels.markRead, { channelId })
+  }
+  const panel = page.getByRole('complementary', { name: 'Replies' })
+  const thread = panel.getByRole('region', { name: 'Thread' })
+  const firstNew = thread.locator('[data-row]:has([data-new-divider])').filter({ hasText: 'Reply 11' })
+
+  await openChannel(page)
+  await page.getByText('20+ new replies in a thread from Ben').waitFor()
+  await page.getByRole('button', { name: 'Open thread' }).click()
+  expect(await underTop(firstNew, thread)).toBe(16)
+  await reply(41)
+  await panel.getByText('40 replies').waitFor()
+  expect(await underTop(firstNew, thread)).toBe(16)
+  await expect.poll(() => channelNamed(ana)).toMatchObject({ readSeq: await lastInSight(thread) })
+  await thread.press('End')
+  await expect
+    .poll(() => thread.evaluate((list) => list.scrollHeight - list.scrollTop - list.clientHeight))
+    .toBeLessThan(1)
+  await reply(42)
+  await expect.poll(() => lastInSight(thread)).toBe(42)
+
+  const dataTransfer = await page.evaluateHandle(() => {
+    const dragged = new DataTransfer()
+    dragged.items.add(new File(['5:40'], 'times.txt'))
+    return dragged
+  })
+  await thread.dispatchEvent('dragenter', { dataTransfer })
+  await page.getByText('Drop to attach to #general').waitFor()
+  await panel.getByRole('combobox').dispatchEvent('drop', { dataTransfer })
+  await panel.getByText('times.txt').waitFor()
+  expect(await page.getByText(/times\.txt|Drop to attach/).count()).toBe(1)
+})
+
 async function underTop(row: Locator, list: Locator): Promise<number> {
   const [box, view] = [await row.boundingBox(), await list.boundingBox()]
   return Math.round((box?.y ?? Number.NaN) - (view?.y ?? 0))

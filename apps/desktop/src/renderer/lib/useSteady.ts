@@ -27,3 +27,18 @@ export function useSteadyHandler<Args extends unknown[]>(
   )
   return handler && steady
 }
+
+/** The same for a record of handlers that always has the same names. The record stays the same too. */
+export function useSteadyHandlers<Handlers extends Record<string, (...args: never[]) => void>>(
+  handlers: Handlers,
+): Handlers {
+  const latest = useRef(handlers)
+  useLayoutEffect(() => {
+    latest.current = handlers
+  })
+  const [steady] = useState(() => {
+    const calls = Object.keys(handlers).map((name) => [name, (...args: never[]) => latest.current[name]?.(...args)])
+    return Object.fromEntries(calls)
+  })
+  return steady
+}

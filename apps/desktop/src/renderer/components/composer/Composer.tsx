@@ -1,4 +1,4 @@
-import { type ClipboardEvent, type MouseEvent, type Ref, useEffect, useImperativeHandle, useRef } from 'react'
+import { type ClipboardEvent, type MouseEvent, memo, type Ref, useEffect, useImperativeHandle, useRef } from 'react'
 import { flushSync } from 'react-dom'
 import { shiftPicks } from '../../lib/chat'
 import { useSession } from '../../lib/session'
@@ -37,7 +37,7 @@ interface ComposerProps extends Sending {
 }
 
 /** The message box of a conversation, or of one of its threads. */
-export function Composer({
+export const Composer = memo(function Composer({
   ref,
   placeholder,
   autoFocus,
@@ -162,4 +162,4 @@ export function Composer({
       )}
     </div>
   )
-}
+})

@@ -1,5 +1,5 @@
 import { api } from '@varlo/backend/api'
-import { type ComponentProps, useEffect, useLayoutEffect, useRef, useState } from 'react'
+import { useEffect, useLayoutEffect, useRef, useState } from 'react'
 import { VellMascot } from '../../characters/VellMascot'
 import { Composer, type ComposerHandle } from '../../components/composer/Composer'
 import { Icon } from '../../components/Icon'
@@ -8,14 +8,16 @@ import { useCovered, useNav } from '../../lib/nav'
 import type { Channel, ChannelId, MessageId } from '../../lib/records'
 import type { SearchSpec } from '../../lib/routes'
 import { useAct, useSession } from '../../lib/session'
+import { useSteadyHandlers, useSteadyValue } from '../../lib/useSteady'
 import { channelTitle, filesNote, runWarnings } from './channelWords'
 import { ChannelHeader } from './header/ChannelHeader'
 import { ListPlace } from './list/listPlace'
-import { MessageList } from './list/MessageList'
+import { type MessageHandlers, MessageList } from './list/MessageList'
 import { useHighlight } from './list/useHighlight'
 import { useReadMarks } from './reading/useReadMarks'
 import { SideColumn } from './side/SideColumn'
 import { useSide } from './side/useSide'
+import { useConversation } from './useConversation'
 import { useDivider } from './useDivider'
 import { useFileDrag } from './useFileDrag'
 import { useMentionables } from './useMentionables'
@@ -44,6 +46,8 @@ export function ChannelView({ channelId, channel, focus, search }: ChannelViewPr
   const marks = useReadMarks({ channelId, channel, shown, place, thread: side.thread })
   const members = useMentionables(channel)
   const drag = useFileDrag((files) => composer.current?.addFiles(files))
+  const conversation = useConversation(channel)
+  const warnings = useSteadyValue(runWarnings(channel))
   const title = channelTitle(channel)
   useReopen(channel)
 
@@ -56,10 +60,41 @@ export function ChannelView({ channelId, channel, focus, search }: ChannelViewPr
     done()
   })
 
-  const jumpTo = (messageId: MessageId) => shown.openAt({ messageId })
-  const item: ComponentProps<typeof MessageList>['item'] = {
-    members,
-    onJump: jumpTo,
+  function markAllRead() {
+    marks.markAllRead()
+    divider.moveAfter()
+  }
+
+  // Steady, so that a post draws neither the header nor the box again.
+  const actions = useSteadyHandlers({
+    markAllRead,
+    endHold: marks.endHold,
+    togglePeople: side.togglePeople,
+    togglePins: side.togglePins,
+    closeSide() {
+      side.close()
+      composer.current?.focus()
+    },
+    toLatest() {
+      place.toEnd()
+      if (shown.mode === 'live') return
+      shown.openAt(undefined)
+      nav.go({ name: 'channel', channelId })
+    },
+    readAll() {
+      markAllRead()
+      if (shown.mode === 'live') place.toEnd()
+    },
+    editLast() {
+      const messageId = lastEditable(shown.messages, me.memberId, shown.mode)?.messageId
+      if (!messageId) return
+      setEditingId(messageId)
+      place.toRow(messageId, 'nearest')
+    },
+  })
+
+  const handlers = useSteadyHandlers<MessageHandlers>({
+    onJump: (messageId) => shown.openAt({ messageId }),
     onOpenThread: side.showThread,
     onReply: ({ messageId, replyTo }) => side.showThread(replyTo ?? messageId),
     onMarkUnread({ messageId, seq = 0 }) {
@@ -70,48 +105,25 @@ export function ChannelView({ channelId, channel, focus, search }: ChannelViewPr
       setEditingId(isEditing ? messageId : undefined)
       if (!isEditing) composer.current?.focus()
     },
-  }
-
-  function markAllRead() {
-    marks.markAllRead()
-    divider.moveAfter()
-  }
-
-  function toLatest() {
-    place.toEnd()
-    if (shown.mode === 'live') return
-    shown.openAt(undefined)
-    nav.go({ name: 'channel', channelId })
-  }
-
-  function readAll() {
-    markAllRead()
-    if (shown.mode === 'live') place.toEnd()
-  }
-
-  function editLast() {
-    const messageId = lastEditable(shown.messages, me.memberId, shown.mode)?.messageId
-    if (!messageId) return
-    setEditingId(messageId)
-    place.toRow(messageId, 'nearest')
-  }
-
-  function closeSide() {
-    side.close()
-    composer.current?.focus()
-  }
+  })
 
   return (
     <div className="main-view" {...drag.handlers}>
-      <ChannelHeader channel={channel} side={side} onMarkRead={markAllRead} />
+      <ChannelHeader
+        channel={conversation}
+        panel={side.kind}
+        onTogglePeople={actions.togglePeople}
+        onTogglePins={actions.togglePins}
+        onMarkRead={actions.markAllRead}
+      />
       <div className="channel">
         <div className="channel-column">
           {channel && divider.isListReady ? (
             <MessageList
-              {...{ channel, shown, place, divider, marks, item, highlighted, editingId }}
+              {...{ channel, shown, place, divider, marks, members, handlers, highlighted, editingId }}
               openThreadId={side.thread?.parent.messageId}
-              onLatest={toLatest}
-              onMarkRead={markAllRead}
+              onLatest={actions.toLatest}
+              onMarkRead={actions.markAllRead}
             />
           ) : (
             <div className="channel-loading" role="status">
@@ -126,16 +138,20 @@ export function ChannelView({ channelId, channel, focus, search }: ChannelViewPr
               channelId={channelId}
               members={members}
               placeholder={`Message ${title}`}
-              notes={runWarnings(channel)}
+              notes={warnings}
               fileNote={filesNote(channel.runs ?? [])}
-              onEditLast={editLast}
-              onEscape={readAll}
-              onSend={toLatest}
-              onSent={marks.endHold}
+              onEditLast={actions.editLast}
+              onEscape={actions.readAll}
+              onSend={actions.toLatest}
+              onSent={actions.endHold}
             />
           )}
         </div>
-        <SideColumn {...{ channelId, channel, focus, side, members, marks }} onJump={jumpTo} onClose={closeSide} />
+        <SideColumn
+          {...{ channelId, channel, focus, side, members, marks }}
+          onJump={handlers.onJump}
+          onClose={actions.closeSide}
+        />
         {drag.isDropping && (
           <div className="channel-drop" aria-hidden>
             <Icon name="paperclip" size={16} />

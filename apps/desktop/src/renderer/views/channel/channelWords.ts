@@ -15,7 +15,7 @@ export function channelIcon({ kind }: Named): IconName | undefined {
   return kind === 'private' ? 'lock' : 'hash'
 }
 
-export function runWarnings(channel: Channel | undefined): string[] {
+export function runWarnings(channel: Pick<Channel, 'runs'> | undefined): string[] {
   return channel?.runs?.flatMap(({ warning }) => warning ?? []) ?? []
 }
 

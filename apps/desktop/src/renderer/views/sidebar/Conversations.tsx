@@ -1,3 +1,4 @@
+import { memo } from 'react'
 import { Heading } from '../../components/Heading'
 import { Icon } from '../../components/Icon'
 import { IconButton } from '../../components/IconButton'
@@ -43,7 +44,7 @@ export function Conversations({ channels, projects }: { channels: Channel[]; pro
   )
 }
 
-function NewConversationButtons() {
+const NewConversationButtons = memo(function NewConversationButtons() {
   const direct = usePopoverButton((anchor) => ({ name: 'newDirectMessage', anchor }))
   const channel = usePopoverButton((anchor) => ({ name: 'newChannel', anchor }))
   return (
@@ -52,4 +53,4 @@ function NewConversationButtons() {
       <IconButton small icon="hash" label="New channel" aria-haspopup="dialog" {...channel} />
     </>
   )
-}
+})

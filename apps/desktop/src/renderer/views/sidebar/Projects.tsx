@@ -1,4 +1,5 @@
 import { api } from '@varlo/backend/api'
+import { memo } from 'react'
 import { Heading } from '../../components/Heading'
 import { Icon } from '../../components/Icon'
 import { IconButton } from '../../components/IconButton'
@@ -11,7 +12,7 @@ import { useShellDialogs } from '../../lib/shellDialogs'
 import { useStoredFlag } from '../../lib/storedFlag'
 import { PlaceRow } from './PlaceRow'
 
-export function Projects({ projects }: { projects: Project[] }) {
+export const Projects = memo(function Projects({ projects }: { projects: Project[] }) {
   const { view } = usePlace()
   const [isUnfolded, setUnfolded] = useStoredFlag('varlo.sidebar.projectsOpen', false)
   const hasNone = projects.length === 0
@@ -46,7 +47,7 @@ export function Projects({ projects }: { projects: Project[] }) {
       )}
     </>
   )
-}
+})
 
 function ProjectButtons() {
   const nav = useNav()

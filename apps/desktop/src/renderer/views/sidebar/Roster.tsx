@@ -1,3 +1,4 @@
+import { memo } from 'react'
 import { Face, HarnessMark } from '../../components/Faces'
 import { Halo } from '../../components/Halo'
 import { Heading } from '../../components/Heading'
@@ -8,7 +9,7 @@ import { inRosterOrder, rosterHint, rosterLine, rosterName } from './rosterWords
 import './roster.css'
 
 /** The team's agents, and the harnesses at work. */
-export function Roster({ entries }: { entries: RosterEntry[] }) {
+export const Roster = memo(function Roster({ entries }: { entries: RosterEntry[] }) {
   return (
     <>
       <Heading id="roster">Roster</Heading>
@@ -19,7 +20,7 @@ export function Roster({ entries }: { entries: RosterEntry[] }) {
       </ul>
     </>
   )
-}
+})
 
 function RosterItem({ entry }: { entry: RosterEntry }) {
   const { members } = useSession()

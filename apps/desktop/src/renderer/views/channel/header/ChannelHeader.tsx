@@ -1,26 +1,30 @@
+import { memo } from 'react'
 import { Chip } from '../../../components/Chip'
 import { IconButton } from '../../../components/IconButton'
 import { TitleRow } from '../../../components/TitleRow'
-import type { Channel } from '../../../lib/records'
 import { useSession } from '../../../lib/session'
 import { channelIcon } from '../channelWords'
 import type { Side } from '../side/useSide'
+import type { Conversation } from '../useConversation'
 import { ChannelMembers } from './ChannelMembers'
 import { ChannelMenu } from './ChannelMenu'
 import { AgentState, DirectFaces, onlyOtherIn, PresenceWords } from './DirectWho'
 import './header.css'
 
 interface ChannelHeaderProps {
-  channel: Channel | undefined
-  side: Side
+  channel: Conversation | undefined
+  panel: Side['kind']
+  onTogglePeople: () => void
+  onTogglePins: () => void
   onMarkRead: () => void
 }
 
-export function ChannelHeader({ channel, side, onMarkRead }: ChannelHeaderProps) {
+export const ChannelHeader = memo(function ChannelHeader(props: ChannelHeaderProps) {
+  const { channel, panel, onTogglePeople, onTogglePins, onMarkRead } = props
   const { me } = useSession()
   if (!channel) return <TitleRow ruled title={<span className="hush">Loading…</span>} />
   const other = onlyOtherIn(channel, me.memberId)
-  const showsReplies = side.thread !== undefined
+  const showsReplies = panel === 'replies'
   const peopleHint = showsReplies ? 'Close replies to view people' : 'People'
 
   return (
@@ -47,19 +51,19 @@ export function ChannelHeader({ channel, side, onMarkRead }: ChannelHeaderProps)
       <IconButton
         icon="people"
         label="People"
-        hint={side.kind === 'people' ? 'Hide people' : peopleHint}
-        pressed={side.kind === 'people'}
+        hint={panel === 'people' ? 'Hide people' : peopleHint}
+        pressed={panel === 'people'}
         aria-disabled={showsReplies}
-        onClick={showsReplies ? undefined : side.togglePeople}
+        onClick={showsReplies ? undefined : onTogglePeople}
       />
-      <IconButton icon="pushpin" label="Pinned messages" pressed={side.kind === 'pins'} onClick={side.togglePins} />
+      <IconButton icon="pushpin" label="Pinned messages" pressed={panel === 'pins'} onClick={onTogglePins} />
       <ChannelMenu channel={channel} onMarkRead={onMarkRead} />
     </TitleRow>
   )
-}
+})
 
 /** A direct message's run hears all of it, so the header says who else sees that run's output. */
-function OutputHeadNote({ channel }: { channel: Channel }) {
+function OutputHeadNote({ channel }: { channel: Conversation }) {
   const warned = channel.runs?.filter(({ warning, seenBy }) => warning && seenBy) ?? []
   if (warned.length === 0) return null
   const warnings = warned.map(({ warning }) => warning).join(' ')

@@ -10,16 +10,17 @@ import { Popover } from '../../../components/Popover'
 import { Row } from '../../../components/Row'
 import { Tip } from '../../../components/Tip'
 import { useNav } from '../../../lib/nav'
-import type { Channel, MemberId } from '../../../lib/records'
+import type { MemberId } from '../../../lib/records'
 import { INBOX_ROUTE } from '../../../lib/routes'
 import { useAct, useSession, useZozuQuery } from '../../../lib/session'
+import type { Conversation } from '../useConversation'
 
 const MAX_FACES = 3
 
 type Mode = 'list' | 'add' | 'leave'
 
 /** A private channel's members, behind a button of its header. */
-export function ChannelMembers({ channel }: { channel: Channel }) {
+export function ChannelMembers({ channel }: { channel: Conversation }) {
   const { me, members } = useSession()
   const inIt = channel.members ?? []
   const others = inIt.filter(({ memberId }) => memberId !== me.memberId)
@@ -48,7 +49,7 @@ export function ChannelMembers({ channel }: { channel: Channel }) {
   )
 }
 
-function Membership({ channel }: { channel: Channel }) {
+function Membership({ channel }: { channel: Conversation }) {
   const [{ mode, before }, setModes] = useState<{ mode: Mode; before?: Mode }>({ mode: 'list' })
   const switchTo = (next: Mode) => () => setModes({ mode: next, before: mode })
   if (mode === 'add') return <AddMembers channel={channel} onDone={switchTo('list')} />
@@ -73,7 +74,7 @@ function Membership({ channel }: { channel: Channel }) {
   )
 }
 
-function MemberList({ channel: { channelId, createdBy, members: listed = [] } }: { channel: Channel }) {
+function MemberList({ channel: { channelId, createdBy, members: listed = [] } }: { channel: Conversation }) {
   const { me, members, isAdmin } = useSession()
   const answer = useZozuQuery(api.channels.members, { channelId })
   const removeMember = useAct(api.channels.removeMember)
@@ -105,7 +106,7 @@ function MemberList({ channel: { channelId, createdBy, members: listed = [] } }:
   )
 }
 
-function AddMembers({ channel, onDone }: { channel: Channel; onDone: () => void }) {
+function AddMembers({ channel, onDone }: { channel: Conversation; onDone: () => void }) {
   const { members } = useSession()
   const addMembers = useAct(api.channels.addMembers)
   const [memberIds, setMemberIds] = useState<MemberId[]>([])
@@ -134,7 +135,7 @@ function AddMembers({ channel, onDone }: { channel: Channel; onDone: () => void 
   )
 }
 
-function ConfirmLeaving({ channel: { channelId, name }, onCancel }: { channel: Channel; onCancel: () => void }) {
+function ConfirmLeaving({ channel: { channelId, name }, onCancel }: { channel: Conversation; onCancel: () => void }) {
   const nav = useNav()
   const leave = useAct(api.channels.leave)
 

@@ -2,8 +2,9 @@ import { api } from '@varlo/backend/api'
 import { IconButton } from '../../../components/IconButton'
 import { Menu, MenuChoice, MenuGroup, MenuItem, MenuSeparator } from '../../../components/Menu'
 import { useCloseConversation } from '../../../lib/closeConversation'
-import type { Channel } from '../../../lib/records'
-import { useAct } from '../../../lib/session'
+import type { ChannelId } from '../../../lib/records'
+import { useAct, useZozuQuery } from '../../../lib/session'
+import type { Conversation } from '../useConversation'
 
 const LEVELS = [
   { value: 'all', label: 'All messages' },
@@ -11,8 +12,8 @@ const LEVELS = [
   { value: 'none', label: 'Nothing' },
 ] as const
 
-export function ChannelMenu({ channel, onMarkRead }: { channel: Channel; onMarkRead: () => void }) {
-  const { channelId, kind, notify, unread } = channel
+export function ChannelMenu({ channel, onMarkRead }: { channel: Conversation; onMarkRead: () => void }) {
+  const { channelId, kind, notify } = channel
   const setNotify = useAct(api.channels.setNotify)
   const close = useCloseConversation()
   return (
@@ -25,10 +26,18 @@ export function ChannelMenu({ channel, onMarkRead }: { channel: Channel; onMarkR
         <MenuChoice options={LEVELS} value={notify} onChange={(level) => setNotify({ channelId, level })} />
       </MenuGroup>
       <MenuSeparator />
-      <MenuItem disabled={unread === 0} end={unread === 0 && 'All messages read'} onClick={onMarkRead}>
-        Mark as read
-      </MenuItem>
+      <MarkAsRead channelId={channelId} onClick={onMarkRead} />
       {kind === 'direct' && <MenuItem onClick={() => close(channelId, true)}>Close conversation</MenuItem>}
     </Menu>
+  )
+}
+
+/** It looks up the count itself, which so matters only while the menu is open. */
+function MarkAsRead({ channelId, onClick }: { channelId: ChannelId; onClick: () => void }) {
+  const isAllRead = !useZozuQuery(api.channels.list, {})?.find((row) => row.channelId === channelId)?.unread
+  return (
+    <MenuItem disabled={isAllRead} end={isAllRead && 'All messages read'} onClick={onClick}>
+      Mark as read
+    </MenuItem>
   )
 }

@@ -1,25 +1,26 @@
 import { api } from '@varlo/backend/api'
 import { FaceStack, HarnessMark, MemberFace } from '../../../components/Faces'
 import { usePresence } from '../../../lib/presence'
-import type { Channel, MemberId } from '../../../lib/records'
+import type { MemberId } from '../../../lib/records'
 import { useSession, useZozuQuery } from '../../../lib/session'
 import { STATE_META } from '../../../lib/states'
+import type { Conversation } from '../useConversation'
 
 const MAX_FACES = 3
 
-type Other = NonNullable<Channel['members']>[number]
+type Other = NonNullable<Conversation['members']>[number]
 
 /** Those whom a direct message is with. */
-export function othersIn(channel: Channel, me: MemberId): Other[] {
+export function othersIn(channel: Conversation, me: MemberId): Other[] {
   return channel.kind === 'direct' ? (channel.members ?? []).filter(({ memberId }) => memberId !== me) : []
 }
 
-export function onlyOtherIn(channel: Channel, me: MemberId): Other | undefined {
+export function onlyOtherIn(channel: Conversation, me: MemberId): Other | undefined {
   const others = othersIn(channel, me)
   return others.length === 1 ? others[0] : undefined
 }
 
-export function DirectFaces({ channel, size }: { channel: Channel; size: number }) {
+export function DirectFaces({ channel, size }: { channel: Conversation; size: number }) {
   const { me, members } = useSession()
   const presenceOf = usePresence()
   const runs = (channel.runs ?? []).map(({ runId, label }) => (

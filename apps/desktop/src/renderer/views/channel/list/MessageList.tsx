@@ -2,7 +2,7 @@ import { useMemo, useState } from 'react'
 import { MessageItem, type MessageItemProps } from '../../../components/chat/MessageItem'
 import type { RowHandlers } from '../../../components/chat/message/row'
 import { Empty } from '../../../components/Empty'
-import { latestOfRuns } from '../../../lib/chat'
+import { latestOfRuns, type Mentionable } from '../../../lib/chat'
 import type { Channel, MessageId } from '../../../lib/records'
 import { useSession } from '../../../lib/session'
 import { countUnread } from '../reading/unreadMark'
@@ -21,14 +21,16 @@ const FAR = 1.5
 // The "New" line takes about this much at the top of its row.
 const DIVIDER_PX = 28
 
+export type MessageHandlers = Required<Pick<MessageItemProps, 'onEditingChange' | keyof RowHandlers>>
+
 interface MessageListProps {
   channel: Channel
   shown: ShownMessages
   place: ListPlace
   divider: Divider
   marks: ReadMarks
-  /** What every message is given alike. */
-  item: Required<Pick<MessageItemProps, 'members' | 'onEditingChange' | keyof RowHandlers>>
+  members: Mentionable[]
+  handlers: MessageHandlers
   highlighted: MessageId | undefined
   editingId: MessageId | undefined
   openThreadId: MessageId | undefined
@@ -38,7 +40,7 @@ interface MessageListProps {
 
 /** A conversation's messages, with the bars that tell of what lies out of sight. */
 export function MessageList(props: MessageListProps) {
-  const { channel, shown, place, divider, marks, item, onLatest, onMarkRead } = props
+  const { channel, shown, place, divider, marks, handlers, onLatest, onMarkRead } = props
   const { messages, mode } = shown
   const { me } = useSession()
   const rows = useMemo(() => timelineRows(messages, divider.before), [messages, divider.before])
@@ -64,7 +66,8 @@ export function MessageList(props: MessageListProps) {
       <>
         <RowLine row={row} />
         <MessageItem
-          {...item}
+          {...handlers}
+          members={props.members}
           message={row.message}
           everyone
           dayShown
@@ -73,7 +76,7 @@ export function MessageList(props: MessageListProps) {
           highlight={row.id === props.highlighted}
           editing={row.id === props.editingId}
           threadOpen={row.id === props.openThreadId}
-          readSeq={channel.readSeq}
+          readSeq={row.message.replyCount > 0 ? channel.readSeq : undefined}
           newReplies={thread && { count: thread.newReplies, more: thread.moreNew }}
         />
       </>
@@ -100,7 +103,7 @@ export function MessageList(props: MessageListProps) {
         </RowList>
       )}
       {offersLatest && <LatestBar unread={unreadBelow} onJump={onLatest} onMarkRead={onMarkRead} />}
-      {mode === 'live' && distance === 'at end' && <ThreadBar threads={marks.threads} onOpen={item.onOpenThread} />}
+      {mode === 'live' && distance === 'at end' && <ThreadBar threads={marks.threads} onOpen={handlers.onOpenThread} />}
     </div>
   )
 }

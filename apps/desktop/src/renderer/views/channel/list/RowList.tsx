@@ -1,10 +1,10 @@
-import { Component, memo, type ReactNode } from 'react'
+import { Component, type ReactNode } from 'react'
 import { flushSync } from 'react-dom'
 import type { Foothold, ListPlace } from './listPlace'
+import { type ListedRow, RowBlocks } from './RowBlocks'
 import { isInUse, rowsToDraw } from './rowsOnScreen'
 
 const ROWS_PER_FRAME = 4
-const GUESSED_HEIGHT_PX = 64
 
 interface RowListProps<Row> {
   place: ListPlace
@@ -25,7 +25,7 @@ interface RowListState {
  * A list of any length that draws only the rows near what is in sight; each of the others is an empty box.
  * A class, because only a class can measure the page just before React changes it.
  */
-export class RowList<Row extends { id: string }> extends Component<RowListProps<Row>, RowListState, Foothold | null> {
+export class RowList<Row extends ListedRow> extends Component<RowListProps<Row>, RowListState, Foothold | null> {
   override state: RowListState = { drawn: new Set() }
   private readonly heights = new Map<string, number>()
   private readonly sizes = new ResizeObserver(() => {
@@ -34,6 +34,17 @@ export class RowList<Row extends { id: string }> extends Component<RowListProps<
     this.askForFrame()
   })
   private frame: number | undefined
+
+  /** A row that arrives in sight is drawn at once: found by measuring, it would cost a second layout. */
+  static getDerivedStateFromProps(
+    { place, rows }: Pick<RowListProps<ListedRow>, 'place' | 'rows'>,
+    { drawn }: RowListState,
+  ) {
+    const newest = rows.at(-1)
+    return newest && place.rows && place.isAtEnd && !drawn.has(newest.id)
+      ? { drawn: new Set(drawn).add(newest.id) }
+      : null
+  }
 
   override componentDidMount(): void {
     const { place } = this.props
@@ -73,11 +84,7 @@ export class RowList<Row extends { id: string }> extends Component<RowListProps<
         <div>
           {children}
           <div ref={this.holdRows}>
-            {rows.map((row) => (
-              <RowBox key={row.id} id={row.id} height={this.heights.get(row.id)}>
-                {this.state.drawn.has(row.id) ? draw(row) : undefined}
-              </RowBox>
-            ))}
+            <RowBlocks rows={rows} drawn={this.state.drawn} heights={this.heights} draw={draw} />
           </div>
         </div>
       </section>
@@ -126,11 +133,3 @@ export class RowList<Row extends { id: string }> extends Component<RowListProps<
     return !isInUse(row)
   }
 }
-
-const RowBox = memo(function RowBox({ id, height, children }: { id: string; height?: number; children: ReactNode }) {
-  return (
-    <div data-row={id} style={children ? undefined : { height: height ?? GUESSED_HEIGHT_PX }}>
-      {children}
-    </div>
-  )
-})

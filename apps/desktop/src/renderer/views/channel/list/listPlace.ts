@@ -18,7 +18,7 @@ export interface Foothold {
 /** Where a list is scrolled to. It stays there while rows come, go and grow, or else keeps to the list's end. */
 export class ListPlace {
   element: HTMLElement | null = null
-  /** The element whose children are the rows. */
+  /** The element that holds the blocks of rows. */
   rows: HTMLElement | null = null
   isAtEnd = true
   /** Set by the list, which must draw what a move has brought into sight. */
@@ -33,7 +33,7 @@ export class ListPlace {
   }
 
   rowOf(id: string): Element | null {
-    return this.rows?.querySelector(`:scope > [data-row="${id}"]`) ?? null
+    return this.rows?.querySelector(`[data-row="${id}"]`) ?? null
   }
 
   toStart(): void {

@@ -24,8 +24,12 @@ export function rowsToDraw(list: HTMLElement, rows: HTMLElement): RowsToDraw {
   }
 }
 
-/** The rows that reach into that stretch of the window, found by halving: there may be thousands. */
-export function rowsBetween({ children }: HTMLElement, top: number, bottom: number): HTMLElement[] {
+/** The rows that reach into that stretch of the window. */
+export function rowsBetween(blocks: HTMLElement, top: number, bottom: number): HTMLElement[] {
+  return childrenBetween(blocks, top, bottom).flatMap((block) => childrenBetween(block, top, bottom))
+}
+
+function childrenBetween({ children }: HTMLElement, top: number, bottom: number): HTMLElement[] {
   let first = 0
   for (let end = children.length; first < end; ) {
     const middle = (first + end) >> 1

@@ -1,9 +1,10 @@
-import { type ComponentProps, useState } from 'react'
+import { type ComponentProps, memo, useState } from 'react'
 import { Heading } from '../../../components/Heading'
 import { Popover } from '../../../components/Popover'
 import { Tip } from '../../../components/Tip'
-import type { Channel, MemberId } from '../../../lib/records'
+import type { MemberId } from '../../../lib/records'
 import { SidePanel } from '../side/SidePanel'
+import type { Conversation } from '../useConversation'
 import { PersonCard } from './PersonCard'
 import { PersonFace } from './PersonFace'
 import { byPresence, doingOf, GROUPS, groupOf, type PersonEntry } from './personEntries'
@@ -11,7 +12,13 @@ import { useListKeys } from './useListKeys'
 import { usePeople } from './usePeople'
 import './people.css'
 
-export function PeoplePanel({ channel, onClose }: { channel: Channel | undefined; onClose: () => void }) {
+export const PeoplePanel = memo(function PeoplePanel({
+  channel,
+  onClose,
+}: {
+  channel: Conversation | undefined
+  onClose: () => void
+}) {
   const people = usePeople(channel)
   const onKeyDown = useListKeys()
   const [focusedId, setFocusedId] = useState<MemberId>()
@@ -69,7 +76,7 @@ export function PeoplePanel({ channel, onClose }: { channel: Channel | undefined
       )}
     </SidePanel>
   )
-}
+})
 
 function PersonRow({ person, ...button }: ComponentProps<'button'> & { person: PersonEntry }) {
   const { member, me, agent } = person

@@ -1,7 +1,8 @@
 import { CHECKS_IN, MCP_EVENTS_REACH } from '@varlo/backend/lib/mentionables'
 import type { MemberPresence } from '../../../lib/presence'
-import type { Channel, Member, RosterEntry } from '../../../lib/records'
+import type { Member, RosterEntry } from '../../../lib/records'
 import { STATE_META } from '../../../lib/states'
+import type { Conversation } from '../useConversation'
 
 export const GROUPS = [
   { id: 'online', label: 'Online' },
@@ -17,7 +18,7 @@ export interface PersonEntry {
 }
 
 /** Those whom a conversation's messages reach. */
-export function audience(channel: Channel | undefined, members: Member[]): Member[] {
+export function audience(channel: Conversation | undefined, members: Member[]): Member[] {
   if (!channel || channel.kind === 'channel') return members
   return members.filter(({ memberId }) => channel.members?.some((member) => member.memberId === memberId))
 }

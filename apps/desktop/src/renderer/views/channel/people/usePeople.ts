@@ -1,12 +1,12 @@
 import { api } from '@varlo/backend/api'
 import { type MemberPresence, usePresence } from '../../../lib/presence'
-import type { Channel } from '../../../lib/records'
 import { useSession, useSoftZozuQuery } from '../../../lib/session'
+import type { Conversation } from '../useConversation'
 import { audience, type PersonEntry } from './personEntries'
 
 const HERE: MemberPresence = { presence: 'active', label: 'Active', lastSeenAt: undefined }
 
-export function usePeople(channel: Channel | undefined): PersonEntry[] {
+export function usePeople(channel: Conversation | undefined): PersonEntry[] {
   const { me, members } = useSession()
   const presenceOf = usePresence()
   const listed = audience(channel, members)

@@ -4,6 +4,7 @@ import type { Channel, ChannelId, MessageId, SearchResult } from '../../../lib/r
 import { channelTitle } from '../channelWords'
 import { PeoplePanel } from '../people/PeoplePanel'
 import type { ReadMarks } from '../reading/useReadMarks'
+import { useConversation } from '../useConversation'
 import { PinnedPanel } from './PinnedPanel'
 import { Replies } from './Replies'
 import { SearchPanel } from './SearchPanel'
@@ -22,6 +23,7 @@ interface SideColumnProps {
 
 export function SideColumn({ channelId, channel, focus, side, members, marks, onJump, onClose }: SideColumnProps) {
   const nav = useNav()
+  const conversation = useConversation(channel)
   const { kind, thread, search } = side
 
   function openResult(result: SearchResult) {
@@ -60,5 +62,5 @@ export function SideColumn({ channelId, channel, focus, side, members, marks, on
       <SearchPanel spec={search} current={focus} onChange={side.showSearch} onOpen={openResult} onClose={onClose} />
     )
   }
-  return kind === 'people' && <PeoplePanel channel={channel} onClose={onClose} />
+  return kind === 'people' && <PeoplePanel channel={conversation} onClose={onClose} />
 }
