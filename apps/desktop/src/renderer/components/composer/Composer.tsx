@@ -115,7 +115,7 @@ export const Composer = memo(function Composer({
             onFiles={uploads.addFiles}
             onMention={(picked) => change({ refs: withRefs(draft.refs, [picked]) })}
             onSwitchFormat={switchFormat}
-            onDone={focus}
+            input={input}
           />
           {!isMarkdown && (
             <Chip className="composer-format">

@@ -1,4 +1,4 @@
-import { type ChangeEvent, useRef, useState } from 'react'
+import { type ChangeEvent, type RefObject, useRef, useState } from 'react'
 import { IconButton } from '../IconButton'
 import { Menu, MenuItem } from '../Menu'
 import { type MentionRef, TaskPicker } from '../TaskPicker'
@@ -8,26 +8,30 @@ interface PlusMenuProps {
   onFiles: (files: File[]) => void
   onMention: (picked: MentionRef) => void
   onSwitchFormat: () => void
-  /** The person is back to writing. */
-  onDone: () => void
+  /** The text box, where the person goes on writing. */
+  input: RefObject<HTMLElement | null>
 }
 
-export function PlusMenu({ isMarkdown, onFiles, onMention, onSwitchFormat, onDone }: PlusMenuProps) {
+export function PlusMenu({ isMarkdown, onFiles, onMention, onSwitchFormat, input }: PlusMenuProps) {
   const button = useRef<HTMLButtonElement>(null)
   const chooser = useRef<HTMLInputElement>(null)
-  const wasEscaped = useRef(false)
+  const closedBy = useRef('')
   const [isPickingTask, setPickingTask] = useState(false)
 
   function takeFiles({ target }: ChangeEvent<HTMLInputElement>) {
     onFiles([...(target.files ?? [])])
     // Or choosing the same file again would change nothing.
     target.value = ''
-    onDone()
+  }
+
+  function focusAfterMenu() {
+    if (closedBy.current === 'item-press' && !isPickingTask) return input.current
+    return closedBy.current === 'escape-key'
   }
 
   function closeTasks() {
     setPickingTask(false)
-    onDone()
+    input.current?.focus()
   }
 
   return (
@@ -36,9 +40,9 @@ export function PlusMenu({ isMarkdown, onFiles, onMention, onSwitchFormat, onDon
         side="top"
         offset={6}
         onOpenChange={(_open, { reason }) => {
-          wasEscaped.current = reason === 'escape-key'
+          closedBy.current = reason
         }}
-        finalFocus={() => wasEscaped.current}
+        finalFocus={focusAfterMenu}
         trigger={
           <IconButton
             ref={button}

@@ -1,4 +1,4 @@
-import { Component, type ReactNode } from 'react'
+import { Component, type KeyboardEvent, type ReactNode } from 'react'
 import { flushSync } from 'react-dom'
 import type { Foothold, ListPlace } from './listPlace'
 import { type ListedRow, RowBlocks } from './RowBlocks'
@@ -80,6 +80,7 @@ export class RowList<Row extends ListedRow> extends Component<RowListProps<Row>,
         // biome-ignore lint/a11y/noNoninteractiveTabindex: the keys scroll it
         tabIndex={0}
         onScroll={this.onScroll}
+        onKeyDown={this.onKeyDown}
       >
         <div>
           {children}
@@ -102,6 +103,13 @@ export class RowList<Row extends ListedRow> extends Component<RowListProps<Row>,
   private readonly onScroll = () => {
     this.props.place.noticeScroll()
     this.askForFrame()
+  }
+
+  /** The browser would stop where the end was before the last rows were drawn. */
+  private readonly onKeyDown = (event: KeyboardEvent) => {
+    if (event.key !== 'End' || event.target !== event.currentTarget) return
+    event.preventDefault()
+    this.props.place.toEnd()
   }
 
   private askForFrame(): void {
