@@ -1,15 +1,12 @@
-import type { InboxRow, MemberId, Run } from './records'
+import { ANA, BEN, runWith } from '../components/work/testing'
+import type { InboxRow, Run } from './records'
 
-// Small records for the tests of rules, with ids that can be read.
+// Inbox rows for the tests of rules, with ids that can be read.
 
-export const ANA = { memberId: 'ana' as MemberId, name: 'Ana', kind: 'person' } as const
-export const BEN = { memberId: 'ben' as MemberId, name: 'Ben', kind: 'person' } as const
+export { ANA, BEN }
 
-/** Ana's Claude Code on the machine "studio". */
 export function aRun(state: Run['state'], fields: object = {}): Run {
-  const where = { machine: { machineId: 'studio', name: 'studio' }, terminalId: 'terminal' }
-  const times = { startedAt: 0, stateChangedAt: 0 }
-  return { runId: 'run', harness: 'claude-code', driver: ANA, state, ...where, ...times, ...fields } as Run
+  return runWith(state, { runId: 'run', terminalId: 'terminal', ...fields } as Partial<Run>)
 }
 
 export function asking(action: string, fields: object = {}, text = `Claude Code wants to run ${action}`): Run {

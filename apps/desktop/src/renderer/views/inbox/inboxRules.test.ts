@@ -24,15 +24,15 @@ it.each<[SectionKey, InboxRow, string, Partial<ReasonFacts> & { now?: number }]>
   ['needsYou', aRow([question, asking('make'), question]), 'Allow Claude Code to run `make`?; 2 more waiting', {}],
   ['needsYou', aRow([asking('make', { driver: BEN }), question]), 'Which build?; 1 more waiting', {}],
   ['needsYou', aRow([aRun('waiting')]), 'Waiting for you', {}],
-  ['needsYou', aRow([asking('make', allowed)]), 'You allowed `make`; waiting on studio', { now: 14_999 }],
+  ['needsYou', aRow([asking('make', allowed)]), 'You allowed `make`; waiting on Studio', { now: 14_999 }],
   ['needsYou', aRow([asking('make', allowed)]), "Couldn't deliver your answer, try again. Allow Claude Code to run `make`?", { now: 15_000 }],
   ['offline', aRow([asking('make', onLaptop)]), "Claude Code wants to run `make`; laptop is offline, so an answer can't reach it", {}],
   ['working', aRow([question], { waitingOn: [ANA, BEN] }), 'Waiting on Ben', {}],
   ['working', aRow([]), '', {}],
-  ['working', aRow([aRun('failed'), aRun('working', { harness: 'codex' })]), 'Codex on studio; 1 of 2 runs failed: Testing', { tail: ['● Testing', '~/app $'] }],
-  ['working', aRow([aRun('working', allowed)]), 'Claude Code on studio; You allowed `make`', { tail: ['~/app $'] }],
-  ['done', aRow([aRun('done'), aRun('failed')], { state: 'failed' }), 'Claude Code failed on studio (exit 2): No disk', { tail: ['No disk', '~/app $'], exitCode: 2 }],
-  ['done', aRow([aRun('failed', { failReason: 'sharing_stopped' })]), 'Claude Code failed on studio: Sharing is stopped on its machine.', { tail: ['Bye'] }],
+  ['working', aRow([aRun('failed'), aRun('working', { harness: 'codex' })]), 'Codex on Studio; 1 of 2 runs failed: Testing', { tail: ['● Testing', '~/app $'] }],
+  ['working', aRow([aRun('working', allowed)]), 'Claude Code on Studio; You allowed `make`', { tail: ['~/app $'] }],
+  ['done', aRow([aRun('done'), aRun('failed')], { state: 'failed' }), 'Claude Code failed on Studio (exit 2): No disk', { tail: ['No disk', '~/app $'], exitCode: 2 }],
+  ['done', aRow([aRun('failed', { failReason: 'sharing_stopped' })]), 'Claude Code failed on Studio: Sharing is stopped on its machine.', { tail: ['Bye'] }],
 ])('gives a row its reason, case %#', (section, row, reason, { now = 0, ...facts }) => {
   const approval = approvalRun(row, viewer.me)
   const delivery = approval ? answerState(approval, now) : 'none'
