@@ -156,8 +156,19 @@ it('a context menu opens from the keyboard', async () => {
   await expectFocus(button('Right-click'))
 })
 
+it('characters move only while they are in sight', async () => {
+  await page.getByRole('tab', { name: 'Crowd' }).click()
+  await page.getByRole('radio', { name: 'working' }).click()
+  const crowd = page.locator('.samples-sheet')
+  await crowd.evaluate((element) => element.style.setProperty('translate', '0 200vh'))
+  await expect.poll(() => framesAskedFor(page, 300)).toBe(0)
+  await crowd.evaluate((element) => element.style.removeProperty('translate'))
+  await expect.poll(() => framesAskedFor(page, 300)).toBeGreaterThan(0)
+})
+
 it('with reduced motion nothing moves, yet a new state shows', async () => {
-  expect(await framesAskedFor(page, 500)).toBeGreaterThan(0)
+  await sheet.getByRole('img', { name: 'Scout' }).first().scrollIntoViewIfNeeded()
+  await expect.poll(() => framesAskedFor(page, 500)).toBeGreaterThan(0)
   await page.emulateMedia({ reducedMotion: 'reduce' })
   await sheet.getByRole('radio', { name: 'working' }).click()
   await sheet.getByRole('img', { name: 'Codex' }).locator('[data-tool="deploy"][opacity="1"]').waitFor()

@@ -4,6 +4,7 @@ import { drift, type Frame } from './drift'
 import { forget, wake } from './frameLoop'
 import { MOTIONS, spring } from './motion'
 import { POSES, type RigState } from './poses'
+import { watchSight } from './sight'
 import { namesOf, restingValues, type Values } from './values'
 
 /** In these a character that isn't lively comes to rest. */
@@ -12,8 +13,9 @@ const SETTLE_SECONDS = 1.1
 const CALM_AMPLITUDE = 0.45
 
 // A small character's sway is a fraction of a pixel in a frame. Painting is nearly all that a character costs,
-// so it is painted when it has moved this far: a hop or a blink at every frame, a sway far less often.
+// so it is painted when it has moved far enough: a blink or a change of state at once, a sway on the next beat.
 const LEAST_SEEN_PIXELS = 0.15
+const LEAST_URGENT_PIXELS = 0.45
 
 const reducedMotion = globalThis.matchMedia?.('(prefers-reduced-motion: reduce)')
 let isMotionReduced = reducedMotion?.matches ?? false
@@ -52,16 +54,21 @@ export class Char {
   private readonly seed = 100 * Math.random()
   private readonly drawing: Drawing
   private readonly names: (keyof Values)[]
-  private readonly leastSeenUnits: number
+  private readonly pixelsPerUnit: number
   private resting: Values
   private drawn: Frame
+  private isInSight = true
+  private stopWatchingSight: (() => void) | undefined
 
-  constructor(host: Element, options: CharOptions = {}) {
+  constructor(
+    private readonly host: Element,
+    options: CharOptions = {},
+  ) {
     this.kind = options.kind ?? 'vell'
     this.accKind = options.acc
     this.state = options.state ?? 'idle'
     this.lively = options.lively ?? true
-    if (options.settled) this.enteredAt = -2 * SETTLE_SECONDS
+    if (options.settled) this.skipEntry()
 
     this.resting = this.restingValues()
     this.names = namesOf(this.resting)
@@ -70,7 +77,7 @@ export class Char {
     for (const name of this.names) this.vel[name] = 0
 
     const size = options.size ?? 160
-    this.leastSeenUnits = (LEAST_SEEN_PIXELS * 200) / size
+    this.pixelsPerUnit = size / 200
     this.drawing = new Drawing(host, size, options.label || this.kind)
     this.drawn = this.frame()
     this.draw()
@@ -79,8 +86,7 @@ export class Char {
   }
 
   get isResting(): boolean {
-    if (isMotionReduced) return true
-    return !this.lively && STILL.has(this.state) && this.t - this.enteredAt > SETTLE_SECONDS && this.blink === 0
+    return isMotionReduced || !this.isInSight || this.isSettled
   }
 
   setState(state: RigState): void {
@@ -118,14 +124,19 @@ export class Char {
     return { ...this.resting, ...motion }
   }
 
-  step(seconds: number): void {
-    if (isMotionReduced) this.jumpToRest()
+  step(seconds: number, isBeat = true): void {
+    if (isMotionReduced || !this.isInSight) this.jumpToRest()
     else this.advance(seconds)
-    if (this.isResting || drift(this.drawn, this.frame(), this.names) >= this.leastSeenUnits) this.draw()
+    if (this.isResting || this.hasMovedEnough(isBeat)) this.draw()
     if (this.isResting) this.drawing.setMoving(false)
+    if (this.isSettled) this.forgetSight()
   }
 
   wake(): void {
+    this.stopWatchingSight ??= watchSight(this.host, (isInSight) => {
+      this.isInSight = isInSight
+      if (!this.isResting) this.wake()
+    })
     this.drawing.setMoving(true)
     wake(this)
   }
@@ -137,8 +148,29 @@ export class Char {
 
   discard(): void {
     forget(this)
+    this.forgetSight()
     Char.all.delete(this)
     this.drawing.remove()
+  }
+
+  private get isSettled(): boolean {
+    return !this.lively && STILL.has(this.state) && this.t - this.enteredAt > SETTLE_SECONDS && this.blink === 0
+  }
+
+  private skipEntry(): void {
+    this.enteredAt = this.t - 2 * SETTLE_SECONDS
+  }
+
+  private hasMovedEnough(isBeat: boolean): boolean {
+    const pixels = drift(this.drawn, this.frame(), this.names) * this.pixelsPerUnit
+    return pixels >= (isBeat || this.lively ? LEAST_SEEN_PIXELS : LEAST_URGENT_PIXELS)
+  }
+
+  /** Most faces on a page are settled, and each one that is watched would cost a little at every frame. */
+  private forgetSight(): void {
+    this.stopWatchingSight?.()
+    this.stopWatchingSight = undefined
+    this.isInSight = true
   }
 
   private restingValues(): Values {
@@ -154,6 +186,7 @@ export class Char {
     Object.assign(this.cur, this.resting)
     for (const name of this.names) this.vel[name] = 0
     this.blink = 0
+    this.skipEntry()
   }
 
   private advance(seconds: number): void {
