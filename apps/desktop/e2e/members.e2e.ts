@@ -44,6 +44,8 @@ it('lets admins alone invite, renew, revoke, change roles and remove, and shows 
   await press('Revoke')
   await press('Revoke invite')
   await his.getByText('Waiting invites').waitFor({ state: 'hidden' })
+  // The button that opened the dialog went with its row.
+  await expect.poll(() => hers.evaluate((box) => box.contains(document.activeElement))).toBe(true)
 
   // The last admin can't step down: the room's sentence shows, and the role stays.
   const chooseRole = async (name: string, role: string) => {

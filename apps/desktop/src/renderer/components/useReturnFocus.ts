@@ -10,9 +10,11 @@ export function useReturnFocus(target?: FocusTarget): void {
   useEffect(() => {
     // When one dialog replaces another, the opener went with the old one, which has just handed the focus back.
     const opener = firstOpener?.isConnected ? firstOpener : findOpener()
+    // The opener may go meanwhile, as the row does that this has removed. Tab must then not start behind its dialog.
+    const dialogAround = opener?.closest('[role="dialog"]')
     return () => {
-      const element = readTarget() ?? opener
-      if (element instanceof HTMLElement && element.isConnected) element.focus({ preventScroll: true })
+      const element = [readTarget() ?? opener, dialogAround].find((candidate) => candidate?.isConnected)
+      if (element instanceof HTMLElement) element.focus({ preventScroll: true })
     }
   }, [firstOpener])
 }

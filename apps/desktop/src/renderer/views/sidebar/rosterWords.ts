@@ -16,7 +16,8 @@ export function rosterName(entry: RosterEntry): string {
 /** What stands under the name; nothing for whoever is simply idle. */
 export function rosterLine(entry: RosterEntry): { word: string; detail: string | undefined } | undefined {
   if (entry.state === 'idle' && !entry.line && !reachWords(entry)) return undefined
-  return { word: stateWord(entry), detail: entry.line || runCounts(entry) }
+  const detail = entry.line || runCounts(entry)
+  return { word: entry.state === 'waiting' && detail ? 'Waiting:' : stateWord(entry), detail }
 }
 
 export function rosterHint(entry: RosterEntry, members: Pick<Member, 'memberId' | 'addedBy'>[]): string[] {
@@ -35,7 +36,7 @@ function reachWords(entry: RosterEntry): string | undefined {
 function stateWord(entry: RosterEntry): string {
   if (entry.state === 'idle') return reachWords(entry) ?? 'Idle'
   if (entry.state === 'unknown' && joinedOnly(entry)) return 'Live'
-  return entry.state === 'waiting' ? 'Waiting:' : STATE_META[entry.state].label
+  return STATE_META[entry.state].label
 }
 
 /** Runs that joined by themselves report no state, which is no reason to worry. */

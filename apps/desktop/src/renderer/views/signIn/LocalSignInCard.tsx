@@ -1,5 +1,5 @@
 import { isEmailAddress } from '@varlo/backend/lib/emailAddresses'
-import { type FormEvent, useState } from 'react'
+import { type FormEvent, useRef, useState } from 'react'
 import type { Person } from '../../../shared/signIn'
 import { Button } from '../../components/Button'
 import { Field } from '../../components/Field'
@@ -14,6 +14,8 @@ export function LocalSignInCard({ onSignIn }: { onSignIn: (person: Person) => Pr
   const [wasSubmitted, setSubmitted] = useState(false)
   const [failure, setFailure] = useState<string>()
   const [alone, isBusy] = useOneAtATime()
+  const nameBox = useRef<HTMLInputElement>(null)
+  const emailBox = useRef<HTMLInputElement>(null)
   const person = { name: name.trim(), email: email.trim() }
   const nameProblem = person.name === '' && 'Enter your name.'
   const emailProblem = !isEmailAddress(person.email) && 'Enter a valid email address.'
@@ -22,7 +24,9 @@ export function LocalSignInCard({ onSignIn }: { onSignIn: (person: Person) => Pr
     event.preventDefault()
     setSubmitted(true)
     setFailure(undefined)
-    if (!nameProblem && !emailProblem) alone(() => onSignIn(person)).catch((error) => setFailure(errorMessage(error)))
+    if (nameProblem) nameBox.current?.focus()
+    else if (emailProblem) emailBox.current?.focus()
+    else alone(() => onSignIn(person)).catch((error) => setFailure(errorMessage(error)))
   }
 
   return (
@@ -32,14 +36,14 @@ export function LocalSignInCard({ onSignIn }: { onSignIn: (person: Person) => Pr
         <p className="hush">Your room runs on this computer, so there's no password.</p>
       </header>
       <Field label="Name" error={wasSubmitted && nameProblem}>
-        <Input autoFocus value={name} onChange={(event) => setName(event.target.value)} />
+        <Input ref={nameBox} autoFocus value={name} onChange={(event) => setName(event.target.value)} />
       </Field>
       <Field
         label="Email"
         help="Use the same address again to come back to your teams."
         error={wasSubmitted && emailProblem}
       >
-        <Input type="email" value={email} onChange={(event) => setEmail(event.target.value)} />
+        <Input ref={emailBox} type="email" value={email} onChange={(event) => setEmail(event.target.value)} />
       </Field>
       {failure && (
         <Notice tone="failed" role="alert">
