@@ -7,6 +7,8 @@ import type { ShownMessages } from './useShownMessages'
 
 /** Older pages load by themselves up to this many messages, to reach the first unread one. */
 const AUTO_UNREAD = 400
+// The most that the room gives at once: the reader waits for each page in turn.
+const SEEKING_PAGE = 100
 const UNDER_TOP_PX = 48
 const NO_DIVIDER = Number.POSITIVE_INFINITY
 
@@ -32,7 +34,7 @@ export function useDivider(channel: Channel | undefined, shown: ShownMessages, p
 
   const isSeeking = above && mode === 'live' && messages.length < AUTO_UNREAD
   useLayoutEffect(() => {
-    if (isSeeking) shown.loadOlder()
+    if (isSeeking) shown.loadOlder(SEEKING_PAGE)
   })
 
   const [isListReady, setListReady] = useState(false)

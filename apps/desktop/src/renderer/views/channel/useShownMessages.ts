@@ -19,7 +19,7 @@ export interface ShownMessages {
   hasOlder: boolean
   hasNewer: boolean
   paging: 'LoadingFirstPage' | 'CanLoadMore' | 'LoadingMore' | 'Exhausted'
-  loadOlder(): void
+  loadOlder(count?: number): void
   /** Without a target: back to the newest pages. */
   openAt(target: Target | undefined): void
   isOpeningAtMessage: boolean
@@ -53,8 +53,8 @@ export function useShownMessages(channelId: ChannelId, focus: MessageId | undefi
     hasOlder: stretch ? stretch.hasOlder : pages.status !== 'Exhausted',
     hasNewer: stretch?.hasNewer ?? false,
     paging: pages.status,
-    loadOlder() {
-      if (!stretch) pages.loadMore(PAGE)
+    loadOlder(count = PAGE) {
+      if (!stretch) pages.loadMore(count)
     },
     openAt: setTarget,
     isOpeningAtMessage: target !== undefined && reached !== target,

@@ -37,7 +37,7 @@ export function ListTop({
       {!isLoading && unreadAbove && (
         <>
           More unread messages above.
-          <Button small onClick={shown.loadOlder}>
+          <Button small onClick={() => shown.loadOlder()}>
             Load
           </Button>
         </>
