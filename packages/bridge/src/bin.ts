@@ -1,7 +1,7 @@
 // An agent waits for this program at every tool call: whatever is imported here is paid for each time.
 import { onClosedOutput } from '@varlo/protocol/closedOutput'
+import { SCRIPT_MODE } from '@varlo/protocol/node/scriptMode'
 import { runCommandLine } from './cli'
-import { SCRIPT_MODE } from './scriptMode'
 import { sendTestError, startTelemetry } from './telemetry/reports'
 
 onClosedOutput()

@@ -92,7 +92,7 @@ export class Bridge {
     })
     this.profiles.beginReports()
     await registered
-    await this.profiles.expire()
+    await this.profiles.expireProfiles()
     link.onMessage((message) => this.commands.run(() => receive(this, message)))
   }
 

@@ -18,6 +18,9 @@ const COMMANDS: Record<string, () => Promise<Command>> = {
   unlink: async () => (await import('./commands/unlink')).unlink,
 }
 
+/** These must work whatever `bridge.json` holds. Any other stops at an unreadable one, before it has changed anything. */
+const AGENT_COMMANDS = ['hook', 'inbox', 'say', 'reply']
+
 const USAGE = [
   'pair <code> --url <url>',
   'service install [--no-linger]',
@@ -36,6 +39,7 @@ const USAGE = [
 
 export async function runCommandLine([name = '', ...words]: string[]): Promise<void> {
   try {
+    if (!AGENT_COMMANDS.includes(name)) await checkConfig()
     const command = Object.hasOwn(COMMANDS, name) ? await COMMANDS[name]?.() : undefined
     if (command) await command(words)
     else console.log(`Usage: varlo-bridge ${USAGE.join(' | ')}`)
@@ -44,4 +48,9 @@ export async function runCommandLine([name = '', ...words]: string[]): Promise<v
     process.exitCode = 1
     if (isBug(error)) await reportError(error)
   }
+}
+
+async function checkConfig(): Promise<void> {
+  const { bridgeHome, loadConfig } = await import('./config')
+  await loadConfig(bridgeHome())
 }

@@ -27,7 +27,7 @@ export async function receive(bridge: Bridge, value: unknown): Promise<void> {
     case 'create_profile':
       return createProfile(bridge, message)
     case 'delete_profile':
-      return bridge.profiles.delete(message.profileId)
+      return bridge.profiles.deleteProfile(message.profileId)
     case 'start_terminal':
       return startTerminal(bridge, message)
     default:
@@ -40,7 +40,7 @@ async function receiveWhileSharing(bridge: Bridge, message: ReceivedMessage): Pr
     case 'terminal_linked':
       return bridge.terminals.link(message.localRef, message.terminalId)
     case 'run_messages_waiting':
-      return bridge.inboxes.messagesWaiting(message.source)
+      return bridge.inboxes.runMessagesWaiting(message.source)
     case 'input':
     case 'resize_terminal':
     case 'driver_changed':
@@ -73,5 +73,5 @@ async function createProfile(bridge: Bridge, { profileId, expiresAt: asked }: Re
   const latest = Date.now() + bridge.machine.limits.longestProfileMs
   const expiresAt = await bridge.profiles.create(profileId, Math.min(asked, latest))
   await bridge.outbox.emit({ type: 'profile_created', profileId, expiresAt })
-  await bridge.profiles.expire()
+  await bridge.profiles.expireProfiles()
 }

@@ -1,4 +1,4 @@
-import type { MachineLimits } from '@varlo/protocol'
+import { type MachineLimits, wellFormed } from '@varlo/protocol'
 import type { Bridge } from './bridge'
 import { answerHook } from './claudeHooks/answerHook'
 import type { LocalHandler } from './localSocket'
@@ -23,7 +23,7 @@ export function localRequests(
     'inbox-wait'(request, { signal, waitWithoutLimit }) {
       waitWithoutLimit()
       // Claude Code also raises SessionStart in the middle of a turn, after compacting.
-      return inboxOf(request)?.wait(signal, { endsTurn: request.event !== 'SessionStart' })
+      return inboxOf(request)?.inboxWait(signal, { endsTurn: request.event !== 'SessionStart' })
     },
     ack: (request) => inboxOf(request)?.acknowledge(String(request.claimId)),
     say: (request, { signal }) => say(bridge, request, signal),
@@ -38,11 +38,12 @@ export function localRequests(
     },
     'stop-sharing': () => stopSharing(bridge),
     unlink: () => unlink(bridge),
-    busy: () => ({ terminals: bridge.terminals.busy }),
+    busy: () => ({ terminals: bridge.terminals.busyTerminals }),
   }
 }
 
 function optionalText(value: unknown): string | undefined {
-  if (value === undefined || typeof value === 'string') return value
+  if (value === undefined) return undefined
+  if (typeof value === 'string') return wellFormed(value)
   throw new Error('A text was expected.')
 }

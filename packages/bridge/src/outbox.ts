@@ -14,8 +14,8 @@ export type Outgoing = WithoutVersion<BridgeMessage>
 /** The one way out: messages leave in order, each after the room has answered the one before. */
 export class Outbox {
   private last: Promise<void> = Promise.resolve()
-  private readonly answeredFeatures = new Set<string>()
-  private readonly announcedFeatures = new Set<string>()
+  private readonly zozuFeatures = new Set<string>()
+  private readonly features = new Set<string>()
 
   constructor(
     private readonly link: Pick<RoomLink, 'send'>,
@@ -30,7 +30,7 @@ export class Outbox {
    */
   emit(outgoing: Outgoing): Promise<void> {
     const isAboutVud = outgoing.type === 'vud_found' || outgoing.type === 'terminal_size'
-    if (isAboutVud && !this.announcedFeatures.has(VUD_FEATURE)) return this.last
+    if (isAboutVud && !this.features.has(VUD_FEATURE)) return this.last
     const message = withPromptId({ v: 1, ...outgoing })
     this.last = this.last.then(() => this.send(message))
     this.last.catch((error) => {
@@ -46,23 +46,23 @@ export class Outbox {
   }
 
   roomTakes(feature: RoomFeature): boolean {
-    return this.answeredFeatures.has(feature)
+    return this.zozuFeatures.has(feature)
   }
 
   /** The room names some features in a message of its own, `zozu_features`. */
   learnAnnounced(features: string[]): void {
-    for (const feature of features) this.announcedFeatures.add(feature)
+    for (const feature of features) this.features.add(feature)
   }
 
   private async send(queued: BridgeMessage): Promise<void> {
-    const message = asSent(queued, { isSharing: this.sharing.isOn, features: this.answeredFeatures })
+    const message = asSent(queued, { isSharing: this.sharing.isOn, features: this.zozuFeatures })
     if (message) this.learn(await this.link.send(this.runKeys.hideIn(message)))
   }
 
   private learn(answer: unknown): void {
     if (!isRecord(answer) || !Array.isArray(answer.features)) return
     const tookFeatures = this.roomTakes('bridge_features')
-    for (const feature of answer.features) this.answeredFeatures.add(String(feature))
+    for (const feature of answer.features) this.zozuFeatures.add(String(feature))
     if (tookFeatures || !this.roomTakes('bridge_features')) return
     void this.emit({ type: 'bridge_features', features: OFFERED_FEATURES })
   }

@@ -1,3 +1,6 @@
+// PowerShell also reads the four curly ones as quotes.
+const POWERSHELL_SINGLE_QUOTES = /['\u2018\u2019\u201a\u201b]/g
+
 /** For sh, bash, zsh and fish. */
 export function shQuote(value: string): string {
   return `'${value.replaceAll("'", "'\\''")}'`
@@ -8,7 +11,6 @@ export function shQuoteIfNeeded(word: string): string {
   return /^[\w@%+=:,./-]+$/.test(word) ? word : shQuote(word)
 }
 
-/** PowerShell also reads the four curly single quotes as quotes. */
 export function psQuote(value: string): string {
-  return `'${value.replace(/['\u2018\u2019\u201a\u201b]/g, '$&$&')}'`
+  return `'${value.replace(POWERSHELL_SINGLE_QUOTES, '$&$&')}'`
 }

@@ -1,9 +1,14 @@
+export const MIN_COLS = 20
+export const MAX_COLS = 500
+export const MIN_ROWS = 5
+export const MAX_ROWS = 200
+
 export type TerminalSize = { cols: number; rows: number }
 
 /** Room and bridge both keep a size within these bounds. A size that is no number gives nothing. */
 export function clampTerminalSize({ cols, rows }: TerminalSize): TerminalSize | undefined {
   if (!Number.isFinite(cols) || !Number.isFinite(rows)) return undefined
-  return { cols: roundInto(cols, 20, 500), rows: roundInto(rows, 5, 200) }
+  return { cols: roundInto(cols, MIN_COLS, MAX_COLS), rows: roundInto(rows, MIN_ROWS, MAX_ROWS) }
 }
 
 function roundInto(value: number, least: number, most: number): number {

@@ -1,6 +1,7 @@
 import { cp, readdir, readFile, rm } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import { join, relative } from 'node:path'
+import { readIfThere } from '@varlo/protocol/node/readIfThere'
 import type { Env } from './home'
 
 export const SKILL_TARGETS = ['claude', 'codex'] as const
@@ -25,7 +26,7 @@ export async function skillState(target: SkillTarget, skills: string, env: Env):
     if (!entry.isFile()) continue
     const path = join(entry.parentPath, entry.name)
     const copy = await readIfThere(join(installed, relative(source, path)))
-    if (!copy?.equals(await readFile(path))) return 'outdated'
+    if (copy !== (await readFile(path, 'utf8'))) return 'outdated'
   }
   return 'current'
 }
@@ -36,8 +37,4 @@ export async function installSkill(target: SkillTarget, skills: string, env: Env
   await rm(installed, { recursive: true, force: true })
   await cp(source, installed, { recursive: true })
   return installed
-}
-
-function readIfThere(path: string): Promise<Buffer | undefined> {
-  return readFile(path).catch(() => undefined)
 }

@@ -1,6 +1,7 @@
 import { existsSync } from 'node:fs'
 import { dirname, join, posix, resolve, win32 } from 'node:path'
 import { fileURLToPath } from 'node:url'
+import { isInsideDesktopApp, SCRIPT_MODE } from '@varlo/protocol/node/scriptMode'
 import { shQuoteIfNeeded } from '@varlo/protocol/quoting'
 import type { Env } from './home'
 
@@ -25,7 +26,7 @@ export function keeperProgram(env: Env): { program: string; args: string[]; env:
   return {
     program: process.execPath,
     args: [...process.execArgv, script],
-    env: process.versions.electron ? { ...env, ELECTRON_RUN_AS_NODE: '1' } : env,
+    env: isInsideDesktopApp() ? { ...env, [SCRIPT_MODE]: '1' } : env,
   }
 }
 

@@ -4,7 +4,7 @@ import { join } from 'node:path'
 import { describe, expect, it, onTestFinished } from 'vitest'
 import { bridgeInProcess, PATIENTLY } from '../testing/bridgeInProcess'
 import { temporaryFolder } from '../testing/temporaryFolder'
-import { herdrAdapter } from './herdr'
+import { HerdrAdapter } from './herdr'
 import { defaultAdapters, isCommand, type RunUpdate, shellWords, targetFlag } from './index'
 import { jsonCommand } from './process'
 
@@ -60,8 +60,13 @@ describe('herdr', () => {
   function follow(command: string, executable: string) {
     const updates: RunUpdate[] = []
     const env = { ...process.env, HC_TERMINAL: 'work' }
-    const handle = herdrAdapter({ executable }).start?.({ command, cwd: '.', env, report: (one) => updates.push(one) })
-    onTestFinished(() => handle?.close())
+    const handle = new HerdrAdapter({ executable }).start({
+      command,
+      cwd: '.',
+      env,
+      report: (one) => updates.push(one),
+    })
+    onTestFinished(() => handle.close())
     return updates
   }
 
@@ -93,6 +98,17 @@ describe('herdr', () => {
         { state: 'done' },
         { state: 'unknown' },
       ])
+  })
+
+  it('does not end the bridge with half a character in a prompt', async () => {
+    const hc = join(temporaryFolder(), 'hc')
+    const line = JSON.stringify({ terminal: { address: 'work', status: { state: 'blocked', msg: 'Push \ud83d' } } })
+    writeFileSync(hc, `#!/bin/sh\nprintf '%s\\n' '${line}'\nexec cat\n`, { mode: 0o755 })
+    const { start, sentOf } = await bridgeInProcess({
+      adapters: [new HerdrAdapter({ executable: hc, target: 'work' })],
+    })
+    await start('t', 'cat')
+    await expect.poll(() => sentOf('run_state_changed').at(-1)?.prompt?.text, PATIENTLY).toBe('Push \ufffd')
   })
 
   it.each(['hc attach', 'hc attach work'])('reports unknown for %j when it is not installed', async (command) => {

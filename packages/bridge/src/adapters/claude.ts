@@ -1,7 +1,14 @@
-import { isRecord, wellFormed } from '@varlo/protocol'
-import type { RunUpdate } from './types'
+import { isRecord } from '@varlo/protocol/isRecord'
+import { isCommand } from './commandLine'
+import type { Adapter, RunUpdate } from './types'
 
 /** Claude Code can't be watched from outside: its hooks say what it is doing. */
+export const ClaudeCodeAdapter: Adapter = {
+  name: 'claude',
+  executable: 'claude',
+  matches: (command) => isCommand(command, 'claude'),
+}
+
 export function hookUpdate(event: string, payload: Record<string, unknown>): RunUpdate | undefined {
   switch (event) {
     case 'UserPromptSubmit':
@@ -28,7 +35,6 @@ export function hookUpdate(event: string, payload: Record<string, unknown>): Run
   }
 }
 
-/** The room would refuse anything but a well-formed text, and a refusal ends the bridge. */
 function textOf(value: unknown): string | undefined {
-  return typeof value === 'string' && value ? wellFormed(value) : undefined
+  return typeof value === 'string' && value ? value : undefined
 }

@@ -1,21 +1,23 @@
-import { type Platform, resolveExecutable } from '../platform'
+import type { Platform } from '../platform'
+import { ClaudeCodeAdapter } from './claude'
 import { isCommand } from './commandLine'
-import { herdrAdapter } from './herdr'
-import { tmuxAdapter } from './tmux'
+import { HerdrAdapter } from './herdr'
+import { available } from './process'
+import { TmuxAdapter } from './tmux'
 import type { Adapter } from './types'
 
 /** The first that matches a terminal's command names its tool. */
 export function defaultAdapters(platform: Platform = process.platform): Adapter[] {
   return [
-    namedOnly('claude', 'claude'),
+    ClaudeCodeAdapter,
     namedOnly('codex', 'codex'),
     namedOnly('hermes-agent', 'hermes'),
-    ...(platform === 'win32' ? [] : [herdrAdapter(), tmuxAdapter()]),
+    ...(platform === 'win32' ? [] : [new HerdrAdapter(), new TmuxAdapter()]),
   ]
 }
 
 export function availableTools(adapters: Adapter[]): string[] {
-  return adapters.filter(({ executable }) => resolveExecutable(executable)).map(({ name }) => name)
+  return adapters.filter(({ executable }) => available(executable)).map(({ name }) => name)
 }
 
 /** A harness that can't be watched from outside. */

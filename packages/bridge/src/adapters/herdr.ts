@@ -2,31 +2,33 @@ import { isRecord } from '@varlo/protocol/isRecord'
 import { isCommand, shellWords } from './commandLine'
 import { cannotFollow, lines } from './process'
 import { programStatus } from './programStatus'
-import type { Adapter, RunUpdate } from './types'
+import type { Adapter, AdapterContext, AdapterHandle, RunUpdate } from './types'
+
+type HerdrOptions = { executable?: string; target?: string }
 
 /** With a `target` it matches every command and follows that terminal. */
-export function herdrAdapter({
-  executable = 'hc',
-  target: fixed,
-}: {
-  executable?: string
-  target?: string
-} = {}): Adapter {
-  return {
-    name: 'herdr',
-    executable,
-    matches: (command) => fixed !== undefined || isCommand(command, 'hc'),
-    start(context) {
-      const [, action, address] = shellWords(context.command)
-      const target = fixed ?? (action === 'attach' ? address : context.env.HC_TERMINAL)
-      if (!target) return cannotFollow(context)
-      return lines(executable, ['events', '--json', '--terminal', target], context, {
-        onLine(line) {
-          for (const update of updatesOf(JSON.parse(line), target)) context.report(update)
-        },
-        onLost: () => context.report({ state: 'unknown' }),
-      })
-    },
+export class HerdrAdapter implements Adapter {
+  readonly name = 'herdr'
+  readonly executable: string
+
+  constructor(private readonly options: HerdrOptions = {}) {
+    this.executable = options.executable ?? 'hc'
+  }
+
+  matches(command: string): boolean {
+    return this.options.target !== undefined || isCommand(command, 'hc')
+  }
+
+  start(context: AdapterContext): AdapterHandle {
+    const [, action, address] = shellWords(context.command)
+    const target = this.options.target ?? (action === 'attach' ? address : context.env.HC_TERMINAL)
+    if (!target) return cannotFollow(context)
+    return lines(this.executable, ['events', '--json', '--terminal', target], context, {
+      onLine(line) {
+        for (const update of updatesOf(JSON.parse(line), target)) context.report(update)
+      },
+      onLost: () => context.report({ state: 'unknown' }),
+    })
   }
 }
 

@@ -1,5 +1,5 @@
 import type { ChildProcess } from 'node:child_process'
-import { type Environment, spawnExecutable } from '../platform'
+import { type Environment, resolveExecutable, spawnExecutable } from '../platform'
 import type { AdapterContext, AdapterHandle } from './types'
 
 const LINE_LENGTH_MAX = 1024 * 1024
@@ -8,6 +8,10 @@ const JSON_BYTES_MAX = 4 * 1024 * 1024
 
 type ToolPlace = { cwd?: string; env?: Environment }
 type LineListeners = { onLine(line: string): void; onLost(): void }
+
+export function available(executable: string): boolean {
+  return resolveExecutable(executable) !== undefined
+}
 
 export function cannotFollow({ report }: AdapterContext): AdapterHandle {
   report({ state: 'unknown' })

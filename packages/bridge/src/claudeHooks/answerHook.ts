@@ -2,7 +2,7 @@ import { isRecord, type RunMessageHow } from '@varlo/protocol'
 import { hookContext, isFromSubagent } from '@varlo/protocol/claudeHooks'
 import { hookUpdate } from '../adapters'
 import type { Bridge } from '../bridge'
-import { askDriver, withdrawApproval } from '../terminals/approvals'
+import { askDriver, cancelHook } from '../terminals/approvals'
 import { ACK_FIELD, hookDecision, unansweredHook } from './answers'
 
 const DELIVERING_HOOKS: Record<string, RunMessageHow> = {
@@ -21,7 +21,7 @@ export async function answerHook(bridge: Bridge, request: Record<string, unknown
   if (!update) return {}
 
   // Any new event means that the session has moved on.
-  withdrawApproval(terminal)
+  cancelHook(terminal)
   const inbox = isFromSubagent(payload) ? undefined : bridge.inboxes.of(terminal)
   if (update.prompt?.kind === 'approval') {
     inbox?.setIdle(false)

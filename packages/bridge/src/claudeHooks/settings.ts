@@ -8,15 +8,18 @@ import { type Environment, type Platform, quoteArgument } from '../platform'
 /** A command line's first word, perhaps after PowerShell's call operator. Any piece of it may be quoted or escaped. */
 const PROGRAM = /^\s*(?:&\s*)?(?:'[^']*'|"[^"]*"|\\.|[^\s'";&|<>])+/
 
-/** The file is written before every start, so that one removed meanwhile is back. Without it there are no hooks. */
-export async function withBridgeHooks({ options, environment }: Bridge, command: string): Promise<string> {
-  const file = options.claudeHooksFile
-  if (!file || !isCommand(command, 'claude')) return command
+export async function withBridgeHooks(bridge: Bridge, command: string): Promise<string> {
+  const file = isCommand(command, 'claude') && (await writeClaudeHooks(bridge))
+  return file ? withClaudeSettings(command, file, bridge.environment) : command
+}
+
+/** Before every start, so that a file removed meanwhile is back. Gives nothing when it can't be written. */
+async function writeClaudeHooks({ options: { claudeHooksFile: file }, environment }: Bridge) {
   try {
-    await replacePrivateJson(file, claudeHooksSettings(bridgeCommand(environment)))
-    return withClaudeSettings(command, file, environment)
+    if (file) await replacePrivateJson(file, claudeHooksSettings(bridgeCommand(environment)))
+    return file
   } catch {
-    return command
+    return undefined
   }
 }
 

@@ -1,4 +1,4 @@
-import { bridgeHome, loadConfig } from '../config'
+import { bridgeHome } from '../config'
 import { bridgeRunning } from '../localClient'
 import { pairMachine } from '../pairing'
 import { defaultRoomUrl } from '../roomAddress'
@@ -6,9 +6,6 @@ import { bridgeSocketPath } from './runningBridge'
 import { flag } from './words'
 
 export async function pair(words: string[]): Promise<void> {
-  const home = bridgeHome()
-  // A file that can't be read stops the command before the code is used up.
-  await loadConfig(home)
   const [code] = words
   const url = words.includes('--url') ? flag(words, '--url') : defaultRoomUrl()
   if (!code || code.startsWith('--') || !url) throw new Error('Usage: varlo-bridge pair <code> --url <convex url>')
@@ -17,6 +14,6 @@ export async function pair(words: string[]): Promise<void> {
       'A bridge is running with this config. Stop it first (end varlo-bridge run, quit the Varlo Roda app, or systemctl --user stop varlo-bridge), then pair again.',
     )
   }
-  await pairMachine(home, url, code)
+  await pairMachine(bridgeHome(), url, code)
   console.log('Machine paired. Run varlo-bridge run to share terminals.')
 }

@@ -1,9 +1,9 @@
 import { chmod } from 'node:fs/promises'
 import { join } from 'node:path'
 import { isRecord } from '@varlo/protocol/isRecord'
+import { readIfThere } from '@varlo/protocol/node/readIfThere'
 import { replacePrivateJson } from '@varlo/protocol/node/replaceFile'
 import type { MachineLimits } from '@varlo/protocol/records'
-import { readIfThere } from '../readIfThere'
 import { withConfigLock } from './configLock'
 import { DEFAULT_LIMITS, validateLimits } from './limits'
 

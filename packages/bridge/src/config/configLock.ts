@@ -3,6 +3,7 @@ import { mkdir, readFile, rm, stat, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { isRecord } from '@varlo/protocol/isRecord'
+import { parseJson } from '@varlo/protocol/json'
 import { isRunning } from '@varlo/protocol/node/isRunning'
 import { systemErrorCode } from '@varlo/protocol/node/systemErrorCode'
 import { isBusy, retryWhileBusy } from '@varlo/protocol/node/whileBusy'
@@ -62,14 +63,10 @@ async function readHolder(path: string): Promise<Holder | undefined> {
 }
 
 function parseHolder(text: string): Holder | undefined {
-  try {
-    const saved: unknown = JSON.parse(text)
-    if (!isRecord(saved) || typeof saved.pid !== 'number' || typeof saved.at !== 'number') return undefined
-    const isSound = Number.isSafeInteger(saved.pid) && Number.isFinite(saved.at)
-    return isSound ? { pid: saved.pid, nonce: saved.nonce, at: saved.at } : undefined
-  } catch {
-    return undefined
-  }
+  const saved = parseJson(text)
+  if (!isRecord(saved) || typeof saved.pid !== 'number' || typeof saved.at !== 'number') return undefined
+  const isSound = Number.isSafeInteger(saved.pid) && Number.isFinite(saved.at)
+  return isSound ? { pid: saved.pid, nonce: saved.nonce, at: saved.at } : undefined
 }
 
 function isStale({ pid, at }: Holder): boolean {

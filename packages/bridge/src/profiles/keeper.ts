@@ -13,7 +13,7 @@ type Reason = 'deleted' | 'expired'
 
 /** Makes, lends and removes login profiles, one change at a time. No change waits for the room. */
 export class ProfileKeeper {
-  private readonly changes = new Queue()
+  private readonly profileWork = new Queue()
   /** No terminal starts on a profile in here. It keeps its first reason. */
   private readonly deleting = new Map<string, Reason>()
   private readonly retrying = new Set<string>()
@@ -31,7 +31,7 @@ export class ProfileKeeper {
   ) {}
 
   load(): Promise<void> {
-    return this.change(() => this.store.load())
+    return this.profileTask(() => this.store.load())
   }
 
   beginReports(): void {
@@ -41,31 +41,31 @@ export class ProfileKeeper {
   }
 
   create(id: string, expiresAt: number): Promise<number> {
-    return this.change(() => this.store.create(id, expiresAt))
+    return this.profileTask(() => this.store.create(id, expiresAt))
   }
 
   /** No removal runs meanwhile: one that comes later finds the terminal that `use` has started. */
   whileUsable<T>(id: string, use: (env: Record<string, string>) => T): Promise<T | 'profile_expired'> {
-    return this.changes.run(async () => {
-      if (!this.isUsable(id)) return 'profile_expired'
+    return this.profileWork.run(async () => {
+      if (!this.profileUsable(id)) return 'profile_expired'
       const env = await this.store.environment(id)
-      return this.isUsable(id) ? use(env) : 'profile_expired'
+      return this.profileUsable(id) ? use(env) : 'profile_expired'
     })
   }
 
-  delete(id: string): Promise<void> {
-    return this.change(() => this.remove(id, 'deleted'))
+  deleteProfile(id: string): Promise<void> {
+    return this.profileTask(() => this.removeProfile(id, 'deleted'))
   }
 
   async deleteAll(): Promise<void> {
-    for (const id of [...this.store.entries.keys()]) await this.delete(id)
+    for (const id of [...this.store.entries.keys()]) await this.deleteProfile(id)
   }
 
-  expire(): Promise<void> {
-    return this.change(async () => {
-      for (const id of [...this.deleteFailed]) await this.remove(id, 'deleted')
+  expireProfiles(): Promise<void> {
+    return this.profileTask(async () => {
+      for (const id of [...this.deleteFailed]) await this.removeProfile(id, 'deleted')
       for (const [id, expiresAt] of [...this.store.entries]) {
-        if (expiresAt <= Date.now() && !this.deleting.has(id)) await this.remove(id, 'expired')
+        if (expiresAt <= Date.now() && !this.deleting.has(id)) await this.removeProfile(id, 'expired')
       }
     })
   }
@@ -75,11 +75,11 @@ export class ProfileKeeper {
     clearTimeout(this.expiryTimer)
   }
 
-  private change<T>(task: () => Promise<T>): Promise<T> {
-    return this.changes.run(() => task().finally(() => this.scheduleExpiry()))
+  private profileTask<T>(task: () => Promise<T>): Promise<T> {
+    return this.profileWork.run(() => task().finally(() => this.scheduleExpiry()))
   }
 
-  private isUsable(id: string): boolean {
+  private profileUsable(id: string): boolean {
     return (this.store.entries.get(id) ?? 0) > Date.now() && !this.deleting.has(id)
   }
 
@@ -91,14 +91,14 @@ export class ProfileKeeper {
   }
 
   private expireIn(ms: number): NodeJS.Timeout {
-    return setTimeout(() => this.isClosed || this.expire().catch((error) => this.fail(error)), ms).unref()
+    return setTimeout(() => this.isClosed || this.expireProfiles().catch((error) => this.fail(error)), ms).unref()
   }
 
   /** The folders go only when no program is left that could write a sign-in into them afterwards. */
-  private async remove(id: string, askedReason: Reason): Promise<void> {
+  private async removeProfile(id: string, askedReason: Reason): Promise<void> {
     const reason = this.deleting.get(id) ?? askedReason
     this.deleting.set(id, reason)
-    if (!(await this.endTerminals(id))) return this.removeAfterExit(id)
+    if (!(await this.endTerminals(id))) return this.retryProfileDeletion(id)
     try {
       await this.store.delete(id)
     } catch (error) {
@@ -118,14 +118,14 @@ export class ProfileKeeper {
     return waitAtMost(this.allExited(id), PROFILE_EXIT_WAIT_MS)
   }
 
-  private removeAfterExit(id: string): void {
+  private retryProfileDeletion(id: string): void {
     if (this.retrying.has(id)) return
     this.retrying.add(id)
     const timer = setInterval(() => this.forceKill(id), PROFILE_RETRY_MS).unref()
     void this.allExited(id).then(() => {
       clearInterval(timer)
       this.retrying.delete(id)
-      return this.delete(id).catch((error) => this.fail(error))
+      return this.deleteProfile(id).catch((error) => this.fail(error))
     })
   }
 

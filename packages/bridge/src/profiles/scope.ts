@@ -1,8 +1,8 @@
 import { mkdir, rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { isRecord } from '@varlo/protocol/isRecord'
+import { readIfThere } from '@varlo/protocol/node/readIfThere'
 import { replaceFile } from '@varlo/protocol/node/replaceFile'
-import { readIfThere } from '../readIfThere'
 
 export type Pairing = { machineId: string; teamId?: string }
 

@@ -1,8 +1,8 @@
 import { mkdir, readdir, rm, stat } from 'node:fs/promises'
 import { join, resolve } from 'node:path'
 import { isRecord } from '@varlo/protocol/isRecord'
+import { readIfThere } from '@varlo/protocol/node/readIfThere'
 import { replaceFile } from '@varlo/protocol/node/replaceFile'
-import { readIfThere } from '../readIfThere'
 
 /** Only these keep all their sign-ins in the folders that a profile moves. */
 export const PROFILE_HARNESSES = ['claude-code', 'opencode']

@@ -8,9 +8,12 @@ export const ANSWER_HINT = answerHint('varlo-bridge')
 /** A thread's commands have neither a terminal's search path nor its identity, so the hint spells out both. */
 export function threadHint({ environment, options }: Bridge, key: string): string {
   const command = quoteCommand(bridgeCommand(environment), environment)
-  const proof = `--socket ${quoteArgument(options.socketPath, environment)} --key ${key}`
+  return threadAnswerHint(command, quoteArgument(options.socketPath, environment), key)
+}
+
+function threadAnswerHint(command: string, socket: string, key: string): string {
   return (
-    `${answerHint(command, proof)} The key is this run's own: ` +
+    `${answerHint(command, `--socket ${socket} --key ${key}`)} The key is this run's own: ` +
     "it works while this thread's turn runs and for an hour after, 12 hours at most."
   )
 }

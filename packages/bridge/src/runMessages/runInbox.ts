@@ -44,7 +44,7 @@ export class RunInbox {
   }
 
   /** Resolves with nothing when a newer waiter takes over, its command has gone, or the terminal has. */
-  wait(signal: AbortSignal, { endsTurn }: { endsTurn: boolean }): Promise<HandedClaim | undefined> {
+  inboxWait(signal: AbortSignal, { endsTurn }: { endsTurn: boolean }): Promise<HandedClaim | undefined> {
     this.heard()
     this.answerWaiter()
     return new Promise((waiter: Waiter) => {

@@ -16,7 +16,7 @@ export class RunInboxes {
   }
 
   /** The notice carries no text: messages stay in the room until the run can take them. */
-  messagesWaiting(source: RunSource): void {
+  runMessagesWaiting(source: RunSource): void {
     const terminal = source.kind === 'terminal' ? this.bridge.terminals.find(source.terminalId) : undefined
     if (terminal?.isShared) this.of(terminal).messagesWaiting()
   }

@@ -89,7 +89,7 @@ export class TerminalClaims {
     const isKept = (claim: Claim) => isAhead || claim.hasFiles
     const asked = this.ask(how, hint)
     this.acquiring = asked.then(async (claim) => {
-      if (claim && isKept(claim)) await this.keep(claim, hint)
+      if (claim && isKept(claim)) await this.saveClaimFiles(claim, hint)
       this.acquiring = undefined
       if (this.ready) this.onReady()
     })
@@ -106,7 +106,7 @@ export class TerminalClaims {
     return answer?.claim
   }
 
-  private async keep(claim: Claim, hint: string): Promise<void> {
+  private async saveClaimFiles(claim: Claim, hint: string): Promise<void> {
     const hold = holdClaim(this.bridge, claim)
     const deliveries: RunDelivery[] = []
     const images: string[] = []

@@ -3,7 +3,7 @@ import { realpath, rm } from 'node:fs/promises'
 import { userInfo } from 'node:os'
 import { resolve } from 'node:path'
 import { replaceFile } from '@varlo/protocol/node/replaceFile'
-import { isInsideDesktopApp, SCRIPT_MODE } from '../scriptMode'
+import { isInsideDesktopApp, SCRIPT_MODE } from '@varlo/protocol/node/scriptMode'
 import { SERVICE_NAME, unitPath, unitText } from './unit'
 
 type Outcome = { code: number; stdout: string; stderr: string }

@@ -26,7 +26,7 @@ export function askDriver(terminal: BridgeTerminal, prompt: Prompt, signal: Abor
   })
 }
 
-export function withdrawApproval(terminal: BridgeTerminal): void {
+export function cancelHook(terminal: BridgeTerminal): void {
   terminal.approval?.resolve('deny')
 }
 

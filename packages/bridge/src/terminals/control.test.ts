@@ -76,5 +76,5 @@ it('reports a signal as a shell would, and a stop without the exit that follows 
   await exited
   await bridge.outbox.sent()
   expect(await ended(terminalId)).toEqual({ v: 1, type: 'terminal_ended', terminalId, reason: 'stopped' })
-  expect(bridge.terminals.busy).toBe(0)
+  expect(bridge.terminals.busyTerminals).toBe(0)
 })

@@ -8,6 +8,7 @@ import { withoutMachineAuth } from '../profiles/machineAuth'
 import { BridgeTerminal } from './terminal'
 
 const SCREEN = { name: 'xterm-256color', cols: 120, rows: 30 }
+const plainColors = { NO_COLOR: '1' }
 
 export type TerminalRequest = Omit<Received<'start_terminal'>, 'v' | 'type'> & { isPersonal: boolean }
 
@@ -57,7 +58,7 @@ function programEnvironment(env: Environment, request: TerminalRequest): Environ
   const withLaunchers = prependPath(env, env.VARLO_BRIDGE_BIN_DIR)
   if (!request.noColor && !isOneShot(request)) return withLaunchers
   const { FORCE_COLOR: _forced, ...plain } = withLaunchers
-  return { ...plain, NO_COLOR: '1' }
+  return { ...plain, ...plainColors }
 }
 
 /** A plain shell run with one command: an agent will read its output as text. */

@@ -39,7 +39,7 @@ function start(bridge: Bridge, request: TerminalRequest): Promise<Refusal | unde
     if (terminals.find(request.terminalId)) return undefined
     const refusal = refusalOf(bridge, request)
     if (refusal) return refusal
-    await profiles.expire()
+    await profiles.expireProfiles()
     const program = await prepareProgram(bridge, request)
     const launchIfSharing = (profileEnv?: Record<string, string>): Refusal | undefined => {
       if (!sharing.isOn) return 'sharing_stopped'

@@ -1,4 +1,4 @@
-import type { Access, ActorRef, BridgeMessageOf } from '@varlo/protocol'
+import { type Access, type ActorRef, type BridgeMessageOf, type Prompt, wellFormed } from '@varlo/protocol'
 import type { RunUpdate } from '../adapters'
 import type { Outbox } from '../outbox'
 import type { PendingApproval } from './approvals'
@@ -90,7 +90,7 @@ export class BridgeTerminal {
       type: 'run_state_changed',
       source: { kind: 'terminal', terminalId: this.id },
       state,
-      prompt,
+      prompt: prompt && wellFormedPrompt(prompt),
     })
   }
 
@@ -111,4 +111,9 @@ export class BridgeTerminal {
   forceKill(): void {
     this.process.kill('SIGKILL')
   }
+}
+
+/** These texts come from programs. The room would refuse half a character, and a refusal ends the bridge. */
+function wellFormedPrompt(prompt: Prompt): Prompt {
+  return { ...prompt, text: wellFormed(prompt.text), action: prompt.action && wellFormed(prompt.action) }
 }

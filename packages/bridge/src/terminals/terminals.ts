@@ -8,7 +8,7 @@ export class Terminals {
   private starting = 0
 
   /** How many terminals a close of the bridge would cut short. */
-  get busy(): number {
+  get busyTerminals(): number {
     return this.starting + this.listed.size
   }
 

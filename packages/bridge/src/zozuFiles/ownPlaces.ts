@@ -12,7 +12,8 @@ export const FILES_FOLDER = join(BRIDGE_FOLDER, 'files')
 
 // The download goes on while a write is under way, and the next write takes all that has gathered.
 const WRITE_BYTES = 1024 * 1024
-const CREATE_NEW = constants.O_WRONLY | constants.O_CREAT | constants.O_EXCL | (constants.O_NOFOLLOW ?? 0)
+const NO_FOLLOW = constants.O_NOFOLLOW ?? 0
+const CREATE_NEW = constants.O_WRONLY | constants.O_CREAT | constants.O_EXCL | NO_FOLLOW
 
 /** Makes the folder if it is missing. Its parent must be there. */
 export async function ownFolder(path: string): Promise<void> {

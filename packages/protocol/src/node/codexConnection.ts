@@ -2,6 +2,7 @@ import { realpath } from 'node:fs/promises'
 import { connect } from 'node:net'
 import { WebSocket } from 'ws'
 import { isRecord } from '../isRecord'
+import { parseJson } from '../json'
 
 export const CALL_TIMEOUT_MS = 30_000
 const OPEN_TIMEOUT_MS = 5000
@@ -53,7 +54,7 @@ export class CodexAppServer {
     private readonly socket: WebSocket,
     private readonly events: CodexEvents,
   ) {
-    socket.on('message', (data, isBinary) => isBinary || this.receive(parsed(data.toString())))
+    socket.on('message', (data, isBinary) => isBinary || this.receive(parseJson(data.toString())))
     socket.on('error', (error) => this.failPending(error.message))
     socket.once('open', () =>
       socket.on('close', () => {
@@ -123,14 +124,6 @@ function handshake(socket: WebSocket, timeoutMs: number): Promise<void> {
       ),
     )
   }).finally(() => clearTimeout(timer))
-}
-
-function parsed(text: string): unknown {
-  try {
-    return JSON.parse(text)
-  } catch {
-    return undefined
-  }
 }
 
 function refusalText(error: unknown): string {

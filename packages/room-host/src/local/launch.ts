@@ -3,6 +3,7 @@ import { existsSync } from 'node:fs'
 import { createRequire } from 'node:module'
 import { homedir } from 'node:os'
 import { dirname } from 'node:path'
+import { SCRIPT_MODE } from '@varlo/protocol/node/scriptMode'
 import { RoomError } from '../RoomError'
 
 /** How `varlo-room start` ends when the data folder is another room's. */
@@ -20,7 +21,7 @@ export function launchRoom(dataFolder: string, { args = [], env, isTied }: Launc
   const program = roomProgram()
   const child = spawn(process.execPath, [program, 'start', '--data', dataFolder, ...args], {
     // Under Electron, `execPath` is the app itself.
-    env: { ...process.env, ELECTRON_RUN_AS_NODE: '1', ...env },
+    env: { ...process.env, [SCRIPT_MODE]: '1', ...env },
     cwd: existsSync(homedir()) ? homedir() : dirname(program),
     stdio: ['ignore', 'pipe', 'pipe', isTied ? 'ipc' : 'ignore'],
     detached: true,

@@ -1,5 +1,5 @@
 import { readFile } from 'node:fs/promises'
-import { systemErrorCode } from '@varlo/protocol/node/systemErrorCode'
+import { systemErrorCode } from './systemErrorCode'
 
 /** A missing file gives nothing; any other failure to read it is one. */
 export async function readIfThere(path: string): Promise<string | undefined> {
