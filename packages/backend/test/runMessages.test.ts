@@ -159,6 +159,18 @@ it("hands files over as links up to the bridge's budget, and posts a run's files
   await expect(say()).rejects.toThrow('This run has ended.')
 })
 
+it('leaves room in a claim for the paths at which the bridge saves its files', async () => {
+  const { room, ana, machine, run, channelId } = await openRun()
+  const upload = async () => uploadTo(room, await ana.mutation(api.messages.attachUrl, {}), 'a.txt')
+  for (const _message of [1, 2]) {
+    const attachments = [await upload(), await upload(), await upload()]
+    const body = `${runToken(run.runId)} ${'x'.repeat(4000)}`
+    await ana.mutation(api.messages.post, { channelId, body, attachments })
+  }
+  const { deliveries, more } = await machine.claim(run, { maxFiles: 40 })
+  expect([deliveries.length, deliveries[0]?.cut, more]).toEqual([1, undefined, true])
+})
+
 it('hands a run a reminder at its time', async () => {
   const { room, ben, machine, run } = await openRun()
   const remind = (inMs: number) => ben.mutation(api.runs.remind, { runId: run.runId, text: 'Check the build', inMs })

@@ -101,8 +101,8 @@ export class Bridge {
     this.sharing.close()
     this.profiles.close()
     this.runKeys.clear()
-    this.terminals.endAll()
-    const lastWork = [this.commands.settled(), this.outbox.sent(), this.savedFiles.settled()]
+    const kills = this.terminals.endAll()
+    const lastWork = [kills, this.commands.settled(), this.outbox.sent(), this.savedFiles.settled()]
     await waitAtMost(Promise.allSettled(lastWork), CLOSE_WAIT_MS)
   }
 }

@@ -13,6 +13,8 @@ export type Outgoing = WithoutVersion<BridgeMessage>
 
 /** The one way out: messages leave in order, each after the room has answered the one before. */
 export class Outbox {
+  /** How many sends the room has answered. */
+  answers = 0
   private last: Promise<void> = Promise.resolve()
   private readonly zozuFeatures = new Set<string>()
   private readonly features = new Set<string>()
@@ -60,6 +62,7 @@ export class Outbox {
   }
 
   private learn(answer: unknown): void {
+    this.answers++
     if (!isRecord(answer) || !Array.isArray(answer.features)) return
     const tookFeatures = this.roomTakes('bridge_features')
     for (const feature of answer.features) this.zozuFeatures.add(String(feature))

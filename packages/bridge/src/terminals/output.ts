@@ -15,6 +15,7 @@ export const ROOM_SILENCE_MS = 2000
 export const BACKLOG_BYTES_MAX = 8 * 1024 * 1024
 
 type Batch = { seq: number; data: string }
+type Room = { send(batch: Batch): Promise<void>; answers(): number }
 
 /** Gathers one terminal's output into numbered batches, and holds the program back while too many wait. */
 export class TerminalOutput {
@@ -24,14 +25,14 @@ export class TerminalOutput {
   private seq = 0
   private timer: NodeJS.Timeout | undefined
   private isEchoDue = false
-  private silenceTimer: NodeJS.Timeout | undefined
-  private isRoomSilent = false
-  private isPaused = false
+  private answersAtSilence: number | undefined
+  /** A pause lasts until half of what waited is sent. */
+  private pause: { untilBytes: number; watch: NodeJS.Timeout } | undefined
   private isClosed = false
 
   constructor(
     private readonly process: Pick<TerminalProcess, 'pause' | 'resume'>,
-    private readonly send: (batch: Batch) => Promise<void>,
+    private readonly room: Room,
   ) {}
 
   add(data: string): void {
@@ -53,7 +54,7 @@ export class TerminalOutput {
   close(): void {
     this.flush()
     this.isClosed = true
-    this.setPaused(false)
+    this.resume()
   }
 
   private flush(): void {
@@ -62,37 +63,42 @@ export class TerminalOutput {
     if (this.gathered === '') return
     const bytes = this.gatheredBytes
     const onSent = () => this.onSent(bytes)
-    this.send({ seq: ++this.seq, data: wellFormed(this.gathered) }).then(onSent, onSent)
+    this.room.send({ seq: ++this.seq, data: wellFormed(this.gathered) }).then(onSent, onSent)
     this.gathered = ''
     this.gatheredBytes = 0
     this.backlogBytes += bytes
-    this.regulate()
+    this.pauseIfOver()
   }
 
   private onSent(bytes: number): void {
-    clearTimeout(this.silenceTimer)
-    this.silenceTimer = undefined
-    this.isRoomSilent = false
     this.backlogBytes -= bytes
-    this.regulate()
+    if (this.pause && this.backlogBytes <= this.pause.untilBytes) this.resume()
   }
 
-  private regulate(): void {
-    const limit = this.isRoomSilent ? BACKLOG_BYTES_MAX : BACKLOG_BYTES_FAIR
-    if (this.backlogBytes > limit) this.setPaused(!this.isClosed)
-    else if (this.backlogBytes <= limit / 2) this.setPaused(false)
-    if (this.isPaused) this.silenceTimer ??= setTimeout(() => this.onSilence(), ROOM_SILENCE_MS).unref()
+  private get isRoomSilent(): boolean {
+    return this.room.answers() === this.answersAtSilence
   }
 
-  private onSilence(): void {
-    this.isRoomSilent = true
-    this.regulate()
+  private pauseIfOver(): void {
+    if (this.pause || this.backlogBytes <= (this.isRoomSilent ? BACKLOG_BYTES_MAX : BACKLOG_BYTES_FAIR)) return
+    this.pause = { untilBytes: this.backlogBytes / 2, watch: this.watchForSilence() }
+    this.process.pause()
   }
 
-  private setPaused(isPaused: boolean): void {
-    if (isPaused === this.isPaused) return
-    this.isPaused = isPaused
-    if (isPaused) this.process.pause()
-    else this.process.resume()
+  /** Any answer counts, also to another terminal: waiting behind that one's output is no reason to queue more. */
+  private watchForSilence(): NodeJS.Timeout {
+    let answers = this.room.answers()
+    return setInterval(() => {
+      if (answers === this.room.answers()) this.answersAtSilence = answers
+      answers = this.room.answers()
+      if (this.isRoomSilent && this.backlogBytes <= BACKLOG_BYTES_MAX / 2) this.resume()
+    }, ROOM_SILENCE_MS).unref()
+  }
+
+  private resume(): void {
+    if (!this.pause) return
+    clearInterval(this.pause.watch)
+    this.pause = undefined
+    this.process.resume()
   }
 }

@@ -5,8 +5,8 @@ import { PATIENTLY } from '../testing/bridgeInProcess'
 import { ptyHost } from './ptyHost'
 import { candidates } from './spawnHelper'
 
-function run(script: string) {
-  const options = { name: 'xterm', cols: 80, rows: 24, cwd: tmpdir(), env: process.env }
+function run(script: string, env = process.env) {
+  const options = { name: 'xterm', cols: 80, rows: 24, cwd: tmpdir(), env }
   const program = ptyHost.spawn('/bin/sh', ['-c', script], options)
   const screen = { text: '' }
   program.onData((data) => {
@@ -41,6 +41,14 @@ it('types a paste that is longer than the terminal holds into a program that pri
   program.write('end')
   await expect.poll(() => screen.text.endsWith('end'), PATIENTLY).toBe(true)
   expect(screen.text === `ready${paste}end`).toBe(true)
+})
+
+it.runIf(process.platform === 'linux')("gives a program its environment, and no other terminal's device", async () => {
+  run('cat')
+  const env = { PATH: process.env.PATH, PS1: "Ana's $ ", BASH_ENV: '/nowhere/$(echo ran >&2)' }
+  const { screen, exit } = run('ls -l /proc/$$/fd | grep -c ptmx; echo "$PS1$BASH_ENV"; exit 3', env)
+  expect(await exit).toMatchObject({ exitCode: 3 })
+  expect(screen.text).toBe(`0\r\n${env.PS1}${env.BASH_ENV}\r\n`)
 })
 
 it("takes only this user's parentless helpers of this install for orphans", () => {

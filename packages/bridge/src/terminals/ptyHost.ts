@@ -2,17 +2,30 @@ import { type IPty, spawn } from '@lydell/node-pty'
 import { isRunning } from '@varlo/protocol/node/isRunning'
 import { ensureSpawnHelper } from './spawnHelper'
 import type { TerminalHost, TerminalProcess } from './types'
-import { unixDevice } from './unixDevice'
+import { unixDevice, withoutOtherDevices } from './unixDevice'
+import { fixWindowsKill } from './windowsConsole'
+import { WindowsKills } from './windowsKills'
 
 // Well within the 200 ms that the library leaves for reading after an exit.
 const EXIT_POLL_MS = 25
 
+const IS_WINDOWS = process.platform === 'win32'
+
+const windowsKills = new WindowsKills()
+if (IS_WINDOWS) fixWindowsKill()
+
 export const ptyHost: TerminalHost = {
   spawn(file, args, options) {
     ensureSpawnHelper()
-    const pty = spawn(file, args, options)
-    return { ...libraryProcess(pty), ...(process.platform !== 'win32' && unixDevice(pty)) }
+    const pty = spawn(...withoutOtherDevices(file, args, options.env), options)
+    if (!IS_WINDOWS) return { ...libraryProcess(pty), ...unixDevice(pty) }
+    const kill = windowsKills.killerOf(pty)
+    return { ...libraryProcess(pty), kill, killNow: kill }
   },
+  get isIdle() {
+    return windowsKills.isIdle
+  },
+  whenIdle: () => windowsKills.whenIdle(),
 }
 
 function libraryProcess(pty: IPty): TerminalProcess {
@@ -38,7 +51,6 @@ function libraryProcess(pty: IPty): TerminalProcess {
       exitPoll ??= setInterval(() => isRunning(pty.pid) || resume(), EXIT_POLL_MS).unref()
     },
     resume,
-    // Windows has no signals, and the library throws when it is given one there.
-    kill: (signal) => pty.kill(process.platform === 'win32' ? undefined : signal),
+    kill: (signal) => pty.kill(signal),
   }
 }

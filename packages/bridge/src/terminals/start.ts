@@ -3,6 +3,7 @@ import type { Received } from '@varlo/protocol'
 import type { Bridge } from '../bridge'
 import { LocalRequestError } from '../localErrors'
 import { refusesStart, usesSlot } from '../machineRules'
+import type { Environment, ShellChoice } from '../platform'
 import { PROFILE_HARNESSES } from '../profiles/store'
 import { launch, prepareProgram, type TerminalRequest } from './launch'
 
@@ -40,16 +41,25 @@ function start(bridge: Bridge, request: TerminalRequest): Promise<Refusal | unde
     const refusal = refusalOf(bridge, request)
     if (refusal) return refusal
     await profiles.expireProfiles()
-    const program = await prepareProgram(bridge, request)
-    const launchIfSharing = (profileEnv?: Record<string, string>): Refusal | undefined => {
-      if (!sharing.isOn) return 'sharing_stopped'
-      launch(bridge, request, program, profileEnv)
-      return undefined
-    }
-    return request.profileId === undefined
-      ? launchIfSharing()
-      : profiles.whileUsable(request.profileId, launchIfSharing)
+    return launchWhenIdle(bridge, request, await prepareProgram(bridge, request))
   })
+}
+
+async function launchWhenIdle(
+  bridge: Bridge,
+  request: TerminalRequest,
+  program: ShellChoice,
+): Promise<Refusal | undefined> {
+  const { terminalHost } = bridge.options
+  const attempt = (profileEnv?: Environment) => {
+    if (terminalHost.isIdle === false) return 'busy' as const
+    if (!bridge.sharing.isOn) return 'sharing_stopped' as const
+    return void launch(bridge, request, program, profileEnv)
+  }
+  await terminalHost.whenIdle?.()
+  const { profileId } = request
+  const outcome = profileId === undefined ? attempt() : await bridge.profiles.whileUsable(profileId, attempt)
+  return outcome === 'busy' ? launchWhenIdle(bridge, request, program) : outcome
 }
 
 function refusalOf({ machine, terminals }: Bridge, request: TerminalRequest): Refusal | undefined {

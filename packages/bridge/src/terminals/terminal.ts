@@ -42,7 +42,7 @@ export class BridgeTerminal {
 
   private readonly sharedLife = new AbortController()
   private readonly output: TerminalOutput
-  private isKilled = false
+  private killed: Promise<unknown> | undefined
 
   constructor(
     facts: TerminalFacts,
@@ -58,9 +58,10 @@ export class BridgeTerminal {
     this.profileId = facts.profileId
     this.access = facts.access
     this.driver = facts.startedBy
-    this.output = new TerminalOutput(this.process, (batch) =>
-      outbox.emit({ type: 'terminal_output', terminalId: this.id, ...batch }),
-    )
+    this.output = new TerminalOutput(this.process, {
+      send: (batch) => outbox.emit({ type: 'terminal_output', terminalId: this.id, ...batch }),
+      answers: () => outbox.answers,
+    })
     this.process.onData((data) => this.output.add(data))
     this.exited = new Promise((resolve) =>
       this.process.onExit(({ exitCode, signal }) => {
@@ -102,14 +103,14 @@ export class BridgeTerminal {
     void this.outbox.emit({ type: 'terminal_ended', terminalId: this.id, ...ending })
   }
 
-  kill(): void {
-    if (this.isKilled) return
-    this.isKilled = true
-    this.process.kill()
+  stop(): Promise<unknown> {
+    this.killed ??= Promise.resolve(this.process.kill())
+    return this.killed
   }
 
   forceKill(): void {
-    this.process.kill('SIGKILL')
+    if (this.process.killNow) this.process.killNow()
+    else this.process.kill('SIGKILL')
   }
 }
 

@@ -58,12 +58,14 @@ export class Terminals {
 
   end(terminal: BridgeTerminal, reason: 'stopped' | 'bridge_stopped' = 'stopped'): void {
     terminal.unshare({ reason })
-    terminal.kill()
+    void terminal.stop()
     this.unlist(terminal)
   }
 
-  endAll(): void {
+  /** Settles when the kills are through, which is before the programs have gone. */
+  endAll(): Promise<unknown> {
     for (const terminal of this.live) this.end(terminal, 'bridge_stopped')
+    return Promise.all([...this.live].map((terminal) => terminal.stop()))
   }
 
   private unlist(terminal: BridgeTerminal): void {

@@ -6,9 +6,15 @@ export type ProcessExit = { exitCode: number; signal?: number }
 export interface TerminalHost {
   /** Throws when the program can't be started. */
   spawn(file: string, args: string[] | string, options: SpawnOptions): TerminalProcess
+  /** False while a kill is under way: on Windows a start in the middle of one can crash the bridge. */
+  readonly isIdle?: boolean
+  whenIdle?(): Promise<void>
 }
 
 export interface TerminalProcess {
+  /** Windows has neither of these two. */
+  pid?: number
+  ptsName?: string
   write(data: string): void
   resize(cols: number, rows: number): void
   /** Every piece of output comes before the exit. */
@@ -17,5 +23,8 @@ export interface TerminalProcess {
   /** Stops reading, so that the program blocks when it prints. What it printed before its exit still arrives. */
   pause(): void
   resume(): void
-  kill(signal?: NodeJS.Signals): void
+  /** Where a kill takes time, this gives a promise of its end, which never fails. */
+  kill(signal?: NodeJS.Signals): unknown
+  /** Takes the place of SIGKILL where there are no signals. */
+  killNow?(): unknown
 }

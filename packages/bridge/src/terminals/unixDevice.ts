@@ -2,25 +2,48 @@ import { closeSync, constants, openSync, readSync, writeSync } from 'node:fs'
 import { Readable } from 'node:stream'
 import type { IPty } from '@lydell/node-pty'
 import { systemErrorCode } from '@varlo/protocol/node/systemErrorCode'
+import { shQuote } from '@varlo/protocol/quoting'
+import { type Environment, resolveExecutable } from '../platform'
 import type { TerminalProcess } from './types'
 
 const WRITE_RETRY_MS = 5
 const READ_BYTES = 64 * 1024
 // The kernel holds about 64 KiB. More than this comes from a program left behind, which may never stop.
 const LAST_READS_MAX = 256
+const SYSTEM_PATH = '/bin:/usr/bin'
+
+type Arguments = string[] | string
+
+/** Our side of each terminal on Linux, by its descriptor. */
+const openDevices = new Map<number, Readable>()
 
 /** Where the library falls short on macOS and Linux, we work on its device ourselves. */
-export function unixDevice(pty: IPty): Pick<TerminalProcess, 'write'> {
+export function unixDevice(pty: IPty): Pick<TerminalProcess, 'write' | 'pid' | 'ptsName'> {
   const [fd, name, stream]: unknown[] = ['fd', 'ptsName', '_socket'].map((field) => Reflect.get(pty, field))
   if (typeof fd !== 'number' || typeof name !== 'string' || !(stream instanceof Readable)) {
     pty.kill()
     throw new Error("The pseudo-terminal library doesn't show its device.")
   }
   if (process.platform === 'linux') {
+    openDevices.set(fd, stream)
+    stream.once('close', () => openDevices.get(fd) === stream && openDevices.delete(fd))
     keepOpenUntilExit(pty, name)
     readRestBeforeClose(fd, stream)
   }
-  return { write: patientWriter(fd, stream) }
+  return { pid: pty.pid, ptsName: name, write: patientWriter(fd, stream) }
+}
+
+/**
+ * On Linux the library lets a new program inherit our side of every other terminal. It could read and type there, and
+ * would keep them from being hung up. Node can't mark a descriptor to be closed, and sh can't name one above 9.
+ */
+export function withoutOtherDevices(file: string, args: Arguments, env: Environment): [string, Arguments] {
+  const bash = openDevices.size > 0 && resolveExecutable('bash', { PATH: SYSTEM_PATH })
+  if (!bash) return [file, args]
+  const closings = [...openDevices.keys()].map((fd) => `${fd}>&-`).join(' ')
+  // `-p` keeps bash from running any start-up file. The prompt is all that it drops of the environment.
+  const prompt = env.PS1 === undefined ? '' : `PS1=${shQuote(env.PS1)} `
+  return [bash, ['-p', '-c', `${prompt}exec "$@" ${closings}`, 'bash', file, ...args]]
 }
 
 /** Once nobody has the program's side open, Node takes the next short read for the end, and last lines are lost. */

@@ -14,6 +14,8 @@ import { unheard } from './waitingMessages'
 const FILES_PER_MESSAGE = 10
 // Longer than a claim can be held while its files are saved.
 const FILE_LINK_MS = 20 * MINUTE_MS
+// A generous guess at a workspace's path with the delivery's folder inside it.
+const SAVED_FOLDER_LENGTH = 200
 
 type RunMessage = Doc<'runMessages'>
 
@@ -67,6 +69,12 @@ export function linkedFiles(attachments: Attachment[], most: number): ZozuFile[]
 
 export function fitsOneText(deliveries: RunDelivery[], reserve: number): boolean {
   return formatRunMessages(deliveries, '', Infinity).length + reserve <= DELIVERY_TEXT_MAX
+}
+
+/** As the text will name its files once the bridge has saved them, in a folder that only the bridge knows. */
+export function withSavedPaths(delivery: RunDelivery): RunDelivery {
+  const saved = (delivery.files ?? []).map(({ name }) => ({ name, path: '/'.repeat(SAVED_FOLDER_LENGTH) + name }))
+  return { ...delivery, delivered: { saved } }
 }
 
 /** Quoting and escaping lengthen a text unevenly, so the longest start that fits is found by halving. */
