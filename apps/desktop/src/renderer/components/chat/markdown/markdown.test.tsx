@@ -70,6 +70,21 @@ it('lets long words of a paragraph break when asked', () => {
   expect(texts(draw(`${word} short \`${word}\``, { wrapLongWords: true }), '.long-word')).toEqual([word])
 })
 
+it("leaves a text its marks when its code only looks like endless nesting, as a test tool's rulers do", () => {
+  const rulers = `${'>'.repeat(40)} traceback\n${'- '.repeat(40)}report\n${'|---'.repeat(70)}|\n`
+  const box = draw(`It **fails**:\n\`\`\`\n${rulers}\`\`\``)
+  expect(texts(box, 'strong, pre')).toEqual(['fails', rulers])
+})
+
+it.each([
+  ['a cell that is miles high', '<table><tr><td height=30000000>x', '[height]'],
+  ['a cell of a thousand columns', '<table><tr><td colspan=1000>x', '[colspan="1000"]'],
+  ['thousands of cells from a few letters', `${'a|'.repeat(50)}\n${'-|'.repeat(50)}\n${'x\n'.repeat(50)}`, 'td'],
+])('keeps the words but not the size of %s', (_what, source, oversized) => {
+  const box = draw(source)
+  expect([box.textContent?.includes('x'), box.querySelector(oversized)]).toEqual([true, null])
+})
+
 describe('a text of many pieces', () => {
   const numbers = Array.from({ length: 1500 }, (_, index) => `line ${index} of many`)
 
