@@ -98,8 +98,12 @@ it('posts quick sends in order, puts a refused one back, and keeps it over a loo
     .toMatchObject([{ body: 'one' }, { body: 'three' }])
   expect(await box.inputValue()).toBe(`${two}\nfour`)
 
-  expect(await (await openChannel(ana.page)).inputValue()).toBe('')
+  const chips = ana.page.getByRole('list', { name: 'Attached to this message' })
+  const file = { name: 'times.txt', mimeType: 'text/plain', buffer: Buffer.from('5:40') }
+  await ana.page.getByLabel('Attach files', { exact: true }).setInputFiles(file)
+  expect([await (await openChannel(ana.page)).inputValue(), await chips.count()]).toEqual(['', 0])
   expect(await (await openChannel(ana.page, 'plans')).inputValue()).toBe(`${two}\nfour`)
+  await chips.getByText('4 B').waitFor()
 })
 
 it('writes with mentions, emoji, task chips and HTML by keyboard', async () => {

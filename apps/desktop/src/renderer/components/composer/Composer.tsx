@@ -9,7 +9,7 @@ import { TypingLine, useTypingPing } from '../chat/TypingLine'
 import { Icon } from '../Icon'
 import { IconButton } from '../IconButton'
 import { Attached } from './Attached'
-import { withRefs } from './drafts'
+import { boxFor, withRefs } from './drafts'
 import { EmojiButton } from './EmojiButton'
 import { fileDrop } from './fileDrop'
 import { PlusMenu } from './PlusMenu'
@@ -50,8 +50,9 @@ export const Composer = memo(function Composer({
   const { channelId, replyTo, members, notes, waiting } = sending
   const { me } = useSession()
   const input = useRef<HTMLTextAreaElement>(null)
-  const uploads = useFileUploads()
-  const { draft, change, canSend, send } = useSendQueue(sending, uploads)
+  const box = boxFor(me.memberId, replyTo ?? channelId)
+  const uploads = useFileUploads(box.files)
+  const { draft, change, canSend, send } = useSendQueue(box, sending, uploads)
   const pingTyping = useTypingPing(channelId, replyTo)
   const isMarkdown = draft.format === 'markdown'
   const name = replyTo ? 'Reply' : 'Message'

@@ -2,6 +2,7 @@ import type { Id } from '@varlo/backend/dataModel'
 import { type Draft, putBack } from '@varlo/backend/lib/mentions'
 import { createStore, type Store } from '../../lib/store'
 import type { MentionRef } from '../TaskPicker'
+import type { PendingFile } from './useUploads'
 
 export interface BoxDraft extends Draft {
   format: 'markdown' | 'html'
@@ -11,18 +12,23 @@ export interface BoxDraft extends Draft {
 
 export interface Box {
   draft: Store<BoxDraft>
+  files: Store<PendingFile[]>
   /** The last of its sends. Each waits for the one before. */
   queue: Promise<void>
 }
 
 export const EMPTY_DRAFT: BoxDraft = { body: '', picks: [], format: 'markdown', refs: [], alsoSend: false }
 
-// Outside the views, so that neither half a sentence nor a refused message is lost with a look at another channel.
+// Outside the views, so that a look at another channel loses no half sentence, attached file or refused message.
 const boxes = new Map<string, Box>()
 
 export function boxFor(memberId: Id<'members'>, placeId: Id<'channels'> | Id<'messages'>): Box {
   const key = `${memberId} ${placeId}`
-  const box = boxes.get(key) ?? { draft: createStore(EMPTY_DRAFT), queue: Promise.resolve() }
+  const box = boxes.get(key) ?? {
+    draft: createStore(EMPTY_DRAFT),
+    files: createStore<PendingFile[]>([]),
+    queue: Promise.resolve(),
+  }
   boxes.set(key, box)
   return box
 }

@@ -2,8 +2,8 @@ import { api } from '@varlo/backend/api'
 import { encodeMentions, type Mentionable } from '@varlo/backend/lib/mentions'
 import { useLayoutEffect, useRef, useSyncExternalStore } from 'react'
 import type { ChannelId, MessageId } from '../../lib/records'
-import { type TeamArgs, useAct, useSession } from '../../lib/session'
-import { type BoxDraft, boxFor, EMPTY_DRAFT, withRefused } from './drafts'
+import { type TeamArgs, useAct } from '../../lib/session'
+import { type Box, type BoxDraft, EMPTY_DRAFT, withRefused } from './drafts'
 import type { ReadyFile, Uploads } from './useUploads'
 
 export interface Sending {
@@ -22,9 +22,7 @@ export interface Sending {
 }
 
 /** A send clears the box at once, goes out behind the box's earlier ones, and comes back when it is refused. */
-export function useSendQueue(sending: Sending, uploads: Uploads) {
-  const { me } = useSession()
-  const box = boxFor(me.memberId, sending.replyTo ?? sending.channelId)
+export function useSendQueue(box: Box, sending: Sending, uploads: Uploads) {
   const draft = useSyncExternalStore(box.draft.subscribe, box.draft.read)
   const post = useAct(api.messages.post)
   const canSend = !sending.waiting && !uploads.uploading && (draft.body.trim() !== '' || uploads.ready.length > 0)

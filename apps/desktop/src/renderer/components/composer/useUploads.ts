@@ -2,8 +2,9 @@ import { api } from '@varlo/backend/api'
 import type { Id } from '@varlo/backend/dataModel'
 import { attachmentProblem, uploadType } from '@varlo/backend/lib/attachmentRules'
 import { isRecord } from '@varlo/protocol'
-import { type Dispatch, type SetStateAction, useEffect, useState } from 'react'
+import { type Dispatch, type SetStateAction, useEffect, useState, useSyncExternalStore } from 'react'
 import { errorMessage, useAct } from '../../lib/session'
+import { createStore, type Store } from '../../lib/store'
 
 const RASTER = ['image/png', 'image/jpeg', 'image/gif', 'image/webp']
 
@@ -34,31 +35,28 @@ export interface Uploads {
   dropThumbs(files: PendingFile[]): void
 }
 
-export function useFileUploads(): Uploads {
+export function useFileUploads(kept?: Store<PendingFile[]>): Uploads {
   const attachUrl = useAct(api.messages.attachUrl)
-  return useUploads(() => attachUrl({}))
+  return useUploads(() => attachUrl({}), kept)
 }
 
-/** A message box's files. Each goes up as soon as it is added. */
-export function useUploads(target: UploadTarget): Uploads {
-  const [pending, setPending] = useState<PendingFile[]>([])
-  const [thumbs] = useState(() => new Set<string>())
-  useEffect(() => () => thumbs.forEach(URL.revokeObjectURL), [thumbs])
+/** A message box's files. Each goes up as soon as it is added. They go with the box, unless they are `kept`. */
+export function useUploads(target: UploadTarget, kept?: Store<PendingFile[]>): Uploads {
+  const [own] = useState(() => createStore<PendingFile[]>([]))
+  useEffect(() => () => dropThumbs(own.read()), [own])
+  const list = kept ?? own
+  const pending = useSyncExternalStore(list.subscribe, list.read)
+  const setPending: Uploads['setPending'] = (next) => list.write(Array.isArray(next) ? next : next(list.read()))
 
   function start(file: File): PendingFile {
     const entry = { key: crypto.randomUUID(), name: file.name || 'pasted image.png', size: file.size }
     const error = attachmentProblem({ ...entry, type: file.type })
     if (error) return { ...entry, status: 'failed', error }
     const thumb = RASTER.includes(uploadType(file)) ? URL.createObjectURL(file) : undefined
-    if (thumb) thumbs.add(thumb)
     void upload(file, entry.name, target).then((state) =>
       setPending((files) => files.map((other) => (other.key === entry.key ? { ...other, ...state } : other))),
     )
     return { ...entry, thumb, status: 'uploading' }
-  }
-
-  function dropThumbs(files: PendingFile[]) {
-    for (const { thumb } of files) if (thumb && thumbs.delete(thumb)) URL.revokeObjectURL(thumb)
   }
 
   return {
@@ -76,6 +74,10 @@ export function useUploads(target: UploadTarget): Uploads {
     },
     dropThumbs,
   }
+}
+
+function dropThumbs(files: PendingFile[]): void {
+  for (const { thumb } of files) if (thumb) URL.revokeObjectURL(thumb)
 }
 
 async function upload(file: File, name: string, target: UploadTarget): Promise<UploadState> {

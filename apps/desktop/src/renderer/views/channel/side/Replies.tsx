@@ -1,7 +1,7 @@
 import type { Mentionable } from '@varlo/backend/lib/mentions'
-import { useEffectEvent, useLayoutEffect, useMemo, useRef, useState } from 'react'
+import { useEffect, useEffectEvent, useLayoutEffect, useMemo, useRef, useState } from 'react'
 import { MessageItem } from '../../../components/chat/MessageItem'
-import { Composer } from '../../../components/composer/Composer'
+import { Composer, type ComposerHandle } from '../../../components/composer/Composer'
 import { IconButton } from '../../../components/IconButton'
 import { latestOfRuns } from '../../../lib/chat'
 import type { Channel, MessageId } from '../../../lib/records'
@@ -31,7 +31,7 @@ interface RepliesProps {
 
 /** One thread. Make it anew for each: where it opens and where its "New" line stands are decided once. */
 export function Replies({ channel, thread, members, onShown, onSent, onBack, onClose }: RepliesProps) {
-  const { parent, replies, place } = thread
+  const { parent, replies, place, target } = thread
   const { me } = useSession()
   const [readAtOpen] = useState(channel?.readSeq ?? 0)
   const firstNew = replies && firstUnreadReply(replies, readAtOpen, me.memberId)
@@ -39,6 +39,11 @@ export function Replies({ channel, thread, members, onShown, onSent, onBack, onC
   const highlighted = useOpenPlace(thread, firstNew)
   const latestRuns = latestOfRuns([parent, ...(replies ?? [])])
   const where = channelTitle(channel)
+  const composer = useRef<ComposerHandle>(null)
+
+  useEffect(() => {
+    if (!target.replyId) composer.current?.focus()
+  }, [target])
 
   return (
     <SidePanel
@@ -82,7 +87,7 @@ export function Replies({ channel, thread, members, onShown, onSent, onBack, onC
       </RowList>
       {!parent.deletedAt && (
         <Composer
-          autoFocus={!thread.target}
+          ref={composer}
           channelId={parent.channelId}
           replyTo={parent.messageId}
           members={members}
@@ -106,7 +111,7 @@ function useOpenPlace({ replies, place, target }: OpenThread, firstNew: MessageI
 
   useLayoutEffect(() => {
     if (!isLoaded) return
-    if (target) {
+    if (target.replyId) {
       place.toRow(target.replyId, 'middle')
       highlight(target.replyId)
     } else if (!isPlaced.current) start()

@@ -6,14 +6,16 @@ import { useSoftZozuQuery, useZozuQuery } from '../../../lib/session'
 import { useStoredFlag } from '../../../lib/storedFlag'
 import { ListPlace } from '../list/listPlace'
 
-type Asked = { kind: 'search' | 'pins' } | { kind: 'replies'; parentId: MessageId; target?: { replyId: MessageId } }
+type Asked = { kind: 'search' | 'pins' } | { kind: 'replies'; parentId: MessageId; target: ThreadTarget }
+
+/** The reply to open at, if any. A new record each time that the reader is led to the thread. */
+type ThreadTarget = { replyId?: MessageId }
 
 export interface OpenThread {
   parent: Message
   replies: Message[] | undefined
   place: ListPlace
-  /** The reply to open at. A new record each time that the reader is led to one. */
-  target?: { replyId: MessageId }
+  target: ThreadTarget
 }
 
 /** What stands beside the conversation: one panel at most. */
@@ -62,9 +64,9 @@ export function useSide(messages: Message[], focus: MessageId | undefined, route
   const kind = asked?.kind ?? (peopleOpen ? 'people' : undefined)
   return {
     kind,
-    thread: parent && { parent, replies: replies ?? undefined, place, target },
+    thread: parent && target && { parent, replies: replies ?? undefined, place, target },
     search,
-    showThread: (id, replyId) => setAsked({ kind: 'replies', parentId: id, target: replyId && { replyId } }),
+    showThread: (id, replyId) => setAsked({ kind: 'replies', parentId: id, target: { replyId } }),
     showSearch,
     togglePins: () => setAsked(kind === 'pins' ? undefined : { kind: 'pins' }),
     togglePeople() {
