@@ -53,6 +53,26 @@ it('runs a posted page where it reaches nothing of the app, at its own height an
   expect(ana.app.pageErrors).toEqual([])
 })
 
+it('keeps a posted page from taking the keyboard', async () => {
+  const { ben, page, channelId } = await openTalk()
+  const body = `<input><script>
+    setInterval(() => { focus(); document.querySelector('input').focus(); parent.postMessage('tried', '*') }, 10)
+  </script>`
+  // The page has to tell: a test's look into a frame counts there as a click of the person's.
+  const hasTried = page.evaluate(
+    () => new Promise((resolve) => addEventListener('message', ({ data }) => data === 'tried' && resolve(true))),
+  )
+  await ben.mutation(api.messages.post, { channelId, format: 'html', body })
+  await hasTried
+  await page.keyboard.type('my secret')
+  expect(await page.getByRole('combobox').inputValue()).toBe('my secret')
+
+  const field = page.getByTitle('Message from Ben').contentFrame().locator('input')
+  await field.click()
+  await page.keyboard.type('for the page')
+  expect(await field.inputValue()).toBe('for the page')
+})
+
 it('opens pictures and PDFs in the window, and leaves other files and links to the browser', async () => {
   const opened = join(temporaryFolder(), 'opened')
   writeFileSync(opened, '')
@@ -86,7 +106,8 @@ it('opens pictures and PDFs in the window, and leaves other files and links to t
   expect([await viewer.locator('.page').count(), await viewer.locator('[data-page="4"] canvas').count()]).toEqual([
     4, 0,
   ])
-  await dialog.getByRole('button', { name: 'Close' }).click()
+  await viewer.locator('[data-page="1"]').click()
+  await page.keyboard.press('Escape')
 
   await page.getByRole('button', { name: /torn.pdf/ }).click()
   await dialog.getByText("This PDF can't be opened. Download it to read it elsewhere.").waitFor()

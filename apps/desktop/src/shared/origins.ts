@@ -3,6 +3,9 @@ export const APP_HOST = 'app'
 export const APP_ORIGIN = `${APP_SCHEME}://${APP_HOST}`
 export const FRAME_SCHEME = 'varlo-frame'
 
+/** Without this feature of the browser engine, a frame can't be forbidden to take the focus by itself. */
+export const FRAME_FOCUS_FEATURE = 'BlockingFocusWithoutUserActivation'
+
 export type FrameHost = 'sandbox' | 'browser'
 
 /** An installed browser can't be taught new schemes, so there each of our origins goes by another name. */

@@ -11,7 +11,13 @@ export function hasFrames(): boolean {
 
 /** Scripts and nothing else: with any further right a page could reach the app's storage or leave its frame. */
 export function sandboxedFrame(path: string) {
-  return { src: frameOrigin('sandbox') + path, sandbox: 'allow-scripts', referrerPolicy: 'no-referrer' } as const
+  return {
+    src: frameOrigin('sandbox') + path,
+    sandbox: 'allow-scripts',
+    // Or a page could take the keyboard from the message box, and read what is typed next.
+    allow: "focus-without-user-activation 'none'",
+    referrerPolicy: 'no-referrer',
+  } as const
 }
 
 export function postToFrame(frame: HTMLIFrameElement | null, message: Record<string, unknown>): void {

@@ -20,6 +20,8 @@ addEventListener('click', (event) => {
   const spot = root.hasAttribute('data-placing') && spotOfClick(event)
   if (spot) tellApp({ type: 'place', ...spot })
 })
+// Keys pressed in a frame never reach the dialog around it.
+addEventListener('keydown', ({ key }) => key === 'Escape' && tellApp({ type: 'escape' }))
 startWorker()
 tellApp({ type: 'ready' })
 

@@ -24,6 +24,7 @@ export type FromApp =
 
 type ToApp =
   | { type: 'ready' }
+  | { type: 'escape' }
   | { type: 'loaded'; pages: number }
   | { type: 'failed'; message: string }
   | ({ type: 'place' } & PageSpot)

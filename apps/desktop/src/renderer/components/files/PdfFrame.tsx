@@ -23,6 +23,8 @@ interface PdfFrameProps {
   onPlace?: (pin: PagePin) => void
   onSelect?: (commentId: string) => void
   onPages?: (pages: number) => void
+  /** Escape, pressed while the focus is in the frame. */
+  onEscape?: () => void
 }
 
 /** A PDF is parsed and drawn in a frame that can reach neither the app nor the network. */
@@ -40,6 +42,7 @@ export function PdfFrame({ data, title, pins = [], selected, draft, placing = fa
 
   const hear = useEffectEvent(({ type, page, x, y, id, pages }: Record<string, unknown>) => {
     if (type === 'ready') setReady(true)
+    else if (type === 'escape') handlers.onEscape?.()
     else if (type === 'failed') setFailed(true)
     else if (type === 'loaded' && typeof pages === 'number') handlers.onPages?.(pages)
     else if (type === 'select' && typeof id === 'string') handlers.onSelect?.(id)

@@ -36,7 +36,7 @@ export function Attachments({ attachments, link, from }: AttachmentsProps) {
   return (
     <>
       {images.length > 0 && (
-        <div className="attachments" data-single={images.length === 1 || undefined}>
+        <div className="attachments" data-single={images.length === 1 || undefined} data-in-use={shown && ''}>
           {images.map((file) =>
             file.restricted && link ? (
               <RestrictedImage key={attachmentKey(file)} file={file} link={link} onOpen={() => open(file)} />
@@ -47,7 +47,7 @@ export function Attachments({ attachments, link, from }: AttachmentsProps) {
         </div>
       )}
       {others.length > 0 && (
-        <div className="attachments">
+        <div className="attachments" data-in-use={shown && ''}>
           {others.map((file) => (
             <FileChip
               key={attachmentKey(file)}

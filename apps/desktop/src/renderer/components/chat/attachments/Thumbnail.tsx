@@ -1,8 +1,15 @@
-import { type Ref, useCallback, useEffect, useRef, useState } from 'react'
+import { type CSSProperties, type Ref, type SyntheticEvent, useCallback, useEffect, useRef, useState } from 'react'
 import { fileSize } from '../../../lib/chat'
 import type { MessageAttachment } from '../../../lib/records'
 import { Tip } from '../../Tip'
-import { type AskForLink, type FileLink, isFresh } from './links'
+import { type AskForLink, attachmentKey, type FileLink, isFresh } from './links'
+
+const MAX_REMEMBERED = 500
+
+type Shape = CSSProperties & { '--width': number; '--height': number }
+
+// The room doesn't tell a picture's shape. One that comes into sight again has it at once, and moves nothing.
+const knownShapes = new Map<string, Shape>()
 
 interface ThumbnailProps {
   file: MessageAttachment
@@ -12,13 +19,29 @@ interface ThumbnailProps {
   ref?: Ref<HTMLButtonElement>
 }
 
-/** Its height is fixed, so that nothing moves when the picture arrives. */
 export function Thumbnail({ file, url, onOpen, onError, ref }: ThumbnailProps) {
+  const [shape, setShape] = useState(knownShapes.get(attachmentKey(file)))
+
+  function noteShape({ currentTarget: picture }: SyntheticEvent<HTMLImageElement>) {
+    const found = { '--width': picture.naturalWidth, '--height': picture.naturalHeight }
+    if (knownShapes.size >= MAX_REMEMBERED) knownShapes.clear()
+    knownShapes.set(attachmentKey(file), found)
+    setShape(found)
+  }
+
   return (
     <Tip label={`${file.name}, ${fileSize(file.size)}`}>
-      <button ref={ref} type="button" className="attachment-image" disabled={!url} onClick={onOpen}>
+      <button ref={ref} type="button" className="attachment-image" style={shape} disabled={!url} onClick={onOpen}>
         {url ? (
-          <img src={url} alt={file.name} loading="lazy" decoding="async" draggable={false} onError={onError} />
+          <img
+            src={url}
+            alt={file.name}
+            loading="lazy"
+            decoding="async"
+            draggable={false}
+            onLoad={noteShape}
+            onError={onError}
+          />
         ) : (
           <span className="cut">{file.name}</span>
         )}

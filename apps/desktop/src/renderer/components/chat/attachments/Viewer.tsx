@@ -19,13 +19,13 @@ export function Viewer({ file, url, onDownload, onClose }: ViewerProps) {
   )
   return (
     <Dialog title={file.name} wide className="pdf-viewer" footer={download} onClose={onClose}>
-      <PdfAttachment key={url} url={url} name={file.name} />
+      <PdfAttachment key={url} url={url} name={file.name} onEscape={onClose} />
     </Dialog>
   )
 }
 
 /** The app fetches the file, since its frame may reach nothing. */
-export function PdfAttachment({ url, name }: { url: string; name: string }) {
+export function PdfAttachment({ url, name, onEscape }: { url: string; name: string; onEscape?: () => void }) {
   const [result, setResult] = useState<ArrayBuffer | Error>()
 
   useEffect(() => {
@@ -35,7 +35,7 @@ export function PdfAttachment({ url, name }: { url: string; name: string }) {
     return () => life.abort()
   }, [url])
 
-  if (result instanceof ArrayBuffer) return <PdfFrame data={result} title={name} />
+  if (result instanceof ArrayBuffer) return <PdfFrame data={result} title={name} onEscape={onEscape} />
   return (
     <p className="pdf-viewer-status hush" role="status">
       {result ? `Couldn't load PDF: ${result.message}` : 'Downloading…'}

@@ -44,9 +44,9 @@ function childrenBetween({ children }: HTMLElement, top: number, bottom: number)
   return found
 }
 
-/** Whether taking the row's content away would take the reader's focus, selection or open menu with it. */
+/** Whether taking the row's content away would take the reader's focus, selection, open menu or open file with it. */
 export function isInUse(row: Element): boolean {
   const selection = getSelection()
   if (selection && !selection.isCollapsed && selection.containsNode(row, true)) return true
-  return row.matches(':focus-within, :has(textarea, [aria-expanded="true"])')
+  return row.matches(':focus-within, :has(textarea, [aria-expanded="true"], [data-in-use])')
 }
