@@ -23,7 +23,7 @@ test('the cast at rest', async () => {
 })
 
 test('20 live characters', async () => {
-  const emptyFrames = await measure(askForEmptyFrames)
+  const square = await measure(turnOneSquare)
   for (const state of ['working', 'waiting']) {
     await show(state)
     const { result: frames, ...used } = await measure(() => framesAskedFor(page, MEASURED_MS))
@@ -34,14 +34,14 @@ test('20 live characters', async () => {
       value: used.thread,
       unit: '% of a core',
       atMost: 15,
-      baseline: { name: 'empty frames', value: emptyFrames.thread },
+      baseline: { name: 'one turning square', value: square.thread },
     })
     report({
       name: `${name}, the whole browser drawing without a graphics card`,
       value: used.browser,
       unit: '% of a core',
       atMost: 15,
-      baseline: { name: 'empty frames', value: emptyFrames.browser },
+      baseline: { name: 'one turning square', value: square.browser },
     })
   }
 })
@@ -51,10 +51,15 @@ async function show(state: string): Promise<void> {
   await page.waitForTimeout(SETTLING_MS)
 }
 
-function askForEmptyFrames(): Promise<void> {
+/** The least that the browser spends on anything that a script moves at every frame. */
+function turnOneSquare(): Promise<void> {
   return page.evaluate(async (ms) => {
+    const square = document.body.appendChild(document.createElement('div'))
+    square.style.cssText =
+      'position: fixed; top: 50%; width: 40px; height: 40px; background: gray; will-change: transform'
     const end = performance.now() + ms
-    while (performance.now() < end) await new Promise(requestAnimationFrame)
+    while (performance.now() < end) square.style.transform = `rotate(${await new Promise(requestAnimationFrame)}deg)`
+    square.remove()
   }, MEASURED_MS)
 }
 
