@@ -72,8 +72,8 @@ describe('a watch by name', () => {
     await ana.mutation(api.teams.setLinkPreviews, { linkPreviews: 'off' })
     await (how === 'revoked' ? ana.mutation(api.people.revokeSignIn, { signInId }) : room.advance(30 * DAY_MS))
     expect(watch.values).toEqual([
-      {},
-      { linkPreviews: 'off' },
+      { canSendMail: false },
+      { canSendMail: false, linkPreviews: 'off' },
       { refused: { code: 'forbidden', message: 'This sign-in no longer works.' }, thrown: true },
     ])
     expect((await callOverHttp(room, token, 'teams.mine')).status).toBe(401)

@@ -31,7 +31,7 @@ it.each([
   ['/gym.html', true, '/tmp/x', false],
   ['/gym.html', false, '/tmp', false],
   ['/gym.html', false, '/tmpx/y', false],
-  ['/samples.html', true, '/home/ana', true],
+  ['/pdf-frame.html', true, '/home/ana', true],
 ])('start page %s, installed: %s, data in %s is allowed: %s', (startPath, packaged, dataFolder, isAllowed) => {
   expect(startPathAllowed(startPath, { packaged, dataFolder, tempFolder: '/tmp' })).toBe(isAllowed)
 })
