@@ -1,5 +1,6 @@
 import { writeFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { setTimeout as sleep } from 'node:timers/promises'
 import { api } from '@varlo/backend/api'
 import { pairMachine, type TestMachine } from '@varlo/backend/testing'
 import type { TestHost } from '@varlo/room-host/testing'
@@ -7,10 +8,12 @@ import { ConvexClient } from 'convex/browser'
 import type { Page } from 'playwright-core'
 import { it } from 'vitest'
 import {
+  attachToWindow,
   onScreen,
   openTeam,
   openUnfiledTerminal,
   runOnRealBridge,
+  type TestApp,
   typeLine,
   unfiledTerminalButton,
 } from '../apps/desktop/e2e/support'
@@ -18,6 +21,7 @@ import { percentile, report, timeEach } from './figures'
 
 const KEYS = 200
 const MIB = 1024 * 1024
+const DETACHED_MS = 4000
 const END = 'the very end'
 
 it('echo', async () => {
@@ -70,10 +74,11 @@ it.each([
   const history = lines(4 * MIB - 64).replaceAll('x\n', '\r\n')
   await printInPieces(host, machine, long.terminalId, history + END, pieceBytes)
   await empty.print(END)
+  await ana.page.context().browser()?.close()
 
   // The long one first: it also pays for loading the view's script.
-  const value = await openingTime(ana.page, 'Long')
-  const baseline = { name: 'without history', value: await openingTime(ana.page, 'Empty') }
+  const value = await openingTime(ana.app, 'Long')
+  const baseline = { name: 'without history', value: await openingTime(ana.app, 'Empty') }
   report({ name: `Opening 4 MiB of ${kind}`, value, unit: 'ms', atMost: 1000, baseline })
 })
 
@@ -143,13 +148,32 @@ async function printInPieces(host: TestHost, { token }: TestMachine, terminalId:
   await client.close()
 }
 
-async function openingTime(page: Page, title: string): Promise<number> {
-  const button = await unfiledTerminalButton(page, title)
-  const clickedAt = await button.evaluate((element: HTMLElement) => {
-    element.click()
-    return Date.now()
-  })
-  return (await whenDrawn(page, END)) - clickedAt
+/** Taken with the test detached: attached, it is sent a copy of every message, which takes longer than the opening. */
+async function openingTime({ computer }: TestApp, title: string): Promise<number> {
+  const page = await attachToWindow(computer)
+  await (await unfiledTerminalButton(page, title)).evaluate(timeClick, END)
+  await page.context().browser()?.close()
+  await sleep(DETACHED_MS)
+  const again = await attachToWindow(computer)
+  const measured = await again.waitForFunction(() => performance.getEntriesByName('opening')[0]?.duration)
+  const ms = await measured.jsonValue()
+  await again.context().browser()?.close()
+  return ms ?? Number.NaN
+}
+
+/** Runs in the page. */
+function timeClick(button: HTMLElement, lastLine: string): void {
+  performance.clearMeasures('opening')
+  setTimeout(() => {
+    const start = performance.now()
+    const look = () => {
+      const rows = document.querySelector('.xterm-rows')
+      if (rows?.checkVisibility() && rows.textContent.includes(lastLine)) performance.measure('opening', { start })
+      else requestAnimationFrame(look)
+    }
+    button.click()
+    look()
+  }, 1000)
 }
 
 async function whenDrawn(page: Page, text: string): Promise<number> {

@@ -98,7 +98,7 @@ export class TerminalScreen {
     }
   }
 
-  /** History is replayed out of sight, where the emulator draws nothing: that is faster, and nothing rushes by. */
+  /** History is replayed out of sight, where the emulator draws less: that is faster, and nothing rushes by. */
   private showOutput(box: HTMLElement): void {
     const reveal = () => box.removeAttribute('data-replaying')
     box.setAttribute('data-replaying', '')
