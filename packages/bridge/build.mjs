@@ -1,9 +1,10 @@
 import { fileURLToPath } from 'node:url'
-import { bundleProgram } from '../../scripts/lib/bundle.mjs'
+import { bundleQuickProgram } from '../../scripts/lib/bundle.mjs'
 
 export default function buildBridge(outdir) {
-  return bundleProgram({
-    entryPoints: { 'varlo-bridge': fileURLToPath(new URL('src/bin.ts', import.meta.url)) },
+  return bundleQuickProgram({
+    name: 'varlo-bridge',
+    entryPoint: fileURLToPath(new URL('src/bin.ts', import.meta.url)),
     outdir,
     define: { VARLO_BUILD_SENTRY_DSN: JSON.stringify(process.env.VARLO_BUILD_SENTRY_DSN ?? '') },
   })

@@ -1,6 +1,10 @@
 import { fileURLToPath } from 'node:url'
-import { bundleProgram } from '../../scripts/lib/bundle.mjs'
+import { bundleQuickProgram } from '../../scripts/lib/bundle.mjs'
 
 export default function build(outdir) {
-  return bundleProgram({ entryPoints: [fileURLToPath(new URL('./src/varlo.ts', import.meta.url))], outdir })
+  return bundleQuickProgram({
+    name: 'varlo',
+    entryPoint: fileURLToPath(new URL('./src/varlo.ts', import.meta.url)),
+    outdir,
+  })
 }

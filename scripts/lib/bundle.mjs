@@ -1,3 +1,4 @@
+import { parse } from 'node:path'
 import { build } from 'esbuild'
 
 // These load a compiled file from beside their own source, so they stay where npm put them.
@@ -8,7 +9,7 @@ const REQUIRE_BANNER =
   "import { createRequire as varloCreateRequire } from 'node:module'; const require = varloCreateRequire(import.meta.url);"
 
 /** Bundles Node programs: a small start file each, and chunks that load when they are needed. */
-export function bundleProgram({ entryPoints, outdir, external = [], define = {} }) {
+export function bundleProgram({ entryPoints, outdir, external = [], define = {}, plugins = [] }) {
   return build({
     entryPoints,
     outdir,
@@ -21,6 +22,29 @@ export function bundleProgram({ entryPoints, outdir, external = [], define = {} 
     external: [...NATIVE_PACKAGES, ...external],
     banner: { js: REQUIRE_BANNER },
     define: { VARLO_BUILD_ROOM_URL: JSON.stringify(process.env.VARLO_BUILD_ROOM_URL ?? ''), ...define },
+    plugins,
     logLevel: 'warning',
   })
+}
+
+/**
+ * For a program that agents wait for at every tool call: Node takes longer to load ten small chunks than to run a hook.
+ * The start file gets its own copy of all that it imports statically, so it must share no state or class with what it
+ * imports later.
+ */
+export async function bundleQuickProgram({ name, entryPoint, outdir, define }) {
+  const later = {}
+  const leaveForLater = (bundler) =>
+    bundler.onResolve({ filter: /^(\.|@varlo\/)/ }, async ({ kind, path, resolveDir }) => {
+      if (kind !== 'dynamic-import') return undefined
+      const source = await bundler.resolve(path, { kind: 'import-statement', resolveDir })
+      if (source.errors.length > 0) return source
+      const output = `later/${parse(source.path).name}`
+      if ((later[output] ?? source.path) !== source.path) throw new Error(`Two modules would become ${output}.js.`)
+      later[output] = source.path
+      return { path: `./${output}.js`, external: true }
+    })
+  const plugins = [{ name: 'later', setup: leaveForLater }]
+  await bundleProgram({ entryPoints: { [name]: entryPoint }, outdir, define, plugins })
+  await bundleProgram({ entryPoints: later, outdir, define })
 }

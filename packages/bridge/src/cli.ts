@@ -1,15 +1,13 @@
-import { failureReason } from './failureReason'
-import { isBug, reportError } from './telemetry/reports'
+import { runProgram } from './program'
 
 type Command = (words: string[]) => Promise<void>
 
-/** Each command loads only when it is asked for. */
+/** Each command loads only when it is asked for. `hook` is in `bin.ts`. */
 const COMMANDS: Record<string, () => Promise<Command>> = {
   pair: async () => (await import('./commands/pair')).pair,
   run: async () => (await import('./commands/run')).run,
   service: async () => (await import('./commands/service')).service,
   share: async () => (await import('./commands/share')).share,
-  hook: async () => (await import('./commands/hook')).hook,
   inbox: async () => (await import('./commands/inbox')).inbox,
   say: async () => (await import('./commands/say')).say,
   reply: async () => (await import('./commands/say')).reply,
@@ -19,7 +17,7 @@ const COMMANDS: Record<string, () => Promise<Command>> = {
 }
 
 /** These must work whatever `bridge.json` holds. Any other stops at an unreadable one, before it has changed anything. */
-const AGENT_COMMANDS = ['hook', 'inbox', 'say', 'reply']
+const AGENT_COMMANDS = ['inbox', 'say', 'reply']
 
 const USAGE = [
   'pair <code> --url <url>',
@@ -37,17 +35,13 @@ const USAGE = [
   'unlink',
 ]
 
-export async function runCommandLine([name = '', ...words]: string[]): Promise<void> {
-  try {
+export function runCommandLine(name: string, words: string[]): Promise<void> {
+  return runProgram(async () => {
     if (!AGENT_COMMANDS.includes(name)) await checkConfig()
     const command = Object.hasOwn(COMMANDS, name) ? await COMMANDS[name]?.() : undefined
     if (command) await command(words)
     else console.log(`Usage: varlo-bridge ${USAGE.join(' | ')}`)
-  } catch (error) {
-    console.error(`Bridge command failed: ${failureReason(error)}`)
-    process.exitCode = 1
-    if (isBug(error)) await reportError(error)
-  }
+  })
 }
 
 async function checkConfig(): Promise<void> {

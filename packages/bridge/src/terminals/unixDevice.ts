@@ -41,9 +41,9 @@ export function withoutOtherDevices(file: string, args: Arguments, env: Environm
   const bash = openDevices.size > 0 && resolveExecutable('bash', { PATH: SYSTEM_PATH })
   if (!bash) return [file, args]
   const closings = [...openDevices.keys()].map((fd) => `${fd}>&-`).join(' ')
-  // `-p` keeps bash from running any start-up file. The prompt is all that it drops of the environment.
-  const prompt = env.PS1 === undefined ? '' : `PS1=${shQuote(env.PS1)} `
-  return [bash, ['-p', '-c', `${prompt}exec "$@" ${closings}`, 'bash', file, ...args]]
+  // `-p` keeps bash from running any start-up file. It would drop the two prompts from the environment.
+  const prompts = ['PS1', 'PS2'].map((name) => (env[name] ? `${name}=${shQuote(env[name])} ` : '')).join('')
+  return [bash, ['-p', '-c', `${prompts}exec "$@" ${closings}`, 'bash', file, ...args]]
 }
 
 /** Once nobody has the program's side open, Node takes the next short read for the end, and last lines are lost. */
