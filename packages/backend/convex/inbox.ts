@@ -3,14 +3,15 @@ import { v } from 'convex/values'
 import { internalMutation } from './_generated/server'
 import { teamMutation, teamQuery } from './model/call'
 import { answerApproval } from './model/inbox/answering'
-import { requireItem, settleItem } from './model/inbox/settling'
+import { requireItem, requireUnchanged, settleItem } from './model/inbox/settling'
 import { showInbox } from './model/inbox/showInbox'
 import { snoozeItem } from './model/inbox/snoozes'
 import { requireReadableRun } from './model/runs/rights'
 import { vApprovalAnswer } from './model/runs/tables'
 import { openViewer } from './model/runs/viewer'
 
-const item = { taskId: v.optional(v.id('tasks')), runId: v.optional(v.id('runs')) }
+const item = { taskId: v.optional(v.id('tasks')), runId: v.optional(v.id('runs')), changedAt: v.optional(v.number()) }
+const itemHelp = { changedAt: "The Inbox row's, as you read it: work that has changed since is left alone." }
 
 export const get = teamQuery({
   scope: 'zozu.read',
@@ -25,7 +26,9 @@ export const settle = teamMutation({
   description:
     "Mark a finished task, or a run without one, as dealt with. It leaves everyone's Inbox until it moves again.",
   args: item,
-  handler: async (ctx, args) => settleItem(ctx, ctx.caller, await requireItem(ctx, ctx.caller, args)),
+  help: itemHelp,
+  handler: async (ctx, { changedAt, ...args }) =>
+    settleItem(ctx, ctx.caller, await requireItem(ctx, ctx.caller, args), changedAt),
 })
 
 export const snooze = teamMutation({
@@ -33,9 +36,12 @@ export const snooze = teamMutation({
   description:
     'Hide a task, or a run without one, from your own Inbox for a while. It returns early when it needs someone.',
   args: { ...item, until: v.number() },
-  help: { until: 'In milliseconds since the epoch.' },
-  handler: async (ctx, { until, ...args }) =>
-    snoozeItem(ctx, ctx.caller._id, await requireItem(ctx, ctx.caller, args), until),
+  help: { ...itemHelp, until: 'In milliseconds since the epoch.' },
+  handler: async (ctx, { until, changedAt, ...args }) => {
+    const work = await requireItem(ctx, ctx.caller, args)
+    requireUnchanged(work, changedAt, 'snoozed')
+    await snoozeItem(ctx, ctx.caller._id, work.item, until)
+  },
 })
 
 export const answer = teamMutation({

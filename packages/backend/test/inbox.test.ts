@@ -119,6 +119,27 @@ it('hides snoozed work from one member until its time, or until it needs someone
   expect([inbox.value.working.length, await titles(ben)]).toEqual([1, [['Ledger'], [], []]])
 })
 
+it.each(['a task', 'a run without a task'])('hides nothing by a late action on %s that has run again', async (kind) => {
+  const { room, ben, machine } = await openWorkshop()
+  const taskId = kind === 'a task' ? await ben.mutation(api.tasks.create, { title: 'Ledger' }) : undefined
+  const run = await machine.start(ben, taskId ? { taskId } : { title: 'Ledger' })
+  async function finishTurn() {
+    await run.report('working')
+    await run.report('done')
+    const [row] = (await ben.query(api.inbox.get, {})).done
+    return { taskId, runId: row?.runId, changedAt: row?.changedAt }
+  }
+
+  const before = await finishTurn()
+  const now = await finishTurn()
+  await expect(ben.mutation(api.inbox.settle, before)).rejects.toThrow("“Ledger” changed, so it wasn't settled.")
+  await expect(ben.mutation(api.inbox.snooze, { ...before, until: room.now() + 1000 })).rejects.toThrow('snoozed.')
+  expect(await titles(ben)).toEqual([[], [], ['Ledger']])
+  await ben.mutation(api.inbox.settle, now)
+  await ben.mutation(api.inbox.settle, now)
+  expect(await titles(ben)).toEqual([[], [], []])
+})
+
 describe('an answer to an approval', () => {
   it("goes to the bridge in the driver's name, from those who may answer", async () => {
     const { ana, ben, cleo, machine, run, runId } = await openTask()

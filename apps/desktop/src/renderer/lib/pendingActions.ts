@@ -115,11 +115,14 @@ export function createPendingQueue(storage?: Pick<GuardedStorage, 'read' | 'writ
   }
 }
 
-/** Tells the room, in the team that the action came from. Rejects when the room refuses. */
-export function sendAction(client: ConvexReactClient, { kind, args, teamId }: PendingAction): Promise<unknown> {
+/** Tells the room, in the team that the action came from. It refuses when the row has changed since. */
+export function sendAction(
+  client: ConvexReactClient,
+  { kind, args, teamId, changedAt }: PendingAction,
+): Promise<unknown> {
   return kind === 'settle'
-    ? client.mutation(api.inbox.settle, { teamId, ...args })
-    : client.mutation(api.inbox.snooze, { teamId, ...args })
+    ? client.mutation(api.inbox.settle, { teamId, changedAt, ...args })
+    : client.mutation(api.inbox.snooze, { teamId, changedAt, ...args })
 }
 
 function readActions(text = '[]'): PendingAction[] {

@@ -14,36 +14,48 @@ import { loneRunTitle } from './showInbox'
 
 type Member = Doc<'members'>
 
+/** An item with what its Inbox row says of it. */
+interface NamedItem {
+  item: WorkItem
+  title: string
+  changedAt: number
+}
+
 export async function requireItem(
   ctx: QueryCtx,
   caller: Member,
   { taskId, runId }: { taskId?: Id<'tasks'>; runId?: Id<'runs'> },
-): Promise<WorkItem> {
-  if (taskId && !runId) return { taskId: (await requireTask(ctx, caller, taskId))._id }
+): Promise<NamedItem> {
+  if (taskId && !runId) {
+    const { title, workChangedAt } = await requireTask(ctx, caller, taskId)
+    return { item: { taskId }, title, changedAt: workChangedAt }
+  }
   if (taskId || !runId) refuse('invalid', 'Pass either taskId or runId.')
-  if ((await requireRun(ctx, caller, runId)).taskId) refuse('conflict', 'This run has a task now. Pass its taskId.')
-  return { runId }
+  const run = await requireRun(ctx, caller, runId)
+  if (run.taskId) refuse('conflict', 'This run has a task now. Pass its taskId.')
+  const title = loneRunTitle((await showRun(openViewer(ctx, caller), run)) ?? run)
+  return { item: { runId }, title, changedAt: run.stateChangedAt }
 }
 
-/** A window sends this without looking, maybe twice and days late: so it must never hide work that moved again. */
-export async function settleItem(ctx: MutationCtx, member: Member, item: WorkItem): Promise<void> {
-  if (item.taskId !== undefined) await settleTask(ctx, member, await getRow(ctx, item.taskId))
-  else await settleRun(ctx, member, await getRow(ctx, item.runId))
+/** A window may send an action days late, and it must not hide what has happened since its person looked. */
+export function requireUnchanged(work: NamedItem, seenAt: number | undefined, action: 'settled' | 'snoozed'): void {
+  if (seenAt === undefined || seenAt === work.changedAt) return
+  refuse('conflict', `“${work.title}” changed, so it wasn't ${action}.`)
+}
+
+/** Settling twice does no harm. */
+export async function settleItem(ctx: MutationCtx, member: Member, work: NamedItem, seenAt?: number): Promise<void> {
+  const { taskId, runId } = work.item
+  const runs = taskId === undefined ? [await getRow(ctx, runId)] : await runsOfTask(ctx, taskId)
+  if (!runs.every(isFinished)) refuse('conflict', `${work.title} is being worked on again, so it wasn't settled.`)
+  requireUnchanged(work, seenAt, 'settled')
+  if (taskId !== undefined) return settleTask(ctx, member, await getRow(ctx, taskId))
+  for (const run of runs) await changeRun(ctx, run, { settledAt: run.settledAt ?? Date.now() })
 }
 
 async function settleTask(ctx: MutationCtx, member: Member, task: Doc<'tasks'>): Promise<void> {
-  if (!(await runsOfTask(ctx, task._id)).every(isFinished)) refuseWorkedOn(task.title)
   if (task.settledAt !== undefined) return
   await ctx.db.patch(task._id, { settledAt: Date.now() })
   await workChanged(ctx, { taskId: task._id })
   if (!task.channelId) await logActivity(ctx, member, 'task.settled', task._id)
-}
-
-async function settleRun(ctx: MutationCtx, member: Member, run: Doc<'runs'>): Promise<void> {
-  if (!isFinished(run)) refuseWorkedOn(loneRunTitle((await showRun(openViewer(ctx, member), run)) ?? run))
-  await changeRun(ctx, run, { settledAt: run.settledAt ?? Date.now() })
-}
-
-function refuseWorkedOn(title: string): never {
-  return refuse('conflict', `${title} is being worked on again, so it wasn't settled.`)
 }
