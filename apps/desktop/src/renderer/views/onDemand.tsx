@@ -2,28 +2,34 @@ import { type ComponentType, type FunctionComponent, useEffect, useState } from 
 
 type Arrival<Props> = { View: ComponentType<Props> } | { error: unknown }
 
+type OnDemand<Props> = FunctionComponent<Props> & { fetchScript(): Promise<unknown> }
+
 /**
  * A component whose script loads when it is first drawn. Unlike `lazy`, it shows the moment the script is there
  * (React holds suspended content back for 300 ms), and "Try again" after a failed load really tries again.
  */
-export function onDemand<Props extends object>(load: () => Promise<ComponentType<Props>>): FunctionComponent<Props> {
+export function onDemand<Props extends object>(load: () => Promise<ComponentType<Props>>): OnDemand<Props> {
   let loaded: Arrival<Props> | undefined
 
-  return function OnDemand(props) {
+  async function fetchScript(): Promise<Arrival<Props>> {
+    try {
+      loaded ??= { View: await load() }
+      return loaded
+    } catch (error) {
+      return { error }
+    }
+  }
+
+  function OnDemand(props: Props) {
     const [arrival, setArrival] = useState(loaded)
     useEffect(() => {
-      if (arrival) return
-      load().then(
-        (View) => {
-          loaded = { View }
-          setArrival(loaded)
-        },
-        (error: unknown) => setArrival({ error }),
-      )
+      if (!arrival) void fetchScript().then(setArrival)
     }, [arrival])
 
     if (!arrival) return null
     if ('error' in arrival) throw arrival.error
     return <arrival.View {...props} />
   }
+
+  return Object.assign(OnDemand, { fetchScript })
 }

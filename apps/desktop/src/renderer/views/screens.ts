@@ -10,6 +10,11 @@ type Screens<Kinds extends { name: string }, Extra = unknown> = {
 }
 
 const ProjectView = onDemand(async () => (await import('./project/ProjectView')).ProjectView)
+const TaskPanel = onDemand(async () => (await import('./task/TaskPanel')).TaskPanel)
+const TerminalView = onDemand(async () => (await import('./terminal/TerminalView')).TerminalView)
+
+// Long enough for the first view to have drawn.
+const START_MS = 2000
 
 export const VIEWS: Screens<ViewRoute> = {
   inbox: onDemand(async () => (await import('./inbox/Inbox')).Inbox),
@@ -18,11 +23,11 @@ export const VIEWS: Screens<ViewRoute> = {
   unfiled: onDemand(async () => (await import('./unfiled/Unfiled')).Unfiled),
   channel: onDemand(async () => (await import('./channel/ChannelScreen')).ChannelScreen),
   search: onDemand(async () => (await import('./search/SearchView')).SearchView),
-  terminal: onDemand(async () => (await import('./terminal/TerminalView')).TerminalView),
+  terminal: TerminalView,
 }
 
 export const DRAWERS: Screens<Drawer, { onClose: () => void }> = {
-  task: onDemand(async () => (await import('./task/TaskPanel')).TaskPanel),
+  task: TaskPanel,
   run: onDemand(async () => (await import('./run/RunPanel')).RunPanel),
 }
 
@@ -31,4 +36,12 @@ export const DIALOGS: Screens<ShellDialog, { onClose: () => void }> = {
   newProject: onDemand(async () => (await import('./newWork/NewWork')).NewProject),
   newDirectMessage: onDemand(async () => (await import('./newConversation/NewDirectMessage')).NewDirectMessage),
   newChannel: onDemand(async () => (await import('./newConversation/NewChannel')).NewChannel),
+}
+
+/** Loads the screens of everyday work after the start, so that their first opening is as quick as the next. */
+export function fetchWorkScreens(): () => void {
+  const timer = setTimeout(async () => {
+    for (const screen of [TaskPanel, ProjectView, TerminalView]) await screen.fetchScript()
+  }, START_MS)
+  return () => clearTimeout(timer)
 }

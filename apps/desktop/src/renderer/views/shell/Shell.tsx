@@ -9,6 +9,7 @@ import { useSession } from '../../lib/session'
 import { useSettingsMenu } from '../../lib/settingsMenu'
 import { type ShellDialog, ShellDialogsContext } from '../../lib/shellDialogs'
 import type { Preferences } from '../../lib/theme'
+import { fetchWorkScreens } from '../screens'
 import { Sidebar } from '../sidebar/Sidebar'
 import type { TeamChoice } from '../sidebar/TeamSwitcher'
 import { MainView } from './MainView'
@@ -34,6 +35,7 @@ export function Shell({ prefs, ...teamChoice }: TeamChoice & { prefs: Preference
   const { route, view, drawer } = place
 
   useHeartbeat()
+  useEffect(fetchWorkScreens, [])
   useDesktopPair(teamChoice.teams)
   useOpenLink(nav, teamId)
   useSettingsMenu(useCallback(() => nav.go(SETTINGS_ROUTE), [nav]))
