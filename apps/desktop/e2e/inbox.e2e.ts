@@ -42,15 +42,16 @@ it('sends a settle once its time is up, also across a restart, and never after U
   await ana.page.getByText("“Changed” changed, so it wasn't settled.").waitFor()
 
   await settle('Settled')
+  await settle('Changed')
   await ana.page.waitForTimeout(2000)
   await ana.app.quit()
   expect(await doneInRoom(ana)).toContain('Settled')
+  await changed.report('working')
+  await changed.report('done')
   await ana.app.start()
-  // By then the other two would have been sent as well.
-  await expect.poll(() => doneInRoom(ana)).toEqual(['Changed', 'Undone'])
   await expect.poll(() => ana.page.evaluate(() => localStorage['varlo-zozu.pending-inbox-actions'])).toBe('[]')
+  expect(await doneInRoom(ana)).toEqual(['Changed', 'Undone'])
 
-  // Sent a second time, the settle would hide this new result.
   await settled.report('working')
   await settled.report('done')
   await ana.page.reload()
@@ -142,6 +143,8 @@ it('walks a new team through its first steps, then filters, groups and shows the
   await page.getByRole('button', { name: 'Showing Mine' }).click()
   await page.getByRole('menuitemradio', { name: 'Team' }).click()
   await page.getByText('2 things need anyone.').waitFor()
+  // The filter's button would keep the list's keys to itself.
+  await page.locator('.inbox:focus').waitFor()
   expect(await focusedRow(page)).toBe('Fares for island passes')
   expect(await rowWords(page, 'Why bookings slow down at eight')).toContain('Waiting on Ben: Staging or production?')
   for (const theme of ['dark', 'light'] as const) await ana.app.screenshot(`.cache/shots/inbox-${theme}.png`, { theme })

@@ -2,7 +2,14 @@ import { api } from '@varlo/backend/api'
 import { track } from '../../lib/analytics'
 import type { Run } from '../../lib/records'
 import { useActOnce } from '../../lib/session'
-import { type AnswerDelivery, answerDetail, answerLocked, answerState, legacyAnswerDeadline } from '../../lib/states'
+import {
+  type AnswerDelivery,
+  answerDetail,
+  answerLocked,
+  answerState,
+  legacyAnswerDeadline,
+  withoutAction,
+} from '../../lib/states'
 import { isStopPending } from '../../lib/work'
 import { Button } from '../Button'
 import { Tag } from '../Chip'
@@ -49,12 +56,9 @@ export function RunPrompt(props: RunPromptProps) {
 
 export function PromptText({ prompt: { text, action } }: { prompt: Prompt }) {
   if (!action) return <p>{text}</p>
-  // From the end, where the command stands: a short one such as "ls" may also be part of a word before it.
-  const start = text.lastIndexOf(action)
-  const around = start < 0 ? text : text.slice(0, start) + text.slice(start + action.length)
   return (
     <p>
-      {around.trim() || 'Wants to run'} <Cmd>{action}</Cmd>
+      {withoutAction(text, action) || 'Wants to run'} <Cmd>{action}</Cmd>
     </p>
   )
 }

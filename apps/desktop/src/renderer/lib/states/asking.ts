@@ -13,3 +13,9 @@ export function withoutName(line: string, name: string): string {
   const rest = line.slice(prefix.length)
   return rest.charAt(0).toUpperCase() + rest.slice(1)
 }
+
+/** A prompt's words around its command. From the end, where that stands: "ls" may also be part of a word before it. */
+export function withoutAction(text: string, action: string): string {
+  const start = text.lastIndexOf(action)
+  return (start < 0 ? text : text.slice(0, start) + text.slice(start + action.length)).trim()
+}

@@ -43,7 +43,7 @@ export function Inbox() {
   return (
     <>
       <TitleRow title="Inbox" lead={<VellMascot size={20} state={counts.needs > 0 ? 'waiting' : 'idle'} />}>
-        <InboxFilter view={view} onView={changeView} projects={projects ?? []} />
+        <InboxFilter view={view} onView={changeView} projects={projects ?? []} list={scroller} />
       </TitleRow>
       <div ref={scroller} tabIndex={-1} className="inbox" data-zero={zero || undefined}>
         {inbox && <VellSays {...counts} view={view} zero={zero} fresh={fresh} />}

@@ -1,3 +1,4 @@
+import { type RefObject, useRef } from 'react'
 import { Button } from '../../components/Button'
 import { Icon } from '../../components/Icon'
 import { Menu, MenuChoice, MenuSeparator } from '../../components/Menu'
@@ -12,9 +13,12 @@ interface InboxFilterProps {
   view: InboxView
   onView: (view: InboxView) => void
   projects: Project[]
+  /** Takes the focus after a choice: on the button, the list's keys would do nothing. */
+  list: RefObject<HTMLElement | null>
 }
 
-export function InboxFilter({ view, onView, projects }: InboxFilterProps) {
+export function InboxFilter({ view, onView, projects, list }: InboxFilterProps) {
+  const hasChosen = useRef(false)
   const { projectFilter, setProjectFilter } = useInboxOptions()
   const chosen = projects.find(({ projectId }) => projectId === projectFilter)
   const label = chosen ? `${VIEW_LABELS[view]}, ${chosen.name}` : VIEW_LABELS[view]
@@ -29,7 +33,15 @@ export function InboxFilter({ view, onView, projects }: InboxFilterProps) {
     </Button>
   )
   return (
-    <Menu trigger={trigger} label="Show" align="end">
+    <Menu
+      trigger={trigger}
+      label="Show"
+      align="end"
+      onOpenChange={(_open, { reason }) => {
+        hasChosen.current = reason === 'item-press'
+      }}
+      finalFocus={() => (hasChosen.current ? list.current : true)}
+    >
       <MenuChoice value={view} options={VIEW_OPTIONS} onChange={onView} />
       {projects.length > 0 && (
         <>

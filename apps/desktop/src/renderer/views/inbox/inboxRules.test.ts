@@ -19,6 +19,7 @@ it.each<[SectionKey, InboxRow, string, Partial<ReasonFacts> & { now?: number }]>
   ['needsYou', aRow([asking('make')], { private: true }), 'Private run', {}],
   ['needsYou', aRow([asking('make', { stopConfirmation: 'pending' })]), 'Waiting for the machine to confirm the stop.', {}],
   ['needsYou', aRow([asking('make', {}, 'make')]), 'Allow Claude Code to run `make`?', {}],
+  ['needsYou', aRow([asking('w')]), 'Allow Claude Code to run `w`?', {}],
   ['needsYou', aRow([asking('a.yml', {}, 'Claude Code wants to edit a.yml')]), 'Wants to edit `a.yml`', {}],
   ['needsYou', aRow([asking('make', scout, 'Scout wants to run make')]), 'Waiting on Scout: Allow Scout to run `make`?', {}],
   ['needsYou', aRow([question, asking('make'), question]), 'Allow Claude Code to run `make`?; 2 more waiting', {}],

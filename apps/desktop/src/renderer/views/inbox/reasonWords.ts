@@ -12,6 +12,7 @@ import {
   rowRun,
   stepLine,
   stopStatusDetail,
+  withoutAction,
   withoutName,
 } from '../../lib/states'
 import { isOnOfflineMachine, isStopPending } from '../../lib/work'
@@ -91,7 +92,7 @@ function promptLine({ section, row }: InboxEntry, run: Run, viewer: Viewer): Pie
 function ask(run: Run, isUnderItsName: boolean): Pieces {
   const { text = '', action } = run.prompt ?? {}
   if (!action) return [text]
-  const asked = text.replace(action, '').trim()
+  const asked = withoutAction(text, action)
   if (!isUnderItsName) return [`${asked || `${runLabel(run)} wants to run`} `, command(action)]
   const plain = withoutName(asked, runName(run))
   const isRunning = plain === '' || plain.toLowerCase() === 'wants to run'
@@ -116,9 +117,9 @@ function workLine({ row }: InboxEntry, working: Run | undefined, lead: Run, me: 
   return working?.lastAnswer ? [...start, '; ', ...answerSentence(working, me, 'its request')] : start
 }
 
-function answerSentence({ lastAnswer }: Run, me: MemberId, withoutAction: string): Pieces {
+function answerSentence({ lastAnswer }: Run, me: MemberId, unnamed: string): Pieces {
   if (!lastAnswer) return []
-  return [`${whoAnswered(lastAnswer, me)} `, lastAnswer.action ? command(lastAnswer.action) : withoutAction]
+  return [`${whoAnswered(lastAnswer, me)} `, lastAnswer.action ? command(lastAnswer.action) : unnamed]
 }
 
 function onMachine({ machine }: Run): string | undefined {
