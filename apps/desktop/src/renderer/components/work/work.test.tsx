@@ -6,15 +6,14 @@ import type { ComponentProps, ReactNode } from 'react'
 import { describe, expect, it, vi } from 'vitest'
 import { createNav, NavContext } from '../../lib/nav'
 import type { Run } from '../../lib/records'
-import { InTeam, PATIENCE, withTeam } from '../../lib/session/testing'
+import { anaWithMachine, InTeam, PATIENCE, withTeam } from '../../lib/session/testing'
 import { TaskPicker } from '../TaskPicker'
 import { createRunCardClock } from '../useNow'
 import { NewTaskDialog } from './NewTaskDialog'
 import { RunCard } from './RunCard'
 import { RunOutput } from './RunOutput'
+import { StartRunDialog } from './StartRunDialog'
 import { ANA, BEN, runWith } from './testing'
-
-const { pairMachine, personCalled } = await import('@varlo/backend/testing')
 
 const room = withTeam()
 const APPROVAL = { kind: 'approval', text: 'Tools: ls', action: 'ls', promptId: 'one' } as const
@@ -25,16 +24,6 @@ function wrapper({ children }: { children: ReactNode }) {
       <NavContext value={createNav(() => {})}>{children}</NavContext>
     </InTeam>
   )
-}
-
-async function anaWithMachine() {
-  const { teamId } = room.team
-  const caller = await room.host.as(personCalled('Ana'))
-  const ana: Pick<typeof caller, 'query' | 'mutation'> = {
-    query: (query, ...[args]) => caller.query(query, ...([{ teamId, ...args }] as never)),
-    mutation: (mutation, ...[args]) => caller.mutation(mutation, ...([{ teamId, ...args }] as never)),
-  }
-  return { ana, machine: await pairMachine(room.host, ana) }
 }
 
 describe("a run's card", () => {
@@ -169,4 +158,32 @@ it('picks a task or one of its runs, asks to close at Tab and Escape, and leaves
   onPick.mockImplementation(() => box.focus())
   await act(async () => fireEvent.click(entry))
   expect(focused()).toBe(box)
+})
+
+it("starts a run on the profile that was chosen among the machine's ready ones", async () => {
+  const { ana, machine } = await anaWithMachine()
+  const other = await anaWithMachine()
+  async function makeProfile(on: typeof machine, name: string, isReady: boolean) {
+    const { profileId } = await ana.mutation(api.profiles.create, { machineId: on.machineId, name, keepForMs: 600_000 })
+    if (isReady) await on.send({ type: 'profile_created', profileId, expiresAt: Date.now() + 600_000 })
+    return profileId
+  }
+  const profileId = await makeProfile(machine, 'Work', true)
+  await makeProfile(machine, 'Unmade', false)
+  await makeProfile(other.machine, 'Elsewhere', true)
+  await machine.take()
+  const taskId = await ana.mutation(api.tasks.create, { title: 'Fares' })
+  const onClose = vi.fn()
+  const from = { harness: 'claude-code', machineId: machine.machineId }
+  render(<StartRunDialog taskId={taskId} from={from} onClose={onClose} />, { wrapper })
+
+  await screen.findByText('Re-runs Claude Code on Studio.', {}, PATIENCE)
+  fireEvent.click(screen.getByRole('combobox', { name: 'Logins and settings' }))
+  const option = await screen.findByRole('option', { name: 'My profile: Work' }, PATIENCE)
+  expect(screen.getAllByRole('option')).toHaveLength(2)
+  fireEvent.pointerDown(option)
+  fireEvent.click(option)
+  fireEvent.click(await screen.findByRole('button', { name: 'Run again' }, PATIENCE))
+  await waitFor(() => expect(onClose).toHaveBeenCalled(), PATIENCE)
+  expect(await machine.take()).toMatchObject([{ type: 'start_terminal', profileId }])
 })

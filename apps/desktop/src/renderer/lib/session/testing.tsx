@@ -12,7 +12,7 @@ import { SessionProvider } from './teamSession'
 // The room host's bundler refuses to load beside the page's `Uint8Array`, which is not the one that Node makes.
 vi.stubGlobal('Uint8Array', new TextEncoder().encode('').constructor)
 const { startTestHost } = await import('@varlo/room-host/testing')
-const { makeTeam, personCalled } = await import('@varlo/backend/testing')
+const { makeTeam, pairMachine, personCalled } = await import('@varlo/backend/testing')
 
 export const PATIENCE = { timeout: 15_000 }
 export { makeTeam }
@@ -51,4 +51,15 @@ export function InTeam({ children }: { children: ReactNode }) {
       </ConvexProvider>
     </ToastProvider>
   )
+}
+
+/** Ana outside the window, calling in that same team, and a machine of hers. */
+export async function anaWithMachine() {
+  const { teamId } = room.team
+  const caller = room.host.as(personCalled('Ana'))
+  const ana: Pick<typeof caller, 'query' | 'mutation'> = {
+    query: (query, ...[args]) => caller.query(query, ...([{ teamId, ...args }] as never)),
+    mutation: (mutation, ...[args]) => caller.mutation(mutation, ...([{ teamId, ...args }] as never)),
+  }
+  return { ana, machine: await pairMachine(room.host, ana) }
 }

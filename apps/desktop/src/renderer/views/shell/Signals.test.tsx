@@ -1,15 +1,13 @@
 // @vitest-environment jsdom
 import { render } from '@testing-library/react'
-import type { FunctionReference } from 'convex/server'
 import { expect, it, vi } from 'vitest'
 import type { NotifyAnswer } from '../../../shared/notifySpec'
 import { desktop } from '../../lib/desktop'
 import { createNav, NavContext } from '../../lib/nav'
-import { InTeam, PATIENCE, withTeam } from '../../lib/session/testing'
+import { anaWithMachine, InTeam, PATIENCE, withTeam } from '../../lib/session/testing'
 import { Signals } from './Signals'
 
-const { pairMachine, personCalled } = await import('@varlo/backend/testing')
-const room = withTeam()
+withTeam()
 
 it("sends a banner's Allow to the run's machine, and ends its banners with the team", async () => {
   const banners: Omit<NotifyAnswer, 'choice'>[] = []
@@ -24,11 +22,7 @@ it("sends a banner's Allow to the run's machine, and ends its banners with the t
     },
   } satisfies typeof desktop)
 
-  const person = room.host.as(personCalled('Ana'))
-  const inTeam = (mutation: FunctionReference<'mutation'>, args: object) =>
-    person.mutation(mutation, { ...args, teamId: room.team.teamId })
-  const ana = { ...person, mutation: inTeam as typeof person.mutation }
-  const machine = await pairMachine(room.host, ana)
+  const { ana, machine } = await anaWithMachine()
   const run = await machine.start(ana)
   const { unmount } = render(
     <NavContext value={createNav(() => {})}>
