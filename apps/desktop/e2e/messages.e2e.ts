@@ -159,7 +159,7 @@ it('lets the app pin comments to the pages of a PDF', async () => {
 })
 
 it("reaches all of a message's actions by keyboard", async () => {
-  const { ben, page, messageId } = await openTalk()
+  const { ben, page, channelId, messageId } = await openTalk()
   const message = () => ben.query(api.messages.get, { messageId })
   const focused = () => expect.poll(() => page.evaluate(() => document.activeElement?.ariaLabel))
   await page.getByRole('combobox').focus()
@@ -183,6 +183,8 @@ it("reaches all of a message's actions by keyboard", async () => {
   await page.keyboard.press('Escape')
   await focused().toBe('More actions')
   await page.keyboard.press('Enter')
+  await ben.mutation(api.messages.post, { channelId, body: 'Still here' })
   await page.getByRole('menuitem', { name: 'Delete message' }).click({ modifiers: ['Shift'] })
   await expect.poll(message).toBeNull()
+  await focused().toBe('Message')
 })

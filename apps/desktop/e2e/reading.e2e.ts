@@ -86,6 +86,11 @@ it('opens at a linked message far back, and stays in place while pages and posts
   await page.getByRole('button', { name: 'Jump to latest' }).click()
   await expect.poll(() => lastInSight(list)).toBe(130)
 
+  ana.app.launch([`${link}/message/${ids[20]}`])
+  await expectInMiddle('Message 21')
+  await openChannel(page, 'ferry')
+  await expect.poll(() => lastInSight(list)).toBe(130)
+
   // At the very top the browser keeps no place by itself.
   await list.evaluate((element) => element.scrollTo(0, 0))
   await list.locator(`[data-row="${ids[30]}"]`).waitFor({ state: 'attached' })

@@ -67,7 +67,7 @@ export const Composer = memo(function Composer({
 
   function type(body: string) {
     change({ body })
-    if (isMarkdown) pingTyping(body)
+    if (isMarkdown) pingTyping(body, draft.body === '')
   }
 
   function paste(event: ClipboardEvent) {

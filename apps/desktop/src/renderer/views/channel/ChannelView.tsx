@@ -41,6 +41,10 @@ export function ChannelView({ channelId, channel, focus, search }: ChannelViewPr
   const [editingId, setEditingId] = useState<MessageId>()
   const [highlighted, highlight] = useHighlight()
   const shown = useShownMessages(channelId, focus)
+  // A place in an older stretch means nothing among the newest pages. Before the effects that may lead elsewhere.
+  useLayoutEffect(() => {
+    if (shown.mode === 'live') place.toEnd()
+  }, [shown.mode, place])
   const side = useSide(shown.messages, focus, search)
   const divider = useDivider(channel, shown, place)
   const marks = useReadMarks({ channelId, channel, shown, place, thread: side.thread })
@@ -60,23 +64,28 @@ export function ChannelView({ channelId, channel, focus, search }: ChannelViewPr
     done()
   })
 
+  const focusBox = () => composer.current?.focus()
+
   function markAllRead() {
     marks.markAllRead()
     divider.moveAfter()
+    focusBox()
   }
 
   // Steady, so that a post draws neither the header nor the box again.
   const actions = useSteadyHandlers({
     markAllRead,
+    focusBox,
     endHold: marks.endHold,
     togglePeople: side.togglePeople,
     togglePins: side.togglePins,
     closeSide() {
       side.close()
-      composer.current?.focus()
+      focusBox()
     },
     toLatest() {
       place.toEnd()
+      focusBox()
       if (shown.mode === 'live') return
       shown.openAt(undefined)
       nav.go({ name: 'channel', channelId })
@@ -103,7 +112,7 @@ export function ChannelView({ channelId, channel, focus, search }: ChannelViewPr
     },
     onEditingChange(isEditing, { messageId }) {
       setEditingId(isEditing ? messageId : undefined)
-      if (!isEditing) composer.current?.focus()
+      if (!isEditing) focusBox()
     },
   })
 
@@ -122,6 +131,7 @@ export function ChannelView({ channelId, channel, focus, search }: ChannelViewPr
             <MessageList
               {...{ channel, shown, place, divider, marks, members, handlers, highlighted, editingId }}
               openThreadId={side.thread?.parent.messageId}
+              onFocusLost={actions.focusBox}
               onLatest={actions.toLatest}
               onMarkRead={actions.markAllRead}
             />

@@ -34,6 +34,7 @@ interface MessageListProps {
   highlighted: MessageId | undefined
   editingId: MessageId | undefined
   openThreadId: MessageId | undefined
+  onFocusLost: () => void
   onLatest: () => void
   onMarkRead: () => void
 }
@@ -98,7 +99,14 @@ export function MessageList(props: MessageListProps) {
       {rows.length === 0 ? (
         <Empty>No messages yet.</Empty>
       ) : (
-        <RowList place={place} label="Messages" rows={rows} draw={draw} onShown={onShown}>
+        <RowList
+          place={place}
+          label="Messages"
+          rows={rows}
+          draw={draw}
+          onShown={onShown}
+          onFocusLost={props.onFocusLost}
+        >
           <ListTop channel={channel} shown={shown} unreadAbove={divider.isAbove} />
         </RowList>
       )}

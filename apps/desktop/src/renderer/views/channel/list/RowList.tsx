@@ -15,6 +15,8 @@ interface RowListProps<Row> {
   children: ReactNode
   /** Called at most once a frame: after a scroll, a change of size, or a drawing. */
   onShown: () => void
+  /** What had the focus has gone, as a deleted message or a last reaction does. */
+  onFocusLost: () => void
 }
 
 interface RowListState {
@@ -34,6 +36,7 @@ export class RowList<Row extends ListedRow> extends Component<RowListProps<Row>,
     this.askForFrame()
   })
   private frame: number | undefined
+  private hadFocus = false
 
   /** A row that arrives in sight is drawn at once: found by measuring, it would cost a second layout. */
   static getDerivedStateFromProps(
@@ -54,6 +57,7 @@ export class RowList<Row extends ListedRow> extends Component<RowListProps<Row>,
   }
 
   override getSnapshotBeforeUpdate(): Foothold | null {
+    this.hadFocus = this.props.place.element?.contains(document.activeElement) ?? false
     return this.props.place.findFoothold() ?? null
   }
 
@@ -61,6 +65,7 @@ export class RowList<Row extends ListedRow> extends Component<RowListProps<Row>,
     const { place, rows } = this.props
     if (place.isAtEnd && rows.at(-1)?.id !== before.rows.at(-1)?.id) place.toEnd()
     else place.keep(foothold ?? undefined)
+    if (this.hadFocus && document.activeElement === document.body) this.props.onFocusLost()
     this.drawMore(0)
   }
 

@@ -59,6 +59,7 @@ export function Replies({ channel, thread, members, onShown, onSent, onBack, onC
         label="Thread"
         rows={rows}
         onShown={onShown}
+        onFocusLost={() => composer.current?.focus()}
         draw={(row) => (
           <>
             <RowLine row={row} />
