@@ -36,7 +36,7 @@ it('a board of 1,000 tasks', async () => {
   const baseline = { name: 'of 25 tasks', value: percentile(samples.Small, 50) }
   const opening = { unit: 'ms', atMost: 300, baseline }
   report({
-    name: 'first page of 1,000 tasks drawn, with its script',
+    name: 'first page of 1,000 tasks drawn, the first time',
     value: samples.Large[0] ?? Number.NaN,
     ...opening,
   })

@@ -65,7 +65,8 @@ it('passes suggestions and control between two windows as far as the access leve
   await button(ana.page, 'Hand off').click()
   await shows(ana.page, 'No one can take control at this access level.')
   await ana.page.keyboard.press('Escape')
-  await button(ben.page, 'Show suggestions and activity').click()
+  await button(ben.page, 'Show suggestions and activity').press('Enter')
+  await button(ben.page, 'Hide suggestions and activity').and(ben.page.locator(':focus')).waitFor()
   await shows(ben.page, 'Suggestions require Suggest access or higher.')
   expect(await button(ben.page, /control$/).count()).toBe(0)
 

@@ -7,32 +7,40 @@ import { Tip } from '../Tip'
 const NARROW = '(max-width: 1099px)'
 const SHOW = 'Show suggestions and activity'
 
+export interface Rail {
+  open: boolean
+  toggle: (press: { detail: number }) => void
+  /** Each of the two buttons goes when it is pressed, so after a key the other one takes the focus. */
+  isToggledByKey: boolean
+}
+
 /** A screen's side panel follows the window's width and `isOpenByDefault` until the person opens or folds it. */
-export function useRail(isOpenByDefault = true): { open: boolean; toggle: () => void } {
+export function useRail(isOpenByDefault = true): Rail {
   const isNarrow = useSyncExternalStore(followWidth, () => matchMedia(NARROW).matches)
-  const [chosen, setChosen] = useState<boolean>()
-  const open = chosen ?? (isOpenByDefault && !isNarrow)
-  return { open, toggle: () => setChosen(!open) }
+  const [chosen, setChosen] = useState<{ open: boolean; isByKey: boolean }>()
+  const open = chosen?.open ?? (isOpenByDefault && !isNarrow)
+  const toggle: Rail['toggle'] = ({ detail: clicks }) => setChosen({ open: !open, isByKey: clicks === 0 })
+  return { open, toggle, isToggledByKey: chosen?.isByKey ?? false }
 }
 
 interface RailToggleProps {
-  open: boolean
-  onToggle: () => void
+  rail: Rail
   /** How many things wait in the rail. */
   waiting: number
   urgent?: boolean
   label?: string
 }
 
-export function RailToggle({ open, onToggle, waiting, urgent, label = 'Suggestions' }: RailToggleProps) {
-  if (open) return null
+export function RailToggle({ rail, waiting, urgent, label = 'Suggestions' }: RailToggleProps) {
+  if (rail.open) return null
   return (
     <Tip label={SHOW}>
       <Button
         variant="quiet"
         icon="suggest"
         aria-label={waiting > 0 ? `${SHOW}, ${waiting} waiting` : SHOW}
-        onClick={onToggle}
+        autoFocus={rail.isToggledByKey}
+        onClick={rail.toggle}
       >
         {label}
         {waiting > 0 && <Badge urgent={urgent}>{waiting}</Badge>}
@@ -41,8 +49,16 @@ export function RailToggle({ open, onToggle, waiting, urgent, label = 'Suggestio
   )
 }
 
-export function RailClose({ onClose }: { onClose: () => void }) {
-  return <IconButton small icon="close" label="Hide suggestions and activity" onClick={onClose} />
+export function RailClose({ rail }: { rail: Rail }) {
+  return (
+    <IconButton
+      small
+      icon="close"
+      label="Hide suggestions and activity"
+      autoFocus={rail.isToggledByKey}
+      onClick={rail.toggle}
+    />
+  )
 }
 
 function followWidth(onChange: () => void): () => void {

@@ -1,6 +1,6 @@
 import type { Id } from '@varlo/backend/dataModel'
 import type { Access } from '@varlo/protocol'
-import { RailClose } from '../../components/work/Rail'
+import { type Rail, RailClose } from '../../components/work/Rail'
 import type { TerminalSuggestion, WheelRequest } from '../../lib/records'
 import { InputLog } from './InputLog'
 import { SuggestForm } from './SuggestForm'
@@ -16,14 +16,14 @@ interface TerminalSideProps {
   /** Those that the viewer has to answer. */
   requests: WheelRequest[]
   suggestions: TerminalSuggestion[]
-  onClose: () => void
+  rail: Rail
 }
 
-export function TerminalSide({ terminalId, access, facts, requests, suggestions, onClose }: TerminalSideProps) {
+export function TerminalSide({ terminalId, access, facts, requests, suggestions, rail }: TerminalSideProps) {
   const { isLive, isDriver, isOffline } = facts
   return (
     <aside className="terminal-side" aria-label="Terminal controls">
-      <RailClose onClose={onClose} />
+      <RailClose rail={rail} />
       {requests.length > 0 && <WheelRequests requests={requests} />}
       <section>
         <h2>Suggested commands</h2>

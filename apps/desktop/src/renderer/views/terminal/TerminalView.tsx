@@ -44,8 +44,7 @@ export function TerminalView({ terminalId }: { terminalId: Id<'terminals'> }) {
       >
         {terminal && isLive && !isOffline && <WheelControls terminal={terminal} facts={facts} />}
         <RailToggle
-          open={rail.open}
-          onToggle={rail.toggle}
+          rail={rail}
           label={isLive ? 'Suggestions' : 'Activity'}
           waiting={waiting}
           urgent={requests.length > 0}
@@ -70,7 +69,7 @@ export function TerminalView({ terminalId }: { terminalId: Id<'terminals'> }) {
             facts={facts}
             requests={requests}
             suggestions={suggestions}
-            onClose={rail.toggle}
+            rail={rail}
           />
         )}
       </div>
