@@ -3,15 +3,13 @@ import { fireEvent, render, screen, waitFor } from '@testing-library/react'
 import { api } from '@varlo/backend/api'
 import type { Id } from '@varlo/backend/dataModel'
 import { runToken } from '@varlo/backend/lib/mentionTokens'
-import type { FunctionReference } from 'convex/server'
 import { expect, it, vi } from 'vitest'
 import { createNav, NavContext } from '../../lib/nav'
 import { START_PLACE } from '../../lib/place'
-import { InTeam, PATIENCE, withTeam } from '../../lib/session/testing'
+import { anaWithMachine, InTeam, PATIENCE, withTeam } from '../../lib/session/testing'
 import { RunPanel } from './RunPanel'
 
-const room = withTeam()
-const { pairMachine, personCalled } = await import('@varlo/backend/testing')
+withTeam()
 
 // The page of these tests has none, and a radio button needs one.
 Object.assign(window, { PointerEvent: MouseEvent })
@@ -21,20 +19,9 @@ const shows = (text: string | RegExp) => screen.findByText(text, {}, PATIENCE)
 
 /** Ana's own run, without a task, in the drawer. */
 async function openRun(start: { repo?: string } = {}) {
-  const ana = anaInTeam()
-  const machine = await pairMachine(room.host, ana)
+  const { ana, machine } = await anaWithMachine()
   const run = await machine.start(ana, { title: 'Fares', ...start })
   return { ana, machine, run, ...draw(run.runId) }
-}
-
-/** She is in two teams, so every call has to name this one. */
-function anaInTeam() {
-  const ana = room.host.as(personCalled('Ana'))
-  const { teamId } = room.team
-  return {
-    query: (name: FunctionReference<'query'>, args?: object) => ana.query(name, { teamId, ...args }),
-    mutation: (name: FunctionReference<'mutation'>, args?: object) => ana.mutation(name, { teamId, ...args }),
-  }
 }
 
 function draw(runId: Id<'runs'>) {
