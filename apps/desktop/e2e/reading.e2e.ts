@@ -104,6 +104,22 @@ it('opens at a linked message far back, and stays in place while pages and posts
   expect(await list.getByRole('article').count()).toBeLessThan(100)
 })
 
+it('keeps to its end when a panel or a smaller window makes the lines wrap anew', async () => {
+  const { ana, ben } = await openTeam(['Ana'], { others: ['Ben'] })
+  const { channelId } = await channelNamed(ana)
+  for (let count = 0; count < 30; count++)
+    await ben.mutation(api.messages.post, { channelId, body: 'word '.repeat(40) })
+  await ana.mutation(api.channels.markRead, { channelId })
+  await openChannel(ana.page)
+  const list = messageList(ana.page)
+  await expect.poll(() => lastInSight(list)).toBe(30)
+
+  await ana.page.getByRole('button', { name: 'Pinned messages' }).click()
+  await ana.page.setViewportSize({ width: 960, height: 600 })
+  await postNumbered(ben, channelId, 1)
+  await expect.poll(() => lastInSight(list)).toBe(31)
+})
+
 it('opens a long thread at its first new reply, follows it only at its end, and takes a file dropped there', async () => {
   const { ana, ben } = await openTeam(['Ana'], { others: ['Ben'] })
   const { page } = ana

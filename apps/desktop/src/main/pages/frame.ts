@@ -41,6 +41,11 @@ const FRAME_SCRIPT = `{
 
   const report = () => tell({ type: 'height', height: Math.ceil(pageHeight()) })
 
+  // The frame may go nowhere else, so following a link would leave an error in the page's place.
+  const stay = (event) => {
+    if (event.target.closest?.('a[href]:not([href^="#"], [href^="javascript:"])')) event.preventDefault()
+  }
+
   const render = ({ source, data }) => {
     if (source !== app || data?.source !== 'varlo-room' || data.type !== 'render' || typeof data.html !== 'string') return
     removeEventListener('message', render)
@@ -48,6 +53,7 @@ const FRAME_SCRIPT = `{
     document.write(data.html)
     document.close()
     report()
+    addEventListener('click', stay)
     addEventListener('load', report)
     new ResizeObserver(report).observe(document.documentElement)
     setInterval(report, 750)

@@ -36,6 +36,8 @@ export function MemberPicker({
         placeholder="Find a teammate or agent"
         autoFocus={autoFocus}
         value={filter}
+        // In a form, Enter here would send it before anyone is picked.
+        onKeyDown={(event) => event.key === 'Enter' && event.preventDefault()}
         onChange={(event) => setFilter(event.target.value)}
       />
       {shown.length > 0 ? (

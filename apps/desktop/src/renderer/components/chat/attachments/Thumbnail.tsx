@@ -1,10 +1,12 @@
 import { type CSSProperties, type Ref, type SyntheticEvent, useCallback, useEffect, useRef, useState } from 'react'
+import { flushSync } from 'react-dom'
 import { fileSize } from '../../../lib/chat'
 import type { MessageAttachment } from '../../../lib/records'
 import { Tip } from '../../Tip'
 import { type AskForLink, attachmentKey, type FileLink, isFresh } from './links'
 
 const MAX_REMEMBERED = 500
+const ASK_AHEAD = '150% 0px'
 
 type Shape = CSSProperties & { '--width': number; '--height': number }
 
@@ -26,7 +28,8 @@ export function Thumbnail({ file, url, onOpen, onError, ref }: ThumbnailProps) {
     const found = { '--width': picture.naturalWidth, '--height': picture.naturalHeight }
     if (knownShapes.size >= MAX_REMEMBERED) knownShapes.clear()
     knownShapes.set(attachmentKey(file), found)
-    setShape(found)
+    // At once: a frame later it may have been scrolled into sight.
+    if (!wouldMoveReader(picture)) flushSync(() => setShape(found))
   }
 
   return (
@@ -50,7 +53,7 @@ export function Thumbnail({ file, url, onOpen, onError, ref }: ThumbnailProps) {
   )
 }
 
-/** A picture of a private place: it asks for its link once it is in sight, and again when that runs out. */
+/** A picture of a private place: it asks for its link once it comes near, and again when that runs out. */
 export function RestrictedImage({
   file,
   link,
@@ -80,10 +83,19 @@ export function RestrictedImage({
   const watch = useCallback((button: HTMLButtonElement) => {
     const observer = new IntersectionObserver(
       (entries) => entries.some((entry) => entry.isIntersecting) && setSeen(true),
+      { root: button.closest('[data-message-list]'), rootMargin: ASK_AHEAD },
     )
     observer.observe(button)
     return () => observer.disconnect()
   }, [])
 
   return <Thumbnail ref={watch} file={file} url={held?.url} onOpen={onOpen} onError={renew} />
+}
+
+/** A list holds its end, and the reader's place against what changes out of sight, but not against what is in it. */
+function wouldMoveReader(picture: HTMLElement): boolean {
+  const list = picture.closest('[data-message-list]')
+  if (!list || list.scrollHeight - list.scrollTop - list.clientHeight < 1) return false
+  const [box, view] = [picture.getBoundingClientRect(), list.getBoundingClientRect()]
+  return box.bottom > view.top && box.top < view.bottom
 }

@@ -44,8 +44,7 @@ export class ListPlace {
 
   toEnd(): void {
     this.aim = undefined
-    this.isAtEnd = true
-    this.gapToEnd = 0
+    this.noteGapToEnd(0)
     this.keep()
     this.onMoved()
   }
@@ -109,7 +108,13 @@ export class ListPlace {
 
   private measure(): void {
     this.knownTop = this.element?.scrollTop ?? 0
-    this.gapToEnd = this.pixelsBelow
-    this.isAtEnd = this.gapToEnd < AT_END_PX
+    this.noteGapToEnd(this.pixelsBelow)
+  }
+
+  private noteGapToEnd(gap: number): void {
+    this.gapToEnd = gap
+    this.isAtEnd = gap < AT_END_PX
+    // The browser keeps the top row in place when lines wrap anew, which would pass for a move of the reader's.
+    if (this.element) this.element.style.overflowAnchor = this.isAtEnd ? 'none' : ''
   }
 }
