@@ -112,9 +112,11 @@ export class ProfileKeeper {
   }
 
   private async endTerminals(id: string): Promise<boolean> {
-    for (const terminal of this.terminals.runningOn(id)) this.terminals.end(terminal)
-    if (await waitAtMost(this.allExited(id), PROFILE_KILL_WAIT_MS)) return true
-    this.forceKill(id)
+    const running = this.terminals.runningOn(id)
+    for (const terminal of running) this.terminals.end(terminal)
+    await waitAtMost(this.allExited(id), PROFILE_KILL_WAIT_MS)
+    // Also those that have exited: that was only the shell, and the harness that it started may still be writing.
+    for (const terminal of running) terminal.forceKill()
     return waitAtMost(this.allExited(id), PROFILE_EXIT_WAIT_MS)
   }
 

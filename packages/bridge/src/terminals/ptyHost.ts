@@ -28,7 +28,7 @@ export const ptyHost: TerminalHost = {
   whenIdle: () => windowsKills.whenIdle(),
 }
 
-function libraryProcess(pty: IPty): TerminalProcess {
+function libraryProcess(pty: IPty): Omit<TerminalProcess, 'kill'> {
   let exitPoll: NodeJS.Timeout | undefined
   const resume = () => {
     clearInterval(exitPoll)
@@ -51,6 +51,5 @@ function libraryProcess(pty: IPty): TerminalProcess {
       exitPoll ??= setInterval(() => isRunning(pty.pid) || resume(), EXIT_POLL_MS).unref()
     },
     resume,
-    kill: (signal) => pty.kill(signal),
   }
 }

@@ -18,7 +18,7 @@ type Arguments = string[] | string
 const openDevices = new Map<number, Readable>()
 
 /** Where the library falls short on macOS and Linux, we work on its device ourselves. */
-export function unixDevice(pty: IPty): Pick<TerminalProcess, 'write' | 'pid' | 'ptsName'> {
+export function unixDevice(pty: IPty): Pick<TerminalProcess, 'write' | 'kill' | 'pid' | 'ptsName'> {
   const [fd, name, stream]: unknown[] = ['fd', 'ptsName', '_socket'].map((field) => Reflect.get(pty, field))
   if (typeof fd !== 'number' || typeof name !== 'string' || !(stream instanceof Readable)) {
     pty.kill()
@@ -30,7 +30,7 @@ export function unixDevice(pty: IPty): Pick<TerminalProcess, 'write' | 'pid' | '
     keepOpenUntilExit(pty, name)
     readRestBeforeClose(fd, stream)
   }
-  return { pid: pty.pid, ptsName: name, write: patientWriter(fd, stream) }
+  return { pid: pty.pid, ptsName: name, write: patientWriter(fd, stream), kill: (signal) => kill(pty, signal) }
 }
 
 /**
@@ -44,6 +44,15 @@ export function withoutOtherDevices(file: string, args: Arguments, env: Environm
   // `-p` keeps bash from running any start-up file. It would drop the two prompts from the environment.
   const prompts = ['PS1', 'PS2'].map((name) => (env[name] ? `${name}=${shQuote(env[name])} ` : '')).join('')
   return [bash, ['-p', '-c', `${prompts}exec "$@" ${closings}`, 'bash', file, ...args]]
+}
+
+/** The process that we started is a shell. It can't pass SIGKILL on to its program, so that goes to its whole group. */
+function kill(pty: IPty, signal?: NodeJS.Signals): void {
+  try {
+    process.kill(signal === 'SIGKILL' ? -pty.pid : pty.pid, signal ?? 'SIGHUP')
+  } catch {
+    // Nothing of it is left.
+  }
 }
 
 /** Once nobody has the program's side open, Node takes the next short read for the end, and last lines are lost. */
