@@ -35,7 +35,7 @@ function Block<Row extends ListedRow>({ rows, drawn, heights, draw }: RowBlocksP
   const drawnHere = drawHere && drawn
   return useMemo(
     () => (
-      <div>
+      <div data-far={!drawHere || undefined}>
         {rows.map((row) =>
           drawnHere?.has(row.id) ? (
             <div key={row.id} data-row={row.id}>

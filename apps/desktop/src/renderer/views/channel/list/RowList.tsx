@@ -2,7 +2,7 @@ import { Component, type KeyboardEvent, type ReactNode } from 'react'
 import { flushSync } from 'react-dom'
 import type { Foothold, ListPlace } from './listPlace'
 import { type ListedRow, RowBlocks } from './RowBlocks'
-import { isInUse, rowsToDraw } from './rowsOnScreen'
+import { idsAhead, idsInSight, idsToKeep, isInUse } from './rowsOnScreen'
 
 const ROWS_PER_FRAME = 4
 
@@ -128,14 +128,15 @@ export class RowList<Row extends ListedRow> extends Component<RowListProps<Row>,
 
   /** Draws all that is in sight, and that many of the rows ahead. */
   private drawMore(count: number): void {
-    const { place } = this.props
-    if (!place.element || !place.rows) return
+    const { element: list, rows } = this.props.place
+    if (!list || !rows) return
     if (count === 0) this.askForFrame()
     const { drawn } = this.state
-    const { inSight, ahead, kept } = rowsToDraw(place.element, place.rows)
     const undrawn = (ids: string[]) => ids.filter((id) => !drawn.has(id))
-    const added = [...undrawn(inSight), ...undrawn(ahead).slice(0, count)]
+    const ahead = count > 0 ? undrawn(idsAhead(list, rows)).slice(0, count) : []
+    const added = [...undrawn(idsInSight(list, rows)), ...ahead]
     if (added.length === 0) return
+    const kept = idsToKeep(list, rows)
     this.setState({ drawn: new Set([...[...drawn].filter((id) => kept.has(id) || !this.letGo(id)), ...added]) })
   }
 

@@ -2,26 +2,29 @@
 const DRAWN_AHEAD = 1.5
 const KEPT_BEHIND = 3
 
-export interface RowsToDraw {
-  inSight: string[]
-  /** Nearest first. */
-  ahead: string[]
-  kept: Set<string>
+export function idsInSight(list: HTMLElement, rows: HTMLElement): string[] {
+  const { top, bottom } = list.getBoundingClientRect()
+  return idsBetween(rows, top, bottom)
 }
 
-export function rowsToDraw(list: HTMLElement, rows: HTMLElement): RowsToDraw {
+/** Nearest first. */
+export function idsAhead(list: HTMLElement, rows: HTMLElement): string[] {
   const { top, bottom, height } = list.getBoundingClientRect()
-  const idsBetween = (from: number, to: number) => rowsBetween(rows, from, to).map((row) => row.dataset.row ?? '')
-  const above = idsBetween(top - height * DRAWN_AHEAD, top).reverse()
-  const below = idsBetween(bottom, bottom + height * DRAWN_AHEAD)
-  return {
-    inSight: idsBetween(top, bottom),
-    ahead: [above, below]
-      .flatMap((ids) => [...ids.entries()])
-      .sort(([one], [other]) => one - other)
-      .map(([, id]) => id),
-    kept: new Set(idsBetween(top - height * KEPT_BEHIND, bottom + height * KEPT_BEHIND)),
-  }
+  const above = idsBetween(rows, top - height * DRAWN_AHEAD, top).reverse()
+  const below = idsBetween(rows, bottom, bottom + height * DRAWN_AHEAD)
+  return [above, below]
+    .flatMap((ids) => [...ids.entries()])
+    .sort(([one], [other]) => one - other)
+    .map(([, id]) => id)
+}
+
+export function idsToKeep(list: HTMLElement, rows: HTMLElement): Set<string> {
+  const { top, bottom, height } = list.getBoundingClientRect()
+  return new Set(idsBetween(rows, top - height * KEPT_BEHIND, bottom + height * KEPT_BEHIND))
+}
+
+function idsBetween(rows: HTMLElement, top: number, bottom: number): string[] {
+  return rowsBetween(rows, top, bottom).map((row) => row.dataset.row ?? '')
 }
 
 /** The rows that reach into that stretch of the window. */
