@@ -21,6 +21,10 @@ export function stillRunning(pids: number[]): number[] {
   return pids.filter((pid) => running.has(pid))
 }
 
+export function processesNaming(text: string): number[] {
+  return listProcesses().flatMap(({ pid }) => (commandLineOf(pid).includes(text) ? [pid] : []))
+}
+
 export function killAll(pids: number[]): void {
   for (const pid of pids) {
     try {
@@ -47,5 +51,14 @@ function statRow(pid: string): string[] {
     return [readFileSync(`/proc/${pid}/stat`, 'utf8').replace(/\(.*\)/s, '')]
   } catch {
     return []
+  }
+}
+
+function commandLineOf(pid: number): string {
+  try {
+    if (existsSync('/proc/self')) return readFileSync(`/proc/${pid}/cmdline`, 'utf8')
+    return execFileSync('ps', ['-o', 'args=', '-p', String(pid)], { encoding: 'utf8' })
+  } catch {
+    return ''
   }
 }
