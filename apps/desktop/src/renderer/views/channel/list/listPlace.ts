@@ -68,7 +68,7 @@ export class ListPlace {
   /** Call before the rows change, and hand the answer to `keep` after it. */
   findFoothold(): Foothold | undefined {
     this.noticeScroll()
-    if (!this.element || !this.rows) return undefined
+    if (!this.element || !this.rows || this.isAtEnd) return undefined
     const { top, bottom } = this.element.getBoundingClientRect()
     const inSight = rowsBetween(this.rows, top, bottom)
     const row = inSight.find((candidate) => candidate.firstChild) ?? inSight[0]

@@ -14,8 +14,10 @@ export function paneOf(
   const view = list.getBoundingClientRect()
   const shown = new Set<number>()
   for (const row of list.querySelectorAll<HTMLElement>('[data-message-id][data-seq]')) {
+    const seq = Number(row.dataset.seq)
+    if (seq <= readSeq) continue
     const { top, bottom } = row.getBoundingClientRect()
-    if (top < view.bottom - EDGE_PX && bottom > view.top + EDGE_PX) shown.add(Number(row.dataset.seq))
+    if (top < view.bottom - EDGE_PX && bottom > view.top + EDGE_PX) shown.add(seq)
   }
   return messages.flatMap(({ messageId, seq = 0 }) =>
     seq > readSeq ? [{ messageId, seq, isShown: shown.has(seq) }] : [],
