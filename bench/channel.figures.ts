@@ -78,8 +78,13 @@ it('a long channel', async () => {
   }
   const onePage = await timeEach(ROUNDS, () => ana.query(api.messages.list, { channelId, limit: 50 }))
   const shared = { unit: 'ms', baseline: { name: "the room's answer for one page", value: percentile(onePage, 50) } }
-  report({ name: 'switching between two channels', value: percentile(switching, 50), atMost: 100, ...shared })
-  report({ name: `opening 10,000 messages, ${UNREAD} unread`, value: percentile(opening, 50), atMost: 300, ...shared })
+  report({ name: 'switching between two channels, slowest', value: Math.max(...switching), atMost: 100, ...shared })
+  report({
+    name: `opening 10,000 messages, ${UNREAD} unread, slowest`,
+    value: Math.max(...opening),
+    atMost: 300,
+    ...shared,
+  })
 
   const typingInShort = await timeKeys(page)
   await timeToOpen(page, 'long', 'The end of the long one')
@@ -94,7 +99,7 @@ it('a long channel', async () => {
   })
   report({ name: 'scrolling back 2,000 messages, largest jump', value: jump, unit: 'px', atMost: 1 })
   report({
-    name: 'a key to its letter, with 2,000 messages loaded',
+    name: 'a key to its letter, with 2,000 messages loaded, median',
     value: await timeKeys(page),
     unit: 'ms',
     atMost: 16,

@@ -76,7 +76,7 @@ it.each([
   await empty.print(END)
   await ana.page.context().browser()?.close()
 
-  // The long one first: it also pays for loading the view's script.
+  // The long one first: it also pays for the view's first run.
   const value = await openingTime(ana.app, 'Long')
   const baseline = { name: 'without history', value: await openingTime(ana.app, 'Empty') }
   report({ name: `Opening 4 MiB of ${kind}`, value, unit: 'ms', atMost: 1000, baseline })
