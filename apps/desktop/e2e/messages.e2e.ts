@@ -107,7 +107,8 @@ it('opens pictures and PDFs in the window, and leaves other files and links to t
     4, 0,
   ])
   await viewer.locator('[data-page="1"]').click()
-  await page.keyboard.press('Escape')
+  // The key takes away the frame that it went to, which may then never acknowledge it.
+  await Promise.race([page.keyboard.press('Escape').catch(() => {}), dialog.waitFor({ state: 'detached' })])
 
   await page.getByRole('button', { name: /torn.pdf/ }).click()
   await dialog.getByText("This PDF can't be opened. Download it to read it elsewhere.").waitFor()

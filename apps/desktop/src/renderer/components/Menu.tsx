@@ -1,6 +1,6 @@
 import { ContextMenu as BaseContextMenu } from '@base-ui/react/context-menu'
 import { Menu as Base } from '@base-ui/react/menu'
-import type { MouseEvent, ReactElement, ReactNode } from 'react'
+import { type MouseEvent, type ReactElement, type ReactNode, useId } from 'react'
 import { classes } from './classes'
 import { Icon, type IconName } from './Icon'
 import type { OneOfProps } from './option'
@@ -8,10 +8,9 @@ import { type Placement, positionerProps } from './placement'
 import { Tip } from './Tip'
 import './Menu.css'
 
-interface MenuProps
-  extends Placement,
-    Pick<Base.Root.Props, 'open' | 'onOpenChange'>,
-    Pick<Base.Popup.Props, 'finalFocus'> {
+interface MenuProps extends Placement, Pick<Base.Root.Props, 'open' | 'onOpenChange'> {
+  /** What takes the focus once it has closed: true for the trigger, false for nothing. */
+  finalFocus?: () => HTMLElement | boolean | null
   /** The button that opens it. Without one, give `open`, `anchor` and `label`. */
   trigger?: ReactElement
   label?: string
@@ -129,9 +128,23 @@ function MenuPopup({
 }: Pick<MenuProps, 'label' | 'className' | 'children' | 'finalFocus'>) {
   // The kit names a menu after its trigger, which would win over the label.
   const naming = label ? { 'aria-label': label, 'aria-labelledby': undefined } : {}
+  const menuId = useId()
+  // It closes with a fade, and by its end the person may have put the focus somewhere else.
+  const unlessFocusMovedOn = finalFocus && (() => !hasFocusLeft(menuId) && finalFocus())
   return (
-    <Base.Popup {...naming} finalFocus={finalFocus} className={classes('menu', className)} data-slot="menu-content">
+    <Base.Popup
+      {...naming}
+      finalFocus={unlessFocusMovedOn}
+      className={classes('menu', className)}
+      data-slot="menu-content"
+      data-menu={menuId}
+    >
       {children}
     </Base.Popup>
   )
+}
+
+function hasFocusLeft(menuId: string): boolean {
+  const { activeElement, body } = document
+  return activeElement !== body && activeElement?.closest('[data-menu]')?.getAttribute('data-menu') !== menuId
 }
