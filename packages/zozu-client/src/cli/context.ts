@@ -5,6 +5,7 @@ import { isCliSignInToken, ZozuClient } from '../client/zozuClient'
 import { zozuCredentials } from '../config'
 import { CliError } from '../errors'
 import type { Env } from '../home'
+import { makeStopSignal } from './stopSignal'
 import { processStreams, type Streams } from './streams'
 
 /** Each member replaces one piece of the real process. */
@@ -14,6 +15,8 @@ export interface Io extends Partial<Streams> {
   fetch?: Fetch
   openBrowser?(link: string): Promise<void>
   sleep?(ms: number): Promise<unknown>
+  /** Stops the commands that run until stopped, in place of SIGINT and SIGTERM. */
+  signal?: AbortSignal
 }
 
 export type CommandContext = ReturnType<typeof commandContext>
@@ -43,6 +46,7 @@ export function commandContext(io: Io, json: () => boolean) {
     json,
     print,
     exitCode: 0,
+    makeStopSignal: () => makeStopSignal(io.signal),
     makeClient: (code = 'not_configured') => clientOr(new CliError(code, NOT_SIGNED_IN)),
     /** For what only a person may do; `refusal` says so to everyone else. */
     personClient: (refusal: string) => clientOr(new CliError('not_signed_in', refusal), isCliSignInToken),
