@@ -7,15 +7,10 @@ import { getChannel, requireChannel } from './model/channels/access'
 import { withinTeamLimit } from './model/channels/callQuality'
 import { findOrMakeDirect } from './model/channels/direct'
 import { type RunWarning, warningsIn } from './model/channels/directRuns'
+import { channelLost } from './model/channels/leaving'
 import { type Channel, listChannels, membersIn } from './model/channels/listing'
 import { insertChannel, requireFreeName, requireRoomForChannel } from './model/channels/making'
-import {
-  channelLost,
-  mayRemoveMembers,
-  requireMembers,
-  requirePrivateChannel,
-  seatMember,
-} from './model/channels/membership'
+import { mayRemoveMembers, requireMembers, requirePrivateChannel, seatMember } from './model/channels/membership'
 import { changeReadState, raiseReadPoint, readToEnd } from './model/channels/readStates'
 import { vCallQuality, vNotifyLevel } from './model/channels/tables'
 import { endTyping, noteTyping, type Typist, typistsIn } from './model/channels/typing'

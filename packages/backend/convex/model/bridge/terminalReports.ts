@@ -10,9 +10,10 @@ import { workTitle } from '../runs/runs'
 import { tellBridgeOfWaiting } from '../runs/waitingMessages'
 import { queuedRunStarted } from '../tasks/queue'
 import { takeClampedAccess } from '../terminals/access'
+import { addTerminal } from '../terminals/adding'
 import { setDriver } from '../terminals/control'
 import { askToStop, type Ending } from '../terminals/ending'
-import { addTerminal, findTerminalOn, isOver } from '../terminals/terminals'
+import { findTerminalOn, isOver } from '../terminals/terminals'
 import { queueToBridge } from './inbox'
 
 const MAX_TITLE_LENGTH = 300

@@ -2,9 +2,8 @@ import type { Doc, Id } from '../../_generated/dataModel'
 import type { MutationCtx, QueryCtx } from '../../_generated/server'
 import { refuse } from '../call/refuse'
 import { isAdmin, MAX_MEMBERS, requireMember } from '../members/members'
-import { dropAlertsOf } from '../messages/alerts'
-import { findSeat, privateChannelsOf, requireChannel } from './access'
-import { findReadState, readToEnd } from './readStates'
+import { findSeat, requireChannel } from './access'
+import { readToEnd } from './readStates'
 
 export async function requirePrivateChannel(ctx: QueryCtx, member: Doc<'members'>, channelId: Id<'channels'>) {
   const channel = await requireChannel(ctx, member, channelId)
@@ -24,20 +23,4 @@ export async function seatMember(ctx: MutationCtx, memberId: Id<'members'>, chan
   if (await findSeat(ctx, channelId, memberId)) return
   await ctx.db.insert('channelMembers', { channelId, memberId })
   await readToEnd(ctx, memberId, channelId)
-}
-
-export async function channelLost(ctx: MutationCtx, memberId: Id<'members'>, channelId: Id<'channels'>): Promise<void> {
-  await unseat(ctx, memberId, channelId)
-  await dropAlertsOf(ctx, memberId, channelId)
-}
-
-/** For one who leaves the team. Their direct messages stay as they are for the others. */
-export async function leaveChannels(ctx: MutationCtx, member: Doc<'members'>): Promise<void> {
-  for (const channel of await privateChannelsOf(ctx, member._id)) await unseat(ctx, member._id, channel._id)
-  await dropAlertsOf(ctx, member._id)
-}
-
-async function unseat(ctx: MutationCtx, memberId: Id<'members'>, channelId: Id<'channels'>): Promise<void> {
-  const rows = [await findSeat(ctx, channelId, memberId), await findReadState(ctx, memberId, channelId)]
-  for (const row of rows) if (row) await ctx.db.delete(row._id)
 }

@@ -1,11 +1,10 @@
-import type { Doc, Id } from '../../_generated/dataModel'
-import type { MutationCtx, QueryCtx } from '../../_generated/server'
+import type { Doc } from '../../_generated/dataModel'
+import type { MutationCtx } from '../../_generated/server'
 import { runLeavesPairs } from '../pairs/leaving'
 import { getRow } from '../rows'
 import { endRun } from '../runs/lifecycle'
 import { findBeat } from './beats'
-
-export const MAX_JOINED_RUNS = 100
+import { findJoined, liveJoinsOf } from './joined'
 
 /** The one way in which a joined run ends. From then on its token is refused with the sentence `why`. */
 export async function endJoined(
@@ -39,18 +38,4 @@ export async function endJoinsOfMember(ctx: MutationCtx, { personId, teamId, nam
     const run = await getRow(ctx, joined.runId)
     if (run.teamId === teamId) await endJoined(ctx, joined, `${name} is no longer in this run's team.`)
   }
-}
-
-export function findJoined(ctx: QueryCtx, runId: Id<'runs'>): Promise<Doc<'joinedRuns'> | null> {
-  return ctx.db
-    .query('joinedRuns')
-    .withIndex('by_run', (q) => q.eq('runId', runId))
-    .first()
-}
-
-export function liveJoinsOf(ctx: QueryCtx, personId: Id<'people'>): Promise<Doc<'joinedRuns'>[]> {
-  return ctx.db
-    .query('joinedRuns')
-    .withIndex('by_person_ended', (q) => q.eq('personId', personId).eq('endedAt', undefined))
-    .take(MAX_JOINED_RUNS)
 }

@@ -11,7 +11,8 @@ import { addRun, changeRun } from '../runs/lifecycle'
 import { hashSecret, newSecret } from '../secrets'
 import { getTeam } from '../teams/teams'
 import { HEARTBEAT_MS, noteBeat } from './beats'
-import { endJoined, liveJoinsOf, MAX_JOINED_RUNS } from './ending'
+import { endJoined } from './ending'
+import { liveJoinsOf, MAX_JOINED_RUNS } from './joined'
 
 const MAX_HARNESS_LENGTH = 64
 const MAX_SESSION_REF_LENGTH = 512

@@ -4,8 +4,7 @@ import type { MutationCtx } from '../../_generated/server'
 import { DAY_MS } from '../../lib/durations'
 import { refuse } from '../call/refuse'
 import { differs } from '../rows'
-import { keepWithinMachine } from '../terminals/access'
-import { goingTerminalsOn } from '../terminals/terminals'
+import { keepWorkWithin } from './lowering'
 
 const USUAL_MOST_SLOTS = 16
 const PROFILE_SPANS_MS = [0, DAY_MS, 7 * DAY_MS, 30 * DAY_MS]
@@ -48,7 +47,5 @@ async function applySettings(
   }
   if (!differs(machine, fields)) return
   await ctx.db.patch(machine._id, fields)
-  for (const terminal of await goingTerminalsOn(ctx, machine._id)) {
-    await keepWithinMachine(ctx, terminal, { ...machine, ...fields })
-  }
+  await keepWorkWithin(ctx, { ...machine, ...fields })
 }

@@ -4,8 +4,7 @@ import { queueToBridge } from '../bridge/inbox'
 import { beginUnlinking } from '../bridge/pairings'
 import { orphanProfilesOn } from '../profiles/profiles'
 import { emptyQueueOf, machineChanged } from '../tasks/queue'
-import { closeTerminal } from '../terminals/ending'
-import { goingTerminalsOn } from '../terminals/terminals'
+import { endWorkOn } from './endingWork'
 import { MAX_MACHINES } from './machines'
 
 export async function stopSharingOn(ctx: MutationCtx, machine: Doc<'machines'>): Promise<void> {
@@ -36,21 +35,4 @@ export async function unlinkMachinesOf(ctx: MutationCtx, member: Doc<'members'>)
     .withIndex('by_owner', (q) => q.eq('ownerId', member._id).eq('unlinkedAt', undefined))
     .take(MAX_MACHINES)
   for (const machine of machines) await unlinkMachine(ctx, machine)
-}
-
-/** Live terminals count as stopped; those still starting fail with `failReason`. */
-export async function endWorkOn(
-  ctx: MutationCtx,
-  machine: Doc<'machines'>,
-  failReason: string,
-  isSpared: (terminal: Doc<'terminals'>) => boolean = () => false,
-): Promise<void> {
-  for (const terminal of await goingTerminalsOn(ctx, machine._id)) {
-    if (isSpared(terminal)) continue
-    await closeTerminal(
-      ctx,
-      terminal,
-      terminal.status === 'live' ? { state: 'stopped' } : { state: 'failed', failReason },
-    )
-  }
 }

@@ -1,7 +1,7 @@
 import { internal } from '../../_generated/api'
 import type { Doc } from '../../_generated/dataModel'
 import type { MutationCtx } from '../../_generated/server'
-import { leaveChannels } from '../channels/membership'
+import { leaveChannels } from '../channels/leaving'
 import { endJoinsOfMember } from '../joined/ending'
 import { unlinkMachinesOf } from '../machines/sharing'
 import { agentLeavesPairs } from '../pairs/leaving'
@@ -22,7 +22,7 @@ export async function memberLeft(ctx: MutationCtx, member: Doc<'members'>): Prom
   }
 }
 
-/** Ends or hands on whatever was theirs in each module. */
+/** Ends or hands on whatever was theirs: one line for each module. */
 export async function clearUpAfter(ctx: MutationCtx, member: Doc<'members'>): Promise<void> {
   await forgetPresence(ctx, member)
   await leaveChannels(ctx, member)

@@ -11,6 +11,7 @@ import { requireAllowedStart } from '../runs/startChecks'
 import { startRun } from '../runs/starting'
 import type { MachineStart } from '../runs/tables'
 import { needsOf } from './needs'
+import { findQueueEntry } from './queueEntries'
 import { requireShared } from './tasks'
 import { workChanged } from './workChanged'
 
@@ -87,13 +88,6 @@ export async function queuedRunDidNotStart(ctx: MutationCtx, run: Doc<'runs'>, l
   if (!entry) return
   if (lastRefusal === undefined) await dropEntry(ctx, entry)
   else await ctx.db.patch(entry._id, { runId: undefined, lastRefusal, waitsForMachine: true })
-}
-
-export function findQueueEntry(ctx: QueryCtx, taskId: Id<'tasks'>): Promise<Entry | null> {
-  return ctx.db
-    .query('taskQueue')
-    .withIndex('by_task', (q) => q.eq('taskId', taskId))
-    .first()
 }
 
 async function tryEntry(ctx: MutationCtx, entry: Entry): Promise<void> {

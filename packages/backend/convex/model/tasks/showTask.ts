@@ -7,7 +7,7 @@ import { type Run, showRuns } from '../runs/showRun'
 import type { Viewer } from '../runs/viewer'
 import { needsOf } from './needs'
 import { type PullRequest, pullRequestsOf, showPullRequest } from './pullRequests'
-import { findQueueEntry } from './queue'
+import { findQueueEntry } from './queueEntries'
 import type { Column, TaskState } from './workState'
 
 interface TaskSummary {

@@ -4,7 +4,7 @@ import { updateInbox } from '../inbox/items'
 import { differs, getRow } from '../rows'
 import { personBehind } from '../runs/rights'
 import { runsOfTask } from '../runs/runs'
-import { findQueueEntry } from './queue'
+import { findQueueEntry } from './queueEntries'
 import { placeOnBoard, stateOf } from './workState'
 
 /** What boards and Inboxes list: a task, or a run that has none. */

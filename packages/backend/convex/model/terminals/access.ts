@@ -8,6 +8,7 @@ import { mayChangeMachine } from '../machines/machines'
 import { accountableId } from '../members/memberRefs'
 import { getMember } from '../members/members'
 import { dropWheelRequests, personDrivingOn, requireReachable, setDriver } from './control'
+import { goingTerminalsOn } from './terminals'
 
 type Terminal = Doc<'terminals'>
 
@@ -33,6 +34,10 @@ export async function chooseAccess(ctx: MutationCtx, member: Doc<'members'>, ter
 /** The bridge only ever brings a level down: a report of a higher one is older than the room's last change. */
 export async function takeClampedAccess(ctx: MutationCtx, terminal: Terminal, access: Access): Promise<void> {
   if (isAbove(terminal.access, access)) await lowerAccess(ctx, terminal, access)
+}
+
+export async function keepTerminalsWithin(ctx: MutationCtx, machine: Doc<'machines'>): Promise<void> {
+  for (const terminal of await goingTerminalsOn(ctx, machine._id)) await keepWithinMachine(ctx, terminal, machine)
 }
 
 /** After the machine's settings changed. The work goes on either way. */

@@ -8,6 +8,7 @@ import type { LastState } from '../runs/runs'
 import { machineChanged, queuedRunDidNotStart, tryQueue } from '../tasks/queue'
 import { dropWheelRequests } from './control'
 import { dropSuggestions } from './suggestions'
+import { goingTerminalsOn } from './terminals'
 import { dropWatchers } from './watching'
 
 const HISTORY_KEPT_MS = 30 * DAY_MS
@@ -47,6 +48,19 @@ export async function closeTerminal(ctx: MutationCtx, terminal: Doc<'terminals'>
   const run = await getRow(ctx, terminal.runId)
   if (terminal.status === 'starting') await queuedRunDidNotStart(ctx, run, failReason)
   await endRun(ctx, run, state, failReason)
+}
+
+export async function closeTerminalsOn(
+  ctx: MutationCtx,
+  machine: Doc<'machines'>,
+  failReason: string,
+  isSpared: (terminal: Doc<'terminals'>) => boolean,
+): Promise<void> {
+  for (const terminal of await goingTerminalsOn(ctx, machine._id)) {
+    if (isSpared(terminal)) continue
+    const ending: Ending = terminal.status === 'live' ? { state: 'stopped' } : { state: 'failed', failReason }
+    await closeTerminal(ctx, terminal, ending)
+  }
 }
 
 export async function askToStop(ctx: MutationCtx, terminal: Doc<'terminals'>): Promise<void> {

@@ -1,39 +1,11 @@
 import type { Doc, Id } from '../../_generated/dataModel'
-import type { MutationCtx, QueryCtx } from '../../_generated/server'
+import type { QueryCtx } from '../../_generated/server'
 import { refuseNotFound } from '../channels/access'
-import { findRow, getRow } from '../rows'
-import { changeRun } from '../runs/lifecycle'
+import { findRow } from '../rows'
 import { isPrivateTo } from '../runs/rights'
 import { openViewer } from '../runs/viewer'
 
 const MAX_GOING_TERMINALS = 1_000
-
-type NewTerminal = Pick<
-  Doc<'terminals'>,
-  'status' | 'localRef' | 'title' | 'cwd' | 'startedBy' | 'access' | 'loweredFrom' | 'usesSlot' | 'profileId'
->
-
-export async function addTerminal(
-  ctx: MutationCtx,
-  run: Doc<'runs'>,
-  machine: Doc<'machines'>,
-  fields: NewTerminal,
-): Promise<Doc<'terminals'>> {
-  const terminalId = await ctx.db.insert('terminals', {
-    ...fields,
-    teamId: machine.teamId,
-    machineId: machine._id,
-    runId: run._id,
-    taskChannelId: run.taskChannelId,
-    tool: run.harness,
-    driver: run.driver,
-    startedAt: run.startedAt,
-  })
-  await ctx.db.insert('terminalScreens', { terminalId, outputStep: 0 })
-  await ctx.db.insert('terminalHeads', { terminalId, outputSeq: 0, bridgeSeq: 0, firstSeq: 1, bytes: 0 })
-  await changeRun(ctx, run, { terminalId })
-  return getRow(ctx, terminalId)
-}
 
 /** The terminal of a run that is private to the caller is not found, for admins too. */
 export async function requireTerminal(
