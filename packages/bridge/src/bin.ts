@@ -1,6 +1,6 @@
 // An agent waits for a hook at every tool call, so it goes around all other commands.
 import { hook } from './commands/hook'
-import { runProgram } from './program'
+import { runProgram } from './commands/program'
 
 const [name = '', ...words] = process.argv.slice(2)
 if (name === 'hook') await runProgram(() => hook(words))

@@ -1,23 +1,25 @@
 import { hostname } from 'node:os'
 import { type Adapter, availableTools } from './adapters'
+import { claudeHarness } from './claudeHooks/settings'
 import { validateLimits } from './config'
-import type { RoomLink } from './convexLink'
+import { BRIDGE_VERSION } from './config/version'
 import { receive } from './dispatch'
-import type { Machine } from './machineRules'
-import { Outbox } from './outbox'
+import type { RoomLink } from './link/convexLink'
+import { Outbox } from './link/outbox'
 import type { Environment } from './platform'
 import { ProfileKeeper } from './profiles/keeper'
-import { type Pairing, scopeProfiles } from './profiles/scope'
-import { Profiles } from './profiles/store'
-import { Queue } from './queue'
+import type { Pairing } from './profiles/scope'
 import { RunInboxes } from './runMessages/runInboxes'
 import { RunKeys } from './runMessages/runKeys'
-import { SharingState } from './sharingState'
+import type { Machine } from './sharing/machineRules'
+import type { BridgePart } from './sharing/part'
+import { SharingState } from './sharing/sharingState'
+import type { Harness } from './terminals/launch'
 import type { BridgeTerminal } from './terminals/terminal'
 import { Terminals } from './terminals/terminals'
 import type { TerminalHost } from './terminals/types'
-import { BRIDGE_VERSION } from './version'
-import { waitAtMost } from './waitAtMost'
+import { Queue } from './timing/queue'
+import { waitAtMost } from './timing/waitAtMost'
 import { SavedFiles } from './zozuFiles/savedFiles'
 
 const CLOSE_WAIT_MS = 2000
@@ -51,20 +53,41 @@ export class Bridge {
   /** Room messages, and local requests that start a terminal, take turns here. */
   readonly commands = new Queue()
   readonly terminals = new Terminals()
-  readonly inboxes = new RunInboxes(this)
   readonly runKeys = new RunKeys()
-  readonly savedFiles: SavedFiles
+  readonly link: RoomLink
+  readonly terminalHost: TerminalHost
+  readonly socketPath: string
+  readonly adapters: Adapter[]
+  readonly dropToken: BridgeOptions['dropToken']
   readonly outbox: Outbox
   readonly profiles: ProfileKeeper
+  readonly inboxes: RunInboxes
+  readonly harnesses: Harness[]
+  /** Each step of `BridgePart` reaches them in this order. */
+  readonly parts: BridgePart[]
 
   constructor(readonly options: BridgeOptions) {
-    const { link, belongsTo, linkedBy } = options
+    const { link, belongsTo, linkedBy, profilesDir, pairing, onError = () => {}, onProfileError = () => {} } = options
+    const { sharing, terminals, runKeys } = this
+    const outbox = new Outbox(link, sharing, runKeys, onError)
+    const savedFiles = new SavedFiles(options.zozuFilesIndex)
+    this.link = link
+    this.outbox = outbox
+    this.terminalHost = options.terminalHost
+    this.socketPath = options.socketPath
+    this.adapters = options.adapters ?? []
+    this.dropToken = options.dropToken
     this.machine = { limits: validateLimits(options.limits), belongsTo, linkedBy }
-    this.outbox = new Outbox(link, this.sharing, this.runKeys, (error) => options.onError?.(error))
-    this.savedFiles = new SavedFiles(options.zozuFilesIndex)
-    this.profiles = new ProfileKeeper(new Profiles(options.profilesDir), this.terminals, this.outbox, (error) =>
-      options.onProfileError?.(error),
-    )
+    this.profiles = new ProfileKeeper({ profilesDir, pairing, terminals, outbox, onError: onProfileError })
+    this.inboxes = new RunInboxes({ link, outbox, sharing, terminals, savedFiles })
+    this.harnesses = [claudeHarness(options.claudeHooksFile)]
+    this.parts = [
+      this.profiles,
+      runKeys,
+      terminals,
+      // After every part whose end removes saved files, so that the close waits for that.
+      savedFiles,
+    ]
   }
 
   get environment(): Environment {
@@ -77,32 +100,24 @@ export class Bridge {
   }
 
   async start(): Promise<void> {
-    const { link, profilesDir, pairing, adapters = [], afterSeq } = this.options
-    if (pairing) await scopeProfiles(profilesDir, pairing)
-    await this.profiles.load()
-    this.savedFiles.prune()
-    const registered = this.outbox.emit({
+    for (const part of this.parts) await part.load?.()
+    await this.outbox.emit({
       type: 'register_machine',
       hostname: hostname(),
       os: process.platform,
       bridgeVersion: BRIDGE_VERSION,
-      tools: availableTools(adapters),
+      tools: [...availableTools(this.adapters), ...this.parts.flatMap((part) => part.tools?.() ?? [])],
       limits: this.machine.limits,
-      afterSeq,
+      afterSeq: this.options.afterSeq,
     })
-    this.profiles.beginReports()
-    await registered
-    await this.profiles.expireProfiles()
-    link.onMessage((message) => this.commands.run(() => receive(this, message)))
+    for (const part of this.parts) await part.start?.()
+    this.link.onMessage((message) => this.commands.run(() => receive(this, message)))
   }
 
   /** Never fails, and never waits long for a room that has gone. The link and the local socket are the caller's. */
   async close(): Promise<void> {
     this.sharing.close()
-    this.profiles.close()
-    this.runKeys.clear()
-    const kills = this.terminals.endAll()
-    const lastWork = [kills, this.commands.settled(), this.outbox.sent(), this.savedFiles.settled()]
-    await waitAtMost(Promise.allSettled(lastWork), CLOSE_WAIT_MS)
+    const lastWork = this.parts.map(async (part) => part.close?.())
+    await waitAtMost(Promise.allSettled([...lastWork, this.commands.settled(), this.outbox.sent()]), CLOSE_WAIT_MS)
   }
 }

@@ -1,4 +1,4 @@
-import { runProgram } from './program'
+import { runProgram } from './commands/program'
 
 type Command = (words: string[]) => Promise<void>
 

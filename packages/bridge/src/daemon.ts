@@ -3,13 +3,13 @@ import { join } from 'node:path'
 import { defaultAdapters } from './adapters'
 import { Bridge } from './bridge'
 import { type BridgeConfig, forgetPairing, PROFILES_FOLDER, updateConfig } from './config'
-import { ConvexLink } from './convexLink'
-import { localRequests } from './localRequests'
-import { LocalSocket } from './localSocket'
-import { Queue } from './queue'
-import { wakeLocalRoom } from './roomAddress'
+import { localRequests } from './dispatch'
+import { ConvexLink } from './link/convexLink'
+import { wakeLocalRoom } from './link/roomAddress'
+import { LocalSocket } from './local/localSocket'
 import { ptyHost } from './terminals/ptyHost'
 import { endOrphanedHelpers } from './terminals/spawnHelper'
+import { Queue } from './timing/queue'
 
 type OnError = (error: unknown) => void
 type PairedConfig = BridgeConfig & { url: string; token: string }

@@ -1,9 +1,13 @@
-import { type Received, type ReceivedMessage, readZozuMessage } from '@varlo/protocol'
+import { type MachineLimits, type ReceivedMessage, readZozuMessage, wellFormed } from '@varlo/protocol'
 import type { Bridge } from './bridge'
-import type { Outgoing } from './outbox'
-import { stopSharing, unlink } from './sharing'
+import { answerHook } from './claudeHooks/answerHook'
+import type { Outgoing } from './link/outbox'
+import type { LocalHandler } from './local/localSocket'
+import { createProfile } from './profiles/createProfile'
+import { say } from './runPosts/say'
+import { resumeSharing, setLimits, stopSharing, unlink } from './sharing/sharing'
 import { controlTerminal } from './terminals/control'
-import { startTerminal } from './terminals/start'
+import { shareTerminal, startTerminal } from './terminals/start'
 
 /**
  * Handles one room message. A refusal goes back as a message and counts as handled; a failure that escapes from here
@@ -23,7 +27,7 @@ export async function receive(bridge: Bridge, value: unknown): Promise<void> {
     case 'stop_sharing':
       return stopSharing(bridge, 'zozu')
     case 'resume_sharing':
-      return bridge.sharing.resume()
+      return resumeSharing(bridge)
     case 'create_profile':
       return createProfile(bridge, message)
     case 'delete_profile':
@@ -68,10 +72,44 @@ function refusalOfAbsentPart(message: ReceivedMessage, isSharing: boolean): Outg
   return { type: 'thread_start_failed', runId: message.runId, ...why }
 }
 
-async function createProfile(bridge: Bridge, { profileId, expiresAt: asked }: Received<'create_profile'>) {
-  if (!Number.isFinite(asked)) throw new Error('Invalid profile expiry')
-  const latest = Date.now() + bridge.machine.limits.longestProfileMs
-  const expiresAt = await bridge.profiles.create(profileId, Math.min(asked, latest))
-  await bridge.outbox.emit({ type: 'profile_created', profileId, expiresAt })
-  await bridge.profiles.expireProfiles()
+/**
+ * Everything that may be asked over the local socket, by its `type`. Reaching the socket is right enough for the
+ * person's own requests; one that acts for a terminal's run must pass `bridge.asTerminal`.
+ */
+export function localRequests(
+  bridge: Bridge,
+  saveLimits: (limits: MachineLimits) => Promise<unknown>,
+): Record<string, LocalHandler> {
+  const inboxOf = (request: Record<string, unknown>) => {
+    const terminal = bridge.asTerminal(request)
+    return terminal && bridge.inboxes.of(terminal)
+  }
+  return {
+    hook: (request, { signal }) => answerHook(bridge, request, signal),
+    'inbox-wait'(request, { signal, waitWithoutLimit }) {
+      waitWithoutLimit()
+      // Claude Code also raises SessionStart in the middle of a turn, after compacting.
+      return inboxOf(request)?.inboxWait(signal, { endsTurn: request.event !== 'SessionStart' })
+    },
+    ack: (request) => inboxOf(request)?.acknowledge(String(request.claimId)),
+    say: (request, { signal }) => say(bridge, request, signal),
+    async share({ command, cwd, access }) {
+      const asked = { command: optionalText(command), cwd: optionalText(cwd), access: optionalText(access) }
+      return { localRef: await shareTerminal(bridge, asked) }
+    },
+    async limits(request) {
+      const limits = await setLimits(bridge, request.limits)
+      await saveLimits(limits)
+      return limits
+    },
+    'stop-sharing': () => stopSharing(bridge),
+    unlink: () => unlink(bridge),
+    busy: () => ({ terminals: bridge.terminals.busyTerminals }),
+  }
+}
+
+function optionalText(value: unknown): string | undefined {
+  if (value === undefined) return undefined
+  if (typeof value === 'string') return wellFormed(value)
+  throw new Error('A text was expected.')
 }

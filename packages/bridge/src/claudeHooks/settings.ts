@@ -1,25 +1,23 @@
 import { HOOK_TIMEOUT_S, WAITER_TIMEOUT_S } from '@varlo/protocol/claudeHooks'
 import { replacePrivateJson } from '@varlo/protocol/node/replaceFile'
 import { isCommand } from '../adapters'
-import type { Bridge } from '../bridge'
-import { bridgeCommand } from '../bridgeCommand'
 import { type Environment, type Platform, quoteArgument } from '../platform'
+import { bridgeCommand } from '../platform/bridgeCommand'
+import type { Harness } from '../terminals/launch'
 
 /** A command line's first word, perhaps after PowerShell's call operator. Any piece of it may be quoted or escaped. */
 const PROGRAM = /^\s*(?:&\s*)?(?:'[^']*'|"[^"]*"|\\.|[^\s'";&|<>])+/
 
-export async function withBridgeHooks(bridge: Bridge, command: string): Promise<string> {
-  const file = isCommand(command, 'claude') && (await writeClaudeHooks(bridge))
-  return file ? withClaudeSettings(command, file, bridge.environment) : command
-}
-
-/** Before every start, so that a file removed meanwhile is back. Gives nothing when it can't be written. */
-async function writeClaudeHooks({ options: { claudeHooksFile: file }, environment }: Bridge) {
-  try {
-    if (file) await replacePrivateJson(file, claudeHooksSettings(bridgeCommand(environment)))
-    return file
-  } catch {
-    return undefined
+/** The file is written before every start, so that one removed meanwhile is back. Without it, Claude Code runs as it is. */
+export function claudeHarness(file: string | undefined): Harness {
+  return {
+    async rewrite(command, environment) {
+      if (!file || !isCommand(command, 'claude')) return undefined
+      return replacePrivateJson(file, claudeHooksSettings(bridgeCommand(environment))).then(
+        () => withClaudeSettings(command, file, environment),
+        () => undefined,
+      )
+    },
   }
 }
 

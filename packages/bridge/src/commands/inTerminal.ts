@@ -1,5 +1,5 @@
 // What the commands of hooks and agents share. An agent waits for them, so this imports next to nothing.
-import { type LocalRequest, localRequest } from '../localClient'
+import { type LocalRequest, localRequest } from '../local/localClient'
 
 export const HOOK_INPUT_LENGTH_MAX = 1024 * 1024
 

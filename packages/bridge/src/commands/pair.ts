@@ -1,7 +1,7 @@
 import { bridgeHome } from '../config'
-import { bridgeRunning } from '../localClient'
-import { pairMachine } from '../pairing'
-import { defaultRoomUrl } from '../roomAddress'
+import { pairMachine } from '../link/pairing'
+import { defaultRoomUrl } from '../link/roomAddress'
+import { bridgeRunning } from '../local/localClient'
 import { bridgeSocketPath } from './runningBridge'
 import { flag } from './words'
 

@@ -1,6 +1,6 @@
 import { bridgeHome, loadConfig } from '../config'
 import { makeDaemon } from '../daemon'
-import { failureReason } from '../failureReason'
+import { failureReason } from '../link/failureReason'
 import { reportError, setTelemetryMachine } from '../telemetry/reports'
 import { bridgeSocketPath } from './runningBridge'
 

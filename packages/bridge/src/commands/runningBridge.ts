@@ -1,5 +1,5 @@
 import { bridgeHome } from '../config/home'
-import { isNobodyListening, type LocalRequest, localRequest } from '../localClient'
+import { isNobodyListening, type LocalRequest, localRequest } from '../local/localClient'
 import { socketPathFor } from '../platform/paths'
 
 export function bridgeSocketPath(): string {

@@ -1,5 +1,5 @@
 import { bridgeHome, loadConfig } from '../config'
-import { bridgeRunning } from '../localClient'
+import { bridgeRunning } from '../local/localClient'
 import { installService, serviceActive, serviceStatus, uninstallService } from '../service/service'
 import { bridgeSocketPath } from './runningBridge'
 

@@ -2,8 +2,8 @@ import { spawnSync } from 'node:child_process'
 import { readdirSync, readFileSync, statSync, utimesSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { describe, expect, it } from 'vitest'
-import { bridgeHome, DEFAULT_LIMITS, forgetPairing, loadConfig, updateConfig, withConfigLock } from '../config'
 import { temporaryFolder } from '../testing/temporaryFolder'
+import { bridgeHome, DEFAULT_LIMITS, forgetPairing, loadConfig, updateConfig, withConfigLock } from './index'
 
 const set = (fields: object) => (config: object) => void Object.assign(config, fields)
 

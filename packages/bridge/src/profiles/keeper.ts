@@ -1,18 +1,29 @@
-import type { Outbox } from '../outbox'
-import { Queue } from '../queue'
+import type { Outbox } from '../link/outbox'
+import type { BridgePart } from '../sharing/part'
 import type { Terminals } from '../terminals/terminals'
-import { waitAtMost } from '../waitAtMost'
-import type { Profiles } from './store'
+import { Queue } from '../timing/queue'
+import { waitAtMost } from '../timing/waitAtMost'
+import { type Pairing, scopeProfiles } from './scope'
+import { Profiles } from './store'
 
 export const PROFILE_KILL_WAIT_MS = 3000
 export const PROFILE_EXIT_WAIT_MS = 5000
 export const PROFILE_RETRY_MS = 30_000
 const TIMER_MS_MAX = 2 ** 31 - 1
 
+type ProfileNeeds = {
+  profilesDir: string
+  pairing?: Pairing
+  terminals: Terminals
+  outbox: Outbox
+  onError(error: unknown): void
+}
+
 type Reason = 'deleted' | 'expired'
 
 /** Makes, lends and removes login profiles, one change at a time. No change waits for the room. */
-export class ProfileKeeper {
+export class ProfileKeeper implements BridgePart {
+  private readonly store: Profiles
   private readonly profileWork = new Queue()
   /** No terminal starts on a profile in here. It keeps its first reason. */
   private readonly deleting = new Map<string, Reason>()
@@ -23,21 +34,21 @@ export class ProfileKeeper {
   private expiryTimer: NodeJS.Timeout | undefined
   private isClosed = false
 
-  constructor(
-    private readonly store: Profiles,
-    private readonly terminals: Terminals,
-    private readonly outbox: Outbox,
-    private readonly onError: (error: unknown) => void,
-  ) {}
-
-  load(): Promise<void> {
-    return this.profileTask(() => this.store.load())
+  constructor(private readonly needs: ProfileNeeds) {
+    this.store = new Profiles(needs.profilesDir)
   }
 
-  beginReports(): void {
+  async load(): Promise<void> {
+    const { profilesDir, pairing } = this.needs
+    if (pairing) await scopeProfiles(profilesDir, pairing)
+    await this.profileTask(() => this.store.load())
+  }
+
+  start(): Promise<void> {
     const expired = this.unreported ?? []
     this.unreported = undefined
     for (const id of expired) this.reportExpired(id)
+    return this.expireProfiles()
   }
 
   create(id: string, expiresAt: number): Promise<number> {
@@ -57,7 +68,7 @@ export class ProfileKeeper {
     return this.profileTask(() => this.removeProfile(id, 'deleted'))
   }
 
-  async deleteAll(): Promise<void> {
+  async unlink(): Promise<void> {
     for (const id of [...this.store.entries.keys()]) await this.deleteProfile(id)
   }
 
@@ -112,8 +123,8 @@ export class ProfileKeeper {
   }
 
   private async endTerminals(id: string): Promise<boolean> {
-    const running = this.terminals.runningOn(id)
-    for (const terminal of running) this.terminals.end(terminal)
+    const running = this.needs.terminals.runningOn(id)
+    for (const terminal of running) this.needs.terminals.end(terminal)
     await waitAtMost(this.allExited(id), PROFILE_KILL_WAIT_MS)
     // Also those that have exited: that was only the shell, and the harness that it started may still be writing.
     for (const terminal of running) terminal.forceKill()
@@ -132,19 +143,19 @@ export class ProfileKeeper {
   }
 
   private allExited(id: string): Promise<unknown> {
-    return Promise.all(this.terminals.runningOn(id).map(({ exited }) => exited))
+    return Promise.all(this.needs.terminals.runningOn(id).map(({ exited }) => exited))
   }
 
   private forceKill(id: string): void {
-    for (const terminal of this.terminals.runningOn(id)) terminal.forceKill()
+    for (const terminal of this.needs.terminals.runningOn(id)) terminal.forceKill()
   }
 
   private reportExpired(profileId: string): void {
     if (this.unreported) this.unreported.push(profileId)
-    else void this.outbox.emit({ type: 'profile_expired', profileId })
+    else void this.needs.outbox.emit({ type: 'profile_expired', profileId })
   }
 
   private fail(error: unknown): void {
-    if (!this.isClosed) this.onError(error)
+    if (!this.isClosed) this.needs.onError(error)
   }
 }

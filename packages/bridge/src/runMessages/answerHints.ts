@@ -1,14 +1,15 @@
 import { answerHint } from '@varlo/protocol'
-import type { Bridge } from '../bridge'
-import { bridgeCommand } from '../bridgeCommand'
-import { quoteArgument, quoteCommand } from '../platform'
+import { type Environment, quoteArgument, quoteCommand } from '../platform'
+import { bridgeCommand } from '../platform/bridgeCommand'
+
+type HintNeeds = { environment: Environment; socketPath: string }
 
 export const ANSWER_HINT = answerHint('varlo-bridge')
 
 /** A thread's commands have neither a terminal's search path nor its identity, so the hint spells out both. */
-export function threadHint({ environment, options }: Bridge, key: string): string {
+export function threadHint({ environment, socketPath }: HintNeeds, key: string): string {
   const command = quoteCommand(bridgeCommand(environment), environment)
-  return threadAnswerHint(command, quoteArgument(options.socketPath, environment), key)
+  return threadAnswerHint(command, quoteArgument(socketPath, environment), key)
 }
 
 function threadAnswerHint(command: string, socket: string, key: string): string {

@@ -1,28 +1,35 @@
 import { fitsLoosely, type RunDelivery, type RunMessageHow, vRunDelivery } from '@varlo/protocol'
 import { v } from 'convex/values'
-import type { Bridge } from '../bridge'
-import type { RunRef } from '../convexLink'
+import type { RoomLink, RunRef } from '../link/convexLink'
+import type { Outbox } from '../link/outbox'
+import type { SharingState } from '../sharing/sharingState'
 
 const ACK_WAIT_MS = 30_000
 const MAX_FILES = 40
 
 const vRunClaim = v.object({ claimId: v.string(), deliveries: v.array(vRunDelivery), more: v.boolean() })
 
+export type ClaimNeeds = {
+  link: Pick<RoomLink, 'claimRunMessages' | 'holdRunMessages'>
+  outbox: Outbox
+  sharing: SharingState
+}
+
 /** Nothing when the room gave no usable answer: the messages then go on waiting there. */
-export async function askForClaim(bridge: Bridge, run: RunRef, how: RunMessageHow, hint: string) {
+export async function askForClaim(needs: ClaimNeeds, run: RunRef, how: RunMessageHow, hint: string) {
   const claimedAt = Date.now()
-  const answer = await bridge.options.link
+  const answer = await needs.link
     .claimRunMessages({
       ...run,
       how,
       // The room leaves this much of the text free for the hint and the blank line before it.
       reserve: hint ? hint.length + 2 : 0,
-      ...(bridge.outbox.roomTakes('run_message_files') && { maxFiles: MAX_FILES }),
+      ...(needs.outbox.roomTakes('run_message_files') && { maxFiles: MAX_FILES }),
     })
     .catch(() => undefined)
   if (!fitsLoosely(vRunClaim, answer)) return undefined
   const { claimId, deliveries, more } = answer
-  return { claim: deliveries.length > 0 ? new Claim(bridge, claimId, deliveries, claimedAt, how) : undefined, more }
+  return { claim: deliveries.length > 0 ? new Claim(needs, claimId, deliveries, claimedAt, how) : undefined, more }
 }
 
 /** Messages that the room keeps for this bridge until it hears what became of them. */
@@ -31,7 +38,7 @@ export class Claim {
   private ackTimer: NodeJS.Timeout | undefined
 
   constructor(
-    private readonly bridge: Pick<Bridge, 'outbox' | 'sharing'>,
+    private readonly needs: Pick<ClaimNeeds, 'outbox' | 'sharing'>,
     readonly id: string,
     readonly deliveries: RunDelivery[],
     readonly claimedAt: number,
@@ -55,10 +62,10 @@ export class Claim {
   /** The room hears one result, the first. Resolves when it has, and never fails. */
   async settle(status: 'delivered' | 'released' | 'unsure'): Promise<void> {
     clearTimeout(this.ackTimer)
-    if (this.isSettled || this.bridge.sharing.isClosing) return
+    if (this.isSettled || this.needs.sharing.isClosing) return
     this.isSettled = true
     const result = { claimId: this.id, deliveryIds: this.deliveryIds, status }
     const how = status === 'delivered' ? this.how : undefined
-    await this.bridge.outbox.emit({ type: 'run_message_result', ...result, how }).catch(() => {})
+    await this.needs.outbox.emit({ type: 'run_message_result', ...result, how }).catch(() => {})
   }
 }

@@ -1,7 +1,7 @@
 import type { RunMessageHow } from '@varlo/protocol'
-import type { Bridge } from '../bridge'
 import type { BridgeTerminal } from '../terminals/terminal'
 import type { Claim } from './claim'
+import type { InboxNeeds } from './terminalClaims'
 import { type TakenClaim, TerminalClaims } from './terminalClaims'
 
 /** The taker names `ack` once the text is in front of the session. */
@@ -19,10 +19,10 @@ export class RunInbox {
   private isHeard = false
 
   constructor(
-    private readonly bridge: Bridge,
+    private readonly needs: InboxNeeds,
     private readonly terminal: BridgeTerminal,
   ) {
-    this.claims = new TerminalClaims(bridge, terminal, () => void this.wake())
+    this.claims = new TerminalClaims(needs, terminal, () => void this.wake())
     terminal.whileShared.addEventListener('abort', () => this.answerWaiter())
   }
 
@@ -92,6 +92,6 @@ export class RunInbox {
     if (this.isHeard) return
     this.isHeard = true
     const source = { kind: 'terminal', terminalId: this.terminal.id } as const
-    void this.bridge.outbox.emit({ type: 'run_hearing', source, hearing: 'mid_task' })
+    void this.needs.outbox.emit({ type: 'run_hearing', source, hearing: 'mid_task' })
   }
 }

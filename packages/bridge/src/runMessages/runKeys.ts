@@ -1,4 +1,5 @@
 import { randomBytes } from 'node:crypto'
+import type { BridgePart } from '../sharing/part'
 
 export const RUN_KEY_PREFIX = 'vrt_'
 /** How long a key works after its thread's turn has ended. */
@@ -17,7 +18,7 @@ type RunKeyRecord = { threadId: string; madeAt: number; expiresAt: number; isLap
  * A run in an agent thread has no terminal to prove itself with, so it posts with a key from its last delivery. Anyone
  * who sees the run can read its thread, so the room must never get a key, whole or in part.
  */
-export class RunKeys {
+export class RunKeys implements BridgePart {
   /** Oldest first, which is also the order in which they expire. */
   private readonly keys = new Map<string, RunKeyRecord>()
   private readonly byThread = new Map<string, Set<string>>()
@@ -73,6 +74,14 @@ export class RunKeys {
   clear(): void {
     for (const table of [this.keys, this.byThread, this.workedUntil]) table.clear()
     this.secrets = undefined
+  }
+
+  stopSharing(): void {
+    this.clear()
+  }
+
+  close(): void {
+    this.clear()
   }
 
   /** Hides whatever is shaped like a key, and the secret part of a held one wherever it stands. */

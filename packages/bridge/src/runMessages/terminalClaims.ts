@@ -1,11 +1,14 @@
 import { formatRunMessages, type RunDelivery, type RunMessageHow } from '@varlo/protocol'
-import type { Bridge } from '../bridge'
 import type { BridgeTerminal } from '../terminals/terminal'
+import type { SavedFiles } from '../zozuFiles/savedFiles'
 import { ANSWER_HINT } from './answerHints'
+import type { ClaimNeeds } from './claim'
 import { askForClaim, type Claim } from './claim'
 import { type ClaimHold, holdClaim } from './claimHold'
 
 const NATIVE_IMAGE_TYPES = ['image/png', 'image/jpeg', 'image/gif', 'image/webp']
+
+export type InboxNeeds = ClaimNeeds & { savedFiles: SavedFiles }
 
 /** `images` are the saved files that a harness can take by their path. */
 export type TakenClaim = { claim: Claim; text: string; images: string[] }
@@ -21,7 +24,7 @@ export class TerminalClaims {
   private releasing: Promise<void> | undefined
 
   constructor(
-    private readonly bridge: Bridge,
+    private readonly needs: InboxNeeds,
     private readonly terminal: BridgeTerminal,
     private readonly onReady: () => void,
   ) {
@@ -33,7 +36,7 @@ export class TerminalClaims {
   }
 
   get isShared(): boolean {
-    return this.terminal.isShared && this.bridge.sharing.isOn
+    return this.terminal.isShared && this.needs.sharing.isOn
   }
 
   notice(): void {
@@ -83,7 +86,7 @@ export class TerminalClaims {
 
   /** Gives a claim that can be handed over as it is. Any other is kept, and becomes `ready`. */
   private async acquire(how: RunMessageHow, { isAhead = false } = {}): Promise<TakenClaim | undefined> {
-    const { outbox } = this.bridge
+    const { outbox } = this.needs
     if (!this.isWaiting || !this.isShared || !outbox.roomTakes('run_messages')) return undefined
     const hint = outbox.roomTakes('run_say') ? ANSWER_HINT : ''
     const isKept = (claim: Claim) => isAhead || claim.hasFiles
@@ -101,17 +104,17 @@ export class TerminalClaims {
     // Results wait their turn in the outbox and claims don't, so this one would overtake a release and find nothing.
     await this.releasing
     const notices = this.notices
-    const answer = await askForClaim(this.bridge, { terminalRef: this.terminal.id }, how, hint)
+    const answer = await askForClaim(this.needs, { terminalRef: this.terminal.id }, how, hint)
     if (answer && !answer.more && notices === this.notices) this.isWaiting = false
     return answer?.claim
   }
 
   private async saveClaimFiles(claim: Claim, hint: string): Promise<void> {
-    const hold = holdClaim(this.bridge, claim)
+    const hold = holdClaim(this.needs, claim)
     const deliveries: RunDelivery[] = []
     const images: string[] = []
     for (const delivery of claim.deliveries) {
-      const saved = await this.bridge.savedFiles.saveFor(this.terminal, delivery)
+      const saved = await this.needs.savedFiles.saveFor(this.terminal, delivery)
       deliveries.push({ ...delivery, delivered: { saved } })
       for (const { kind, mimeType, path } of saved) {
         if (kind === 'image' && NATIVE_IMAGE_TYPES.includes(mimeType)) images.push(path)

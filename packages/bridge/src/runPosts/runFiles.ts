@@ -5,8 +5,8 @@ import { readFile, stat } from 'node:fs/promises'
 import { basename, resolve } from 'node:path'
 import { RUN_SAY_FILE_BYTES_MAX } from '@varlo/protocol/attachments'
 import { isRecord } from '@varlo/protocol/isRecord'
-import { failureReason } from '../failureReason'
-import { LocalRequestError } from '../localErrors'
+import { failureReason } from '../link/failureReason'
+import { LocalRequestError } from '../local/localErrors'
 
 export const MESSAGE_FILES_MAX = 10
 export const TOO_MANY_FILES = `A message can carry at most ${MESSAGE_FILES_MAX} files.`

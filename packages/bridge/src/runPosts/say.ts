@@ -1,7 +1,10 @@
 import { refusalReason } from '@varlo/protocol'
-import type { Bridge } from '../bridge'
-import type { RunPost, RunRef } from '../convexLink'
-import { LocalRequestError } from '../localErrors'
+import type { RoomLink, RunPost, RunRef } from '../link/convexLink'
+import type { Outbox } from '../link/outbox'
+import { LocalRequestError } from '../local/localErrors'
+import type { RunKeys } from '../runMessages/runKeys'
+import type { SharingState } from '../sharing/sharingState'
+import type { BridgeTerminal } from '../terminals/terminal'
 import { type RunFile, runSayFiles } from './runFiles'
 import { uploadRunFiles } from './uploads'
 
@@ -20,32 +23,40 @@ const REFUSALS = {
   notTaken: "The room didn't take the message. Try again.",
 }
 
+type PostNeeds = {
+  link: Pick<RoomLink, 'say' | 'attachUrl'>
+  outbox: Outbox
+  sharing: SharingState
+  runKeys: RunKeys
+  asTerminal(request: Record<string, unknown>): BridgeTerminal | undefined
+}
+
 /** Posts as the run that the request proves, with all its files or not at all. The run never holds a room credential. */
-export async function say(bridge: Bridge, request: Record<string, unknown>, signal: AbortSignal): Promise<unknown> {
+export async function say(needs: PostNeeds, request: Record<string, unknown>, signal: AbortSignal): Promise<unknown> {
   const files = runSayFiles(request.files)
-  const run = request.key === undefined ? terminalRun(bridge, request) : threadRun(bridge, request)
-  const post: RunPost = bridge.runKeys.hideIn({
+  const run = request.key === undefined ? terminalRun(needs, request) : threadRun(needs, request)
+  const post: RunPost = needs.runKeys.hideIn({
     ...run,
     text: String(request.text ?? ''),
     ...(typeof request.in === 'string' && { in: request.in }),
     ...(typeof request.replyTo === 'string' && { replyTo: request.replyTo }),
   })
   try {
-    if (files.length > 0) post.attachments = await attach(bridge, run, files, signal)
-    return await bridge.options.link.say(post)
+    if (files.length > 0) post.attachments = await attach(needs, run, files, signal)
+    return await needs.link.say(post)
   } catch (cause) {
     if (cause instanceof LocalRequestError) throw cause
     throw new LocalRequestError(refusalReason(cause)?.message ?? REFUSALS.notTaken, { cause })
   }
 }
 
-function terminalRun(bridge: Bridge, request: Record<string, unknown>): RunRef {
-  const terminal = bridge.asTerminal(request) ?? refuse('notShared')
-  if (!bridge.outbox.roomTakes('run_say')) refuse('noPosts')
+function terminalRun(needs: PostNeeds, request: Record<string, unknown>): RunRef {
+  const terminal = needs.asTerminal(request) ?? refuse('notShared')
+  if (!needs.outbox.roomTakes('run_say')) refuse('noPosts')
   return { terminalRef: terminal.id }
 }
 
-function threadRun({ runKeys, sharing, outbox }: Bridge, { key, threadId }: Record<string, unknown>): RunRef {
+function threadRun({ runKeys, sharing, outbox }: PostNeeds, { key, threadId }: Record<string, unknown>): RunRef {
   const holder = sharing.isOn ? runKeys.check(key) : 'unknown'
   if (holder === 'unknown') refuse('unknownKey')
   if (holder === 'expired') refuse('expiredKey')
@@ -54,9 +65,9 @@ function threadRun({ runKeys, sharing, outbox }: Bridge, { key, threadId }: Reco
   return { threadRef: holder.threadId }
 }
 
-function attach({ outbox, options }: Bridge, run: RunRef, files: RunFile[], signal: AbortSignal) {
+function attach({ outbox, link }: PostNeeds, run: RunRef, files: RunFile[], signal: AbortSignal) {
   if (!outbox.roomTakes('run_say_files')) refuse('noFiles')
-  return uploadRunFiles(files, () => options.link.attachUrl(run), signal)
+  return uploadRunFiles(files, () => link.attachUrl(run), signal)
 }
 
 function refuse(why: keyof typeof REFUSALS): never {

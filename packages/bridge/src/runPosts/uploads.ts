@@ -1,8 +1,8 @@
 import { basename } from 'node:path'
 import { attachmentContentType, isRecord } from '@varlo/protocol'
-import type { RunAttachment } from '../convexLink'
-import { failureReason } from '../failureReason'
-import { timeLimit } from '../timeLimit'
+import type { RunAttachment } from '../link/convexLink'
+import { failureReason } from '../link/failureReason'
+import { timeLimit } from '../timing/timeLimit'
 import { type RunFile, RunFileError, readRunFile } from './runFiles'
 
 const UPLOAD_MS = 120_000

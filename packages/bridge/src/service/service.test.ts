@@ -4,7 +4,7 @@ import { join } from 'node:path'
 import { expect, it, onTestFinished } from 'vitest'
 import { PATH_WITH_STAND_INS, readLog } from '../../../../stand-ins/testing'
 import { updateConfig } from '../config'
-import { LocalSocket } from '../localSocket'
+import { LocalSocket } from '../local/localSocket'
 import { BRIDGE_PROGRAM, temporaryFolder, testComputer } from '../testing'
 import { unitText } from './unit'
 

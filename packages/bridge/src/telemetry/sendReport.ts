@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto'
-import { BRIDGE_VERSION } from '../version'
+import { BRIDGE_VERSION } from '../config/version'
 import type { Reporter } from './reports'
 import { scrubEvent, scrubOptions } from './scrub'
 

@@ -1,28 +1,36 @@
 import { type ActorRef, clampTerminalSize, type Received } from '@varlo/protocol'
-import type { Bridge } from '../bridge'
-import { allowedAccess, mayDrive } from '../machineRules'
+import type { Outbox } from '../link/outbox'
+import type { Machine } from '../sharing/machineRules'
+import { allowedAccess, mayDrive } from '../sharing/machineRules'
 import { answerApproval } from './approvals'
 import type { BridgeTerminal } from './terminal'
+import type { Terminals } from './terminals'
+
+type ControlNeeds = { machine: Machine; terminals: Terminals; outbox: Outbox }
 
 type DriverMessage = Received<'input' | 'resize_terminal' | 'answer_prompt'>
 type TerminalMessage = DriverMessage | Received<'driver_changed' | 'change_access' | 'stop_terminal'>
 
 /** Does what the room asks of a running terminal, as far as this computer allows it. */
-export async function controlTerminal(bridge: Bridge, terminalId: string, message: TerminalMessage): Promise<void> {
-  const terminal = bridge.terminals.find(terminalId)
+export async function controlTerminal(
+  needs: ControlNeeds,
+  terminalId: string,
+  message: TerminalMessage,
+): Promise<void> {
+  const terminal = needs.terminals.find(terminalId)
   const reject = ({ memberId }: ActorRef, reason: string, id = terminalId) =>
-    bridge.outbox.emit({ type: 'input_rejected', terminalId: id, memberId, reason })
+    needs.outbox.emit({ type: 'input_rejected', terminalId: id, memberId, reason })
   if (!terminal?.isShared) return message.type === 'input' ? reject(message.from, 'terminal_not_shared') : undefined
 
   switch (message.type) {
     case 'stop_terminal':
-      return bridge.terminals.end(terminal)
+      return needs.terminals.end(terminal)
     case 'change_access':
-      terminal.access = allowedAccess(message.access, bridge.machine)
+      terminal.access = allowedAccess(message.access, needs.machine)
       if (terminal.access === message.access) return
-      return bridge.outbox.emit({ type: 'terminal_access', terminalId: terminal.id, access: terminal.access })
+      return needs.outbox.emit({ type: 'terminal_access', terminalId: terminal.id, access: terminal.access })
     case 'driver_changed':
-      if (message.driver && !mayDrive(bridge.machine, terminal, message.driver)) {
+      if (message.driver && !mayDrive(needs.machine, terminal, message.driver)) {
         return reject(message.driver, 'driver_change_rejected', terminal.id)
       }
       terminal.driver = message.driver

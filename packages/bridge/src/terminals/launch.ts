@@ -1,45 +1,65 @@
 import { randomBytes } from 'node:crypto'
 import type { Received } from '@varlo/protocol'
-import type { Bridge } from '../bridge'
-import { withBridgeHooks } from '../claudeHooks/settings'
-import { allowedAccess } from '../machineRules'
+import type { Adapter } from '../adapters'
+import type { Outbox } from '../link/outbox'
 import { type Environment, expandHome, prependPath, type ShellChoice, terminalShell } from '../platform'
 import { withoutMachineAuth } from '../profiles/machineAuth'
+import type { Machine } from '../sharing/machineRules'
+import { allowedAccess } from '../sharing/machineRules'
 import { BridgeTerminal } from './terminal'
+import type { Terminals } from './terminals'
+import type { TerminalHost } from './types'
 
 const SCREEN = { name: 'xterm-256color', cols: 120, rows: 30 }
 const plainColors = { NO_COLOR: '1' }
 
+export type LaunchNeeds = {
+  machine: Machine
+  terminals: Terminals
+  outbox: Outbox
+  terminalHost: TerminalHost
+  adapters: Adapter[]
+  harnesses: Harness[]
+  environment: Environment
+  socketPath: string
+}
+
+/** An agent tool that the bridge hears from inside its terminal. */
+export type Harness = {
+  /** The command line to run in place of this one. Nothing when it isn't the tool's, or must run as it is. */
+  rewrite(command: string, environment: Environment): Promise<string | undefined>
+}
+
 export type TerminalRequest = Omit<Received<'start_terminal'>, 'v' | 'type'> & { isPersonal: boolean }
 
 /** The program to run. A harness's command line is rewritten here; the room still sees the one it sent. */
-export async function prepareProgram(bridge: Bridge, request: TerminalRequest): Promise<ShellChoice> {
+export async function prepareProgram(needs: LaunchNeeds, request: TerminalRequest): Promise<ShellChoice> {
   const userShell = isOneShot(request)
-  const command = request.command && !userShell ? await withBridgeHooks(bridge, request.command) : request.command
-  return terminalShell(command, bridge.environment, process.platform, { userShell })
+  const command = request.command && !userShell ? await rewritten(needs, request.command) : request.command
+  return terminalShell(command, needs.environment, process.platform, { userShell })
 }
 
 /** Starts the program and tells the room. Nothing here waits, so no stop or deletion can come in between. */
-export function launch(bridge: Bridge, request: TerminalRequest, program: ShellChoice, profileEnv?: Environment) {
+export function launch(needs: LaunchNeeds, request: TerminalRequest, program: ShellChoice, profileEnv?: Environment) {
   const { terminalId: id, startedBy, isPersonal, usesSlot, profileId } = request
-  const access = allowedAccess(request.access, bridge.machine)
+  const access = allowedAccess(request.access, needs.machine)
   const cwd = expandHome(request.cwd) || process.cwd()
   const secret = randomBytes(32).toString('base64url')
-  const env = profileEnv ? { ...withoutMachineAuth(bridge.environment), ...profileEnv } : bridge.environment
+  const env = profileEnv ? { ...withoutMachineAuth(needs.environment), ...profileEnv } : needs.environment
   const identity = {
     VARLO_TERMINAL_REF: id,
     VARLO_TERMINAL_SECRET: secret,
-    VARLO_BRIDGE_SOCKET: bridge.options.socketPath,
+    VARLO_BRIDGE_SOCKET: needs.socketPath,
   }
   const options = { ...SCREEN, cwd, env: programEnvironment({ ...env, ...identity }, request) }
-  const child = bridge.options.terminalHost.spawn(program.file, program.args, options)
+  const child = needs.terminalHost.spawn(program.file, program.args, options)
   const facts = { id, secret, process: child, cwd, access, startedBy, isPersonal, usesSlot, profileId }
-  const terminal = new BridgeTerminal(facts, bridge.outbox)
-  bridge.terminals.add(terminal)
+  const terminal = new BridgeTerminal(facts, needs.outbox)
+  needs.terminals.add(terminal)
 
   const command = request.command || program.label
-  const adapter = bridge.options.adapters?.find((candidate) => candidate.matches(command))
-  void bridge.outbox.emit({
+  const adapter = needs.adapters.find((candidate) => candidate.matches(command))
+  void needs.outbox.emit({
     type: 'terminal_started',
     terminalId: isPersonal ? undefined : id,
     localRef: id,
@@ -51,7 +71,15 @@ export function launch(bridge: Bridge, request: TerminalRequest, program: ShellC
   terminal.report({ state: 'unknown' })
   const follower = adapter?.start?.({ command, cwd, env, report: (update) => terminal.report(update) })
   terminal.whileShared.addEventListener('abort', () => follower?.close())
-  if (access !== request.access) void bridge.outbox.emit({ type: 'terminal_access', terminalId: id, access })
+  if (access !== request.access) void needs.outbox.emit({ type: 'terminal_access', terminalId: id, access })
+}
+
+async function rewritten({ harnesses, environment }: LaunchNeeds, command: string): Promise<string> {
+  for (const harness of harnesses) {
+    const own = await harness.rewrite(command, environment)
+    if (own) return own
+  }
+  return command
 }
 
 function programEnvironment(env: Environment, request: TerminalRequest): Environment {

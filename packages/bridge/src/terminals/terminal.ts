@@ -1,6 +1,6 @@
-import { type Access, type ActorRef, type BridgeMessageOf, type Prompt, wellFormed } from '@varlo/protocol'
+import { type Access, type ActorRef, type BridgeMessageOf, minAccess, type Prompt, wellFormed } from '@varlo/protocol'
 import type { RunUpdate } from '../adapters'
-import type { Outbox } from '../outbox'
+import type { Outbox } from '../link/outbox'
 import type { PendingApproval } from './approvals'
 import { TerminalOutput } from './output'
 import type { TerminalProcess } from './types'
@@ -93,6 +93,13 @@ export class BridgeTerminal {
       state,
       prompt: prompt && wellFormedPrompt(prompt),
     })
+  }
+
+  lowerAccess(mostOpen: Access): void {
+    const access = minAccess(this.access, mostOpen)
+    if (access === this.access) return
+    this.access = access
+    void this.outbox.emit({ type: 'terminal_access', terminalId: this.id, access })
   }
 
   /** The room hears one ending, the first. */

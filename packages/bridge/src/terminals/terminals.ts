@@ -1,8 +1,10 @@
 import { timingSafeEqual } from 'node:crypto'
+import type { MachineLimits } from '@varlo/protocol'
+import type { BridgePart } from '../sharing/part'
 import type { BridgeTerminal } from './terminal'
 
 /** Every terminal of the bridge. One that was ended is no longer listed, but is remembered until its program exits. */
-export class Terminals {
+export class Terminals implements BridgePart {
   private readonly listed = new Map<string, BridgeTerminal>()
   private readonly live = new Set<BridgeTerminal>()
   private starting = 0
@@ -62,8 +64,20 @@ export class Terminals {
     this.unlist(terminal)
   }
 
+  stopSharing(): void {
+    for (const terminal of this.all()) {
+      // What the person started at this computer is theirs, and goes on running.
+      if (terminal.isPersonal) terminal.unshare({ reason: 'stopped' })
+      else this.end(terminal)
+    }
+  }
+
+  limitsChanged({ mostOpenAccess }: MachineLimits): void {
+    for (const terminal of this.all()) terminal.lowerAccess(mostOpenAccess)
+  }
+
   /** Settles when the kills are through, which is before the programs have gone. */
-  endAll(): Promise<unknown> {
+  close(): Promise<unknown> {
     for (const terminal of this.live) this.end(terminal, 'bridge_stopped')
     return Promise.all([...this.live].map((terminal) => terminal.stop()))
   }

@@ -1,6 +1,6 @@
 import type { IPty } from '@lydell/node-pty'
 import { isRecord } from '@varlo/protocol/isRecord'
-import { waitAtMost } from '../waitAtMost'
+import { waitAtMost } from '../timing/waitAtMost'
 
 const EXIT_REPORT_WAIT_MS = 2000
 

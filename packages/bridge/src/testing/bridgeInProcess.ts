@@ -4,7 +4,7 @@ import { expect, onTestFinished } from 'vitest'
 import { defaultAdapters } from '../adapters'
 import { Bridge, type BridgeOptions } from '../bridge'
 import { DEFAULT_LIMITS } from '../config'
-import type { RoomLink } from '../convexLink'
+import type { RoomLink } from '../link/convexLink'
 import { ptyHost } from '../terminals/ptyHost'
 import { temporaryFolder } from './temporaryFolder'
 

@@ -1,7 +1,7 @@
 import { setImmediate } from 'node:timers/promises'
 import { ROOM_FEATURES, type RoomFeature, type RunDelivery } from '@varlo/protocol'
 import { vi } from 'vitest'
-import { localRequests } from '../localRequests'
+import { localRequests } from '../dispatch'
 import { bridgeInProcess } from './bridgeInProcess'
 import { temporaryFolder } from './temporaryFolder'
 

@@ -1,6 +1,6 @@
 import type { ZozuFile } from '@varlo/protocol'
-import { failureReason } from '../failureReason'
-import { timeLimit } from '../timeLimit'
+import { failureReason } from '../link/failureReason'
+import { timeLimit } from '../timing/timeLimit'
 
 const ZOZU_FILE_MAX_BYTES = 50 * 1024 * 1024
 const DOWNLOAD_MS = 120_000

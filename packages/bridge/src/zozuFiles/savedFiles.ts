@@ -1,5 +1,6 @@
 import type { RunDelivery } from '@varlo/protocol'
 import { MESSAGE_FILES_MAX } from '../runPosts/runFiles'
+import type { BridgePart } from '../sharing/part'
 import type { BridgeTerminal } from '../terminals/terminal'
 import { removeZozuFiles } from './remove'
 import { type SavedZozuFile, saveZozuFiles } from './save'
@@ -9,7 +10,7 @@ import { ZozuFilesIndex } from './zozuFilesIndex'
 type Saves = Map<string, Promise<unknown>>
 
 /** The room's files in the workspaces of runs. They stay for as long as their terminal is shared. */
-export class SavedFiles {
+export class SavedFiles implements BridgePart {
   private readonly index: ZozuFilesIndex
   private readonly saves = new WeakMap<BridgeTerminal, Saves>()
   private readonly underWay = new Set<Promise<unknown>>()
@@ -26,12 +27,12 @@ export class SavedFiles {
     return saving
   }
 
-  prune(): void {
+  load(): void {
     this.track(this.index.prune())
   }
 
   /** Settles when the removals and prunings begun until now are over. */
-  settled(): Promise<unknown> {
+  close(): Promise<unknown> {
     return Promise.all(this.underWay)
   }
 

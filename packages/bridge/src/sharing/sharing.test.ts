@@ -1,9 +1,9 @@
 import { isRunning } from '@varlo/protocol/node/isRunning'
 import { expect, it } from 'vitest'
-import { DEFAULT_LIMITS } from './config'
+import { DEFAULT_LIMITS } from '../config'
+import { shareTerminal } from '../terminals/start'
+import { bridgeInProcess, OWNER, PATIENTLY } from '../testing/bridgeInProcess'
 import { setLimits, stopSharing } from './sharing'
-import { shareTerminal } from './terminals/start'
-import { bridgeInProcess, OWNER, PATIENTLY } from './testing/bridgeInProcess'
 
 it.each([
   [['stop_sharing', 'resume_sharing'], true],

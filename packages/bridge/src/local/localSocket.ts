@@ -4,9 +4,9 @@ import { chmod, rm } from 'node:fs/promises'
 import { createServer, type Socket } from 'node:net'
 import { isRecord } from '@varlo/protocol/isRecord'
 import { systemErrorCode } from '@varlo/protocol/node/systemErrorCode'
+import { isNamedPipe } from '../platform'
 import { bridgeRunning, isForeignSocket, LOCAL_TIMEOUT_MS } from './localClient'
 import { LocalRequestError } from './localErrors'
-import { isNamedPipe } from './platform'
 
 export const REQUEST_BYTES_MAX = 1024 * 1024
 const ALREADY_RUNNING = 'A bridge is already running'

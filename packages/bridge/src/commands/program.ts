@@ -1,7 +1,7 @@
 import { onClosedOutput } from '@varlo/protocol/closedOutput'
 import { SCRIPT_MODE } from '@varlo/protocol/node/scriptMode'
-import { failureReason } from './failureReason'
-import { isBug, reportError, sendTestError, startTelemetry } from './telemetry/reports'
+import { failureReason } from '../link/failureReason'
+import { isBug, reportError, sendTestError, startTelemetry } from '../telemetry/reports'
 
 /** What comes before every command, and what becomes of its failure. */
 export async function runProgram(command: () => Promise<void>): Promise<void> {

@@ -4,10 +4,10 @@ import { statSync, writeFileSync } from 'node:fs'
 import { connect } from 'node:net'
 import { join } from 'node:path'
 import { expect, it, onTestFinished } from 'vitest'
+import { temporaryFolder } from '../testing/temporaryFolder'
 import { bridgeRunning, isForeignSocket, localRequest } from './localClient'
 import { LocalRequestError } from './localErrors'
 import { type LocalHandler, LocalSocket, REQUEST_BYTES_MAX } from './localSocket'
-import { temporaryFolder } from './testing/temporaryFolder'
 
 const FAILED = '{"error":"Local bridge command failed"}\n'
 

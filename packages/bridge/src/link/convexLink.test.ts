@@ -1,11 +1,11 @@
 import { api } from '@varlo/backend/api'
 import { isRecord } from '@varlo/protocol'
 import { expect, it, onTestFinished, vi } from 'vitest'
-import { DEFAULT_LIMITS } from './config'
+import { DEFAULT_LIMITS } from '../config'
+import { PATIENTLY } from '../testing/bridgeInProcess'
+import { teamOnRealHost } from '../testing/teamWithBridge'
 import { ConvexLink, HEARTBEAT_MS } from './convexLink'
 import { readPairing } from './pairing'
-import { PATIENTLY } from './testing/bridgeInProcess'
-import { teamOnRealHost } from './testing/teamWithBridge'
 
 const FACTS = { hostname: 'bench', os: 'linux' }
 

@@ -3,10 +3,10 @@ import { join } from 'node:path'
 import { api } from '@varlo/backend/api'
 import { runToken } from '@varlo/backend/lib/mentionTokens'
 import { expect, it } from 'vitest'
-import { localRequest } from './localClient'
-import { ANSWER_HINT } from './runMessages/answerHints'
-import { PATIENTLY } from './testing/bridgeInProcess'
-import { teamWithClaude } from './testing/teamWithClaude'
+import { localRequest } from '../local/localClient'
+import { PATIENTLY } from '../testing/bridgeInProcess'
+import { teamWithClaude } from '../testing/teamWithClaude'
+import { ANSWER_HINT } from './answerHints'
 
 // The built bridge, a real room, and the stand-in for Claude Code in a real pseudo-terminal.
 

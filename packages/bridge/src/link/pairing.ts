@@ -1,6 +1,6 @@
 import { hostname } from 'node:os'
 import { isRecord } from '@varlo/protocol'
-import { forgetPairing, forgetPairingFiles, updateConfig } from './config'
+import { forgetPairing, forgetPairingFiles, updateConfig } from '../config'
 import { ConvexLink } from './convexLink'
 import { wakeLocalRoom } from './roomAddress'
 

@@ -1,9 +1,9 @@
 import { randomUUID } from 'node:crypto'
 import { type BridgeFeature, type BridgeMessage, isRecord, type RoomFeature, VUD_FEATURE } from '@varlo/protocol'
+import type { RunKeys } from '../runMessages/runKeys'
+import type { SharingState } from '../sharing/sharingState'
 import type { RoomLink } from './convexLink'
 import { asSent } from './outgoingRules'
-import type { RunKeys } from './runMessages/runKeys'
-import type { SharingState } from './sharingState'
 
 /** Of `BRIDGE_FEATURES`, those whose room messages `dispatch.ts` handles. The room sends no others. */
 const OFFERED_FEATURES: BridgeFeature[] = ['run_messages', 'run_message_files']

@@ -1,7 +1,7 @@
 import { expect, it, vi } from 'vitest'
+import { RunKeys } from '../runMessages/runKeys'
+import { SharingState } from '../sharing/sharingState'
 import { Outbox, type Outgoing } from './outbox'
-import { RunKeys } from './runMessages/runKeys'
-import { SharingState } from './sharingState'
 
 const source = { kind: 'thread', threadRef: 't' } as const
 const output = { type: 'terminal_output', terminalId: 't', seq: 1, data: 'x' } as const
