@@ -1,6 +1,9 @@
 import * as activity from './activity'
 import * as agents from './agents'
+import * as canvas from './canvas'
 import * as channels from './channels'
+import * as comments from './comments'
+import * as files from './files'
 import * as github from './github'
 import * as inbox from './inbox'
 import * as invites from './invites'
@@ -27,6 +30,9 @@ export const REGISTRY = gatherFunctions({
   inbox,
   projects,
   tasks,
+  files,
+  canvas,
+  comments,
   runs,
   terminals,
   machines,

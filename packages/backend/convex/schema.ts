@@ -2,7 +2,10 @@ import { defineSchema } from 'convex/server'
 import { activityTables } from './model/activity/tables'
 import { agentsTables } from './model/agents/tables'
 import { bridgeTables } from './model/bridge/tables'
+import { canvasTables } from './model/canvas/tables'
 import { channelsTables } from './model/channels/tables'
+import { commentsTables } from './model/comments/tables'
+import { filesTables } from './model/files/tables'
 import { httpTables } from './model/http/tables'
 import { inboxTables } from './model/inbox/tables'
 import { invitesTables } from './model/invites/tables'
@@ -34,6 +37,9 @@ export default defineSchema({
   ...profilesTables,
   ...runsTables,
   ...projectsTables,
+  ...filesTables,
+  ...canvasTables,
+  ...commentsTables,
   ...tasksTables,
   ...inboxTables,
   ...httpTables,

@@ -5,6 +5,7 @@ import { internalAction, internalMutation } from './_generated/server'
 import { logActivity } from './model/activity/activity'
 import { refuse, requireLimit, requireScope, teamMutation, teamQuery } from './model/call'
 import { readPullRequest } from './model/github/readPullRequest'
+import { requireProject } from './model/projects/projects'
 import { requireRun } from './model/runs/rights'
 import { runsOfTask } from './model/runs/runs'
 import { showRuns } from './model/runs/showRun'
@@ -14,6 +15,7 @@ import { openViewer } from './model/runs/viewer'
 import { boardCards, boardPresenceFor, boardTasks, cardPage, openTasksToChoose, rowPage } from './model/tasks/boards'
 import { createPlan, createTask } from './model/tasks/creating'
 import { closeTask, updateTask } from './model/tasks/editing'
+import { fileChoices } from './model/tasks/linkedFiles'
 import { keepReading, linkToTask } from './model/tasks/pullRequests'
 import { leaveQueue, queueTask, retryTask } from './model/tasks/queue'
 import { taskChoice, taskDetail } from './model/tasks/showTask'
@@ -26,6 +28,7 @@ const MINE_HELP = 'Only the tasks that you own; for an agent, those that it made
 const taskId = v.id('tasks')
 const taskIds = v.optional(v.array(taskId))
 const projectId = v.optional(v.id('projects'))
+const fileIds = v.optional(v.array(v.id('files')))
 const pullRequestId = v.id('taskPullRequests')
 const flag = v.optional(v.boolean())
 const optionalText = v.optional(v.string())
@@ -106,12 +109,30 @@ export const mentionChoices = teamQuery({
   },
 })
 
+export const projectFileChoices = teamQuery({
+  scope: 'zozu.read',
+  description: "Up to 10 of a project's files whose name begins with a text, for linking them to a task.",
+  args: { projectId: v.id('projects'), prefix: v.string() },
+  handler: async (ctx, { projectId, prefix }) => {
+    await requireProject(ctx, ctx.caller, projectId)
+    return fileChoices(ctx, projectId, prefix)
+  },
+})
+
 export const create = teamMutation({
   scope: 'work.manage',
   description: "Make a task. You own it; an agent's is owned by the person who added the agent.",
-  args: { title: v.string(), description: optionalText, projectId, needs: taskIds, idempotencyKey: optionalText },
+  args: {
+    title: v.string(),
+    description: optionalText,
+    projectId,
+    projectFileIds: fileIds,
+    needs: taskIds,
+    idempotencyKey: optionalText,
+  },
   help: {
     description: 'What done looks like.',
+    projectFileIds: 'Up to 10 files of that project, to link to the task.',
     needs: 'The tasks that must be closed before this one is ready.',
     idempotencyKey: 'The same key again makes nothing and answers the first task.',
   },
@@ -137,7 +158,7 @@ export const createMany = teamMutation({
 
 export const update = teamMutation({
   scope: 'work.manage',
-  description: "Change a task's title, description, owner, project or needs. What you leave out stays.",
+  description: "Change a task's title, description, owner, project, linked files or needs. What you leave out stays.",
   args: {
     taskId,
     title: optionalText,
@@ -147,6 +168,8 @@ export const update = teamMutation({
     needs: v.optional(v.union(v.array(taskId), v.null())),
     addNeeds: taskIds,
     removeNeeds: taskIds,
+    addProjectFileIds: fileIds,
+    removeProjectFileIds: fileIds,
   },
   help: { needs: 'The whole new list; null for none.' },
   handler: async (ctx, { taskId, ...change }) =>

@@ -76,13 +76,16 @@ async function furnish(room: Room, admin: TestMember, other: TestMember): Promis
   const taskId = await admin.mutation(api.tasks.create, { title: 'Plan' })
   const { runId, terminalId } = await machine.start(admin, { access: 'drive' })
   const { agentId, keyId } = await addAgentWithKey(room, admin, 'Scout', ['zozu.read'])
+  const projectId = await admin.mutation(api.projects.create, { name: 'Launch', repos: [] })
+  const { fileId } = await admin.mutation(api.files.save, { projectId, name: 'shell.md', content: 'shell' })
+  const { commentId } = await admin.mutation(api.comments.add, { fileId, body: 'Why?', pin: { kind: 'file' } })
   await other.mutation(api.terminals.requestWheel, { terminalId })
   await other.mutation(api.terminals.suggest, { terminalId, command: 'ls' })
   return {
     ...{ machines: machineId, channels: channelId, uploads: uploadId, _storage: storageId, tasks: taskId },
     ...{ runs: runId, terminals: terminalId, agents: agentId, agentKeys: keyId, members: other.memberId },
     messages: await admin.mutation(api.messages.post, { channelId, body: 'shell' }),
-    projects: await admin.mutation(api.projects.create, { name: 'Launch', repos: [] }),
+    ...{ projects: projectId, files: fileId, comments: commentId },
     invites: (await admin.mutation(api.invites.create, { email: 'x@example.com', role: 'member', sendEmail: false }))
       .inviteId,
     profiles: (await admin.mutation(api.profiles.create, { machineId, name: 'Mine', keepForMs: 1000 })).profileId,

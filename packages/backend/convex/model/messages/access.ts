@@ -39,7 +39,7 @@ export function requireStanding(message: Doc<'messages'>): void {
   if (message.system) refuse('invalid', "That's a line that the room wrote, not a message.")
 }
 
-export async function mayDelete(ctx: QueryCtx, member: Doc<'members'>, { authorId }: Doc<'messages'>) {
+export async function mayDelete(ctx: QueryCtx, member: Doc<'members'>, { authorId }: { authorId: Id<'members'> }) {
   return authorId === member._id || (await getMember(ctx, authorId)).addedBy === member._id || isAdmin(ctx, member)
 }
 

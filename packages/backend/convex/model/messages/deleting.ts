@@ -1,6 +1,7 @@
 import type { Doc } from '../../_generated/dataModel'
 import type { MutationCtx } from '../../_generated/server'
 import { deliveriesOf } from '../agents/deliveries'
+import { keepsBytes } from '../files/files'
 import { dropPreviewImages } from '../previews/previews'
 import { dropRunMessages } from '../runs/waitingMessages'
 import { alertsAbout } from './alerts'
@@ -31,7 +32,7 @@ async function dropTraces(ctx: MutationCtx, message: Doc<'messages'>): Promise<v
     deliveriesOf(ctx, messageId),
   ])
   for (const row of rows.flat()) await ctx.db.delete(row._id)
-  for (const { storageId } of attachments) await dropFile(ctx, storageId)
+  for (const { storageId } of attachments) if (!(await keepsBytes(ctx, storageId))) await dropFile(ctx, storageId)
   await dropPreviewImages(ctx, previews)
   await forgetWords(ctx, messageId)
   await dropRunMessages(ctx, messageId)

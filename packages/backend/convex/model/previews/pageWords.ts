@@ -1,4 +1,4 @@
-import { decodeEntities } from '../messages/html'
+import { decodeEntities } from '../../lib/entities'
 import { shortened } from '../messages/words'
 
 export type PageWords = { title?: string; description?: string; siteName?: string; imageUrl?: string }

@@ -5,6 +5,7 @@ import { refuse } from '../call/refuse'
 import { accountableId } from '../members/memberRefs'
 import { requireProject } from '../projects/projects'
 import { getRow } from '../rows'
+import { requireLinkable, setLinkedFiles } from './linkedFiles'
 import { requireFewNeeds, requireNeedable, requireNoCircle, setNeeds } from './needs'
 import { requireDescription, requireTitle } from './tasks'
 import { placeOnBoard } from './workState'
@@ -24,14 +25,20 @@ interface PlannedTask {
 export async function createTask(
   ctx: MutationCtx,
   maker: Doc<'members'>,
-  { needs = [], ...fields }: Omit<NewTask, 'channelId'> & { needs?: Id<'tasks'>[] },
+  {
+    needs = [],
+    projectFileIds = [],
+    ...fields
+  }: Omit<NewTask, 'channelId'> & { needs?: Id<'tasks'>[]; projectFileIds?: Id<'files'>[] },
 ): Promise<Id<'tasks'>> {
   const madeBefore = await findByKey(ctx, maker.teamId, fields.idempotencyKey)
   if (madeBefore) return madeBefore._id
   const words = requireWords(fields)
   if (fields.projectId) await requireProject(ctx, maker, fields.projectId)
   const needed = await requireNeedable(ctx, maker, needs)
+  const fileIds = await requireLinkable(ctx, maker, fields.projectId, projectFileIds)
   const taskId = await addTask(ctx, maker, { ...fields, ...words })
+  await setLinkedFiles(ctx, taskId, fileIds)
   await setNeeds(ctx, taskId, needed)
   return taskId
 }

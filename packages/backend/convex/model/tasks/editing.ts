@@ -6,6 +6,7 @@ import { accountableId } from '../members/memberRefs'
 import { getMember, requireMember } from '../members/members'
 import { requireProject } from '../projects/projects'
 import { differs } from '../rows'
+import { linkedFilesOf, requireLinkable, setLinkedFiles } from './linkedFiles'
 import { closeNeedsFor, needsInTeam, needsOf, requireNeedable, requireNoCircle, setNeeds } from './needs'
 import { leaveQueue, tryQueuesWith } from './queue'
 import { requireDescription, requireShared, requireTitle } from './tasks'
@@ -22,11 +23,15 @@ interface TaskChange {
   needs?: Id<'tasks'>[] | null
   addNeeds?: Id<'tasks'>[]
   removeNeeds?: Id<'tasks'>[]
+  addProjectFileIds?: Id<'files'>[]
+  removeProjectFileIds?: Id<'files'>[]
 }
 
 export async function updateTask(ctx: MutationCtx, member: Member, task: Task, change: TaskChange): Promise<void> {
   const fields = await changedFields(ctx, member, task, change)
   const needed = await changedNeeds(ctx, member, task, change)
+  const fileIds = await changedFiles(ctx, member, task, change)
+  await setLinkedFiles(ctx, task._id, fileIds)
   if (differs(task, fields)) await ctx.db.patch(task._id, fields)
   if (fields.ownerId) await workChanged(ctx, { taskId: task._id })
   if (!needed) return
@@ -72,6 +77,15 @@ async function changedFields(ctx: QueryCtx, member: Member, task: Task, change: 
     ...(isNewOwner && { ownerId, workChangedAt: nextWorkTime(task) }),
     ...(projectId !== undefined && { projectId: projectId ?? undefined }),
   }
+}
+
+/** Another project unlinks the old one's files. */
+async function changedFiles(ctx: QueryCtx, member: Member, task: Task, change: TaskChange) {
+  const { projectId = task.projectId, addProjectFileIds = [], removeProjectFileIds = [] } = change
+  const linked = projectId === task.projectId ? await linkedFilesOf(ctx, task._id) : []
+  const removed = new Set(removeProjectFileIds)
+  const wanted = [...linked.map((file) => file.fileId), ...addProjectFileIds].filter((fileId) => !removed.has(fileId))
+  return requireLinkable(ctx, member, projectId ?? undefined, wanted)
 }
 
 /** Nothing when the change leaves them alone. */

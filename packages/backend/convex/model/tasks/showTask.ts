@@ -5,6 +5,7 @@ import { getRow } from '../rows'
 import { runsOfTask } from '../runs/runs'
 import { type Run, showRuns } from '../runs/showRun'
 import type { Viewer } from '../runs/viewer'
+import { type LinkedFile, linkedFilesOf } from './linkedFiles'
 import { needsOf } from './needs'
 import { type PullRequest, pullRequestsOf, showPullRequest } from './pullRequests'
 import { findQueueEntry } from './queueEntries'
@@ -43,6 +44,7 @@ export interface TaskDetail extends TaskCard, TaskRow {
   waitingOn: MemberName[]
   queued?: { machine: { machineId: Id<'machines'>; name: string }; lastRefusal?: string }
   pullRequests: PullRequest[]
+  projectFiles: LinkedFile[]
 }
 
 export async function taskRow(ctx: QueryCtx, viewer: Viewer, task: Doc<'tasks'>): Promise<TaskRow> {
@@ -76,6 +78,7 @@ export async function taskDetail(ctx: QueryCtx, viewer: Viewer, task: Doc<'tasks
       ? { machine: { machineId: machine._id, name: machine.name }, lastRefusal: entry.lastRefusal }
       : undefined,
     pullRequests: (await pullRequestsOf(ctx, task._id)).map(showPullRequest),
+    projectFiles: await linkedFilesOf(ctx, task._id),
   }
 }
 

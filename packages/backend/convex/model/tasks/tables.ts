@@ -57,6 +57,10 @@ export const tasksTables = {
     .index('by_task', ['taskId'])
     .index('by_needsTask', ['needsTaskId']),
 
+  taskFiles: defineTable({ taskId, fileId: v.id('files') })
+    .index('by_task', ['taskId'])
+    .index('by_file', ['fileId']),
+
   taskQueue: defineTable({
     teamId,
     taskId,

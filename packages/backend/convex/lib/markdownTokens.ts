@@ -1,0 +1,36 @@
+import { Lexer, type Token } from 'marked'
+
+// Several times what the longest document of ordinary text takes.
+const MAX_STEPS = 40_000_000
+const STEPS_PER_BLOCK_CHARACTER = 8
+const INLINE_MARKS = /[*_~[<`]/g
+
+/** GitHub-flavoured. Nothing for a text so tangled that reading it would hold up the room or a window. */
+export function markdownTokens(markdown: string): Token[] | undefined {
+  try {
+    return new BoundedLexer({ gfm: true }).lex(markdown)
+  } catch {
+    return undefined
+  }
+}
+
+/** Each mark that is never closed makes the lexer search the rest of its paragraph, and each level reads all again. */
+class BoundedLexer extends Lexer {
+  private steps = 0
+
+  override blockTokens<Tokens extends Token[]>(source: string, tokens?: Tokens, wasClipped?: boolean) {
+    this.spend(source.length * STEPS_PER_BLOCK_CHARACTER)
+    return super.blockTokens(source, tokens, wasClipped) as Tokens
+  }
+
+  override inlineTokens(source: string, tokens?: Token[]): Token[] {
+    const marks = source.match(INLINE_MARKS)?.length ?? 0
+    this.spend(marks * (source.length + 8 * marks))
+    return super.inlineTokens(source, tokens)
+  }
+
+  private spend(steps: number): void {
+    this.steps += steps
+    if (this.steps > MAX_STEPS) throw new Error('This Markdown takes too long to read.')
+  }
+}
