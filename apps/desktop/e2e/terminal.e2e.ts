@@ -78,7 +78,7 @@ it('passes suggestions and control between two windows as far as the access leve
     await expect.poll(() => box.inputValue()).toBe('')
   }
   // The driver's rail has opened by itself.
-  const suggested = (command: string) => ana.page.locator('.terminal-request').filter({ hasText: command })
+  const suggested = (command: string) => ana.page.locator('.control-request').filter({ hasText: command })
   await suggested('ls').getByRole('button', { name: 'Send' }).click()
   await suggested('rm -r').getByRole('button', { name: 'Dismiss' }).click()
   await suggested('make').getByRole('button', { name: 'Edit' }).click()

@@ -1,8 +1,8 @@
 import { useEffect } from 'react'
 import { ToastProvider } from './components/Toasts'
-import { startDeepLinks } from './lib/deepLinks'
-import { desktop } from './lib/desktop'
-import { usePreferences } from './lib/theme'
+import { desktop } from './lib/app/desktop'
+import { startDeepLinks } from './lib/navigation/deepLinks'
+import { usePreferences } from './lib/preferences/theme'
 import { Start } from './views/start/Start'
 
 export function App() {

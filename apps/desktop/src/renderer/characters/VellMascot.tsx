@@ -1,5 +1,5 @@
 import { useEffect, useState } from 'react'
-import { CUES, onCue } from '../lib/sound'
+import { CUES, onCue } from '../lib/signals/sound'
 import { CharacterView, type CharacterViewProps, type Reaction } from './CharacterView'
 
 interface VellMascotProps extends Pick<CharacterViewProps, 'size' | 'state' | 'lively' | 'still'> {

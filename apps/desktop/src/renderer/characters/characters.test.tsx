@@ -1,7 +1,7 @@
 // @vitest-environment jsdom
 import { act, cleanup, render } from '@testing-library/react'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
-import { playCue } from '../lib/sound'
+import { playCue } from '../lib/signals/sound'
 import { BODIES } from './bodies'
 import { CharacterView } from './CharacterView'
 import { bodyKey } from './looks'

@@ -1,5 +1,5 @@
 import { useEffect, useState } from 'react'
-import { copyText } from '../lib/clipboard'
+import { copyText } from '../lib/app/clipboard'
 import { Button } from './Button'
 import { Tip } from './Tip'
 import './Copy.css'

@@ -1,7 +1,7 @@
 import { type CSSProperties, type ReactNode, useState } from 'react'
 import { CharacterView } from '../characters/CharacterView'
 import type { Look } from '../characters/looks'
-import { HARNESS_LABELS, harnessLabel, initials } from '../lib/format'
+import { HARNESS_LABELS, harnessLabel, initials } from '../lib/words/format'
 import { Icon } from './Icon'
 import './Faces.css'
 

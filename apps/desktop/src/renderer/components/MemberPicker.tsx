@@ -1,5 +1,5 @@
 import { type ReactNode, useState } from 'react'
-import type { Member, MemberId } from '../lib/records'
+import type { Member, MemberId } from '../lib/room/records'
 import { useSession } from '../lib/session'
 import { Tag } from './Chip'
 import { MemberFace } from './Faces'

@@ -1,5 +1,6 @@
 import { Toast } from '@base-ui/react/toast'
-import { createContext, type ReactNode, use, useEffect, useState } from 'react'
+import { type ReactNode, useEffect, useState } from 'react'
+import { type ToastAction, type Toaster, ToasterContext } from '../lib/signals/toaster'
 import { Button } from './Button'
 import { Icon } from './Icon'
 import './Toasts.css'
@@ -7,27 +8,9 @@ import './Toasts.css'
 const SUCCESS_MS = 3500
 const FAILURE_MS = 7000
 
-export interface ToastAction {
-  label: string
-  onClick: () => void
-  /** How long the toast stays. */
-  ms: number
-}
-
-export interface Toaster {
-  show: (text: string, ok?: boolean, action?: ToastAction) => void
-}
-
 interface ToastData {
   ok: boolean
   action?: ToastAction
-}
-
-const ToasterContext = createContext<Toaster>({ show: () => {} })
-
-/** The toaster never changes, so it may stand in any list of dependencies. */
-export function useToast(): Toaster {
-  return use(ToasterContext)
 }
 
 export function ToastProvider({ children }: { children: ReactNode }) {

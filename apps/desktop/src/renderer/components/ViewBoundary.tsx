@@ -1,6 +1,6 @@
 import { Component, type ReactNode } from 'react'
-import { errorFields, log } from '../lib/log'
-import { reportCaught } from '../lib/telemetry'
+import { errorFields, log } from '../lib/reports/log'
+import { reportCaught } from '../lib/reports/telemetry'
 import { Button } from './Button'
 import { Empty } from './Empty'
 

@@ -1,12 +1,13 @@
 // @vitest-environment jsdom
 import { act, cleanup, fireEvent, render, renderHook, screen } from '@testing-library/react'
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
+import { createRunCardClock, useNow } from '../lib/drawing/useNow'
+import { useToast } from '../lib/signals/toaster'
 import { Button } from './Button'
 import { CopyButton } from './Copy'
 import { Dialog } from './Dialog'
 import { Face, HarnessMark, MemberFace } from './Faces'
-import { ToastProvider, useToast } from './Toasts'
-import { createRunCardClock, useNow } from './useNow'
+import { ToastProvider } from './Toasts'
 
 beforeEach(() => {
   vi.useFakeTimers({ now: 0 })

@@ -1,5 +1,5 @@
 import { type MouseEvent, useEffect, useRef, useState } from 'react'
-import { announce } from '../lib/announce'
+import { announce } from '../lib/signals/announce'
 
 const ANNOUNCE_AFTER_MS = 1000
 

@@ -6,8 +6,8 @@ import { Button } from '../components/Button'
 import { Choice } from '../components/Choice'
 import { Face, FaceStack, HarnessMark, MemberFace } from '../components/Faces'
 import { Halo } from '../components/Halo'
-import { HARNESS_LABELS } from '../lib/format'
-import { CUES, type Cue, playCue } from '../lib/sound'
+import { CUES, type Cue, playCue } from '../lib/signals/sound'
+import { HARNESS_LABELS } from '../lib/words/format'
 import { LineUp, Piece } from './Piece'
 
 const STATES = ['idle', 'working', 'waiting', 'failed', 'done']

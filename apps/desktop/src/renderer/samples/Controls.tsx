@@ -13,7 +13,7 @@ import { OnOff } from '../components/OnOff'
 import { OptionList } from '../components/OptionList'
 import { NONE, Picker } from '../components/Picker'
 import { PickOne, PickOneItem } from '../components/PickOne'
-import { ACCESS_META } from '../lib/format'
+import { ACCESS_META } from '../lib/words/format'
 import { LineUp, Piece } from './Piece'
 
 const COMMAND = 'varlo-bridge pair --url'

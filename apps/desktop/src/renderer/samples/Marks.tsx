@@ -9,9 +9,9 @@ import { Notice } from '../components/Notice'
 import { Row } from '../components/Row'
 import { Spinner } from '../components/Spinner'
 import { StateChip, StateIcon } from '../components/StateIcon'
-import { HOUR } from '../lib/format'
+import { DENSITIES } from '../lib/preferences/theme'
 import { showRun } from '../lib/states'
-import { DENSITIES } from '../lib/theme'
+import { HOUR } from '../lib/words/format'
 import { LineUp, Piece } from './Piece'
 
 const STATES = ['waiting', 'working', 'done', 'failed', 'stopped', 'unknown', 'not_started'] as const

@@ -12,7 +12,7 @@ import { ContextMenu, Menu, MenuChoice, MenuGroup, MenuItem, MenuSeparator } fro
 import { Picker } from '../components/Picker'
 import { Popover } from '../components/Popover'
 import { TitleRow } from '../components/TitleRow'
-import { useToast } from '../components/Toasts'
+import { useToast } from '../lib/signals/toaster'
 import { SampleFields } from './Controls'
 import { LineUp, Piece } from './Piece'
 

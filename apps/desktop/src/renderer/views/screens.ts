@@ -1,6 +1,6 @@
 import type { ComponentType } from 'react'
-import type { Drawer, ViewRoute } from '../lib/routes'
-import type { ShellDialog } from '../lib/shellDialogs'
+import type { Drawer, ViewRoute } from '../lib/navigation/routes'
+import type { ShellDialog } from '../lib/navigation/shellDialogs'
 import { onDemand } from './onDemand'
 
 // Everything that the shell can show. Each component is given the fields of its route, drawer or dialog.

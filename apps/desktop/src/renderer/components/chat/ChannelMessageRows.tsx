@@ -1,8 +1,8 @@
 import { api } from '@varlo/backend/api'
 import { createContext, type ReactNode, use, useMemo } from 'react'
-import type { Channel } from '../../lib/records'
+import { useSteadyValue } from '../../lib/drawing/useSteady'
+import type { Channel } from '../../lib/room/records'
 import { useSoftZozuQuery } from '../../lib/session'
-import { useSteadyValue } from '../../lib/useSteady'
 
 /** From a channel's name in lower case to its id. */
 type ChannelReferences = ReadonlyMap<string, string>

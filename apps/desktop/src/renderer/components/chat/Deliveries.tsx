@@ -1,5 +1,5 @@
 import { deliveryLine } from '../../lib/chat'
-import type { Delivery } from '../../lib/records'
+import type { Delivery } from '../../lib/room/records'
 import { Icon } from '../Icon'
 import './MessageLine.css'
 

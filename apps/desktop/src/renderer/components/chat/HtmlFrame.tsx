@@ -1,5 +1,5 @@
 import { useCallback, useMemo, useState } from 'react'
-import { hasFrames, listenToFrame, postToFrame, sandboxedFrame, themeColors, useIsDark } from '../../lib/frames'
+import { hasFrames, listenToFrame, postToFrame, sandboxedFrame, themeColors, useIsDark } from '../../lib/app/frames'
 import { Notice } from '../Notice'
 import { themedPage } from './themedPage'
 import './HtmlFrame.css'

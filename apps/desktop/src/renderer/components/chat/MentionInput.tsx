@@ -20,7 +20,7 @@ import {
   mentionOptions,
   shiftPicks,
 } from '../../lib/chat'
-import { enterLatched, latchEnter } from '../../lib/enterKey'
+import { enterLatched, latchEnter } from '../../lib/chat/enterKey'
 import { classes } from '../classes'
 import { MentionList } from './MentionList'
 import './MentionInput.css'

@@ -1,5 +1,5 @@
 import { reactedBy } from '../../lib/chat'
-import type { Message } from '../../lib/records'
+import type { Message } from '../../lib/room/records'
 import { Icon } from '../Icon'
 import { Tip } from '../Tip'
 import './ReactionChips.css'

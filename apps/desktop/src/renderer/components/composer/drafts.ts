@@ -1,6 +1,6 @@
 import type { Id } from '@varlo/backend/dataModel'
 import { type Draft, putBack } from '@varlo/backend/lib/mentions'
-import { createStore, type Store } from '../../lib/store'
+import { createStore, type Store } from '../../lib/drawing/store'
 import type { MentionRef } from '../TaskPicker'
 import type { PendingFile } from './useUploads'
 

@@ -1,6 +1,6 @@
 import type { Access } from '@varlo/protocol'
 import { useId } from 'react'
-import { ACCESS_LEVELS, ACCESS_META, accessRank } from '../../lib/format'
+import { ACCESS_LEVELS, ACCESS_META, accessRank } from '../../lib/words/format'
 import { Chip } from '../Chip'
 import { Icon } from '../Icon'
 import { PickOne, PickOneItem } from '../PickOne'

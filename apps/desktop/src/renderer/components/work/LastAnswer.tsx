@@ -1,7 +1,7 @@
-import { agoText, formatTime } from '../../lib/format'
-import type { Run } from '../../lib/records'
+import type { RunCardClock } from '../../lib/drawing/useNow'
+import type { Run } from '../../lib/room/records'
+import { agoText, formatTime } from '../../lib/words/format'
 import { Cmd } from '../Cmd'
-import type { RunCardClock } from '../useNow'
 import { useClockText } from './useClockText'
 
 interface AnswerProps {

@@ -1,5 +1,5 @@
 import type { Id } from '@varlo/backend/dataModel'
-import type { Project } from '../../lib/records'
+import type { Project } from '../../lib/room/records'
 import type { Naming } from '../Field'
 import { NONE, Picker } from '../Picker'
 

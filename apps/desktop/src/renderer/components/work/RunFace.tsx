@@ -1,4 +1,4 @@
-import type { Run } from '../../lib/records'
+import type { Run } from '../../lib/room/records'
 import { Face, HarnessMark } from '../Faces'
 
 interface RunFaceProps {

@@ -1,6 +1,6 @@
-import type { Run } from '../../lib/records'
+import type { Run } from '../../lib/room/records'
 import { dropTrailingPrompts, failText } from '../../lib/states'
-import { previewTerminal } from '../../lib/work'
+import { previewTerminal } from '../../lib/work/work'
 import { Notice } from '../Notice'
 import { shortLine } from './RunOutput'
 import { useTerminalTail } from './useTerminalTail'

@@ -1,6 +1,6 @@
 import { MODE_META, modeBlock } from '@varlo/backend/lib/permissionModes'
 import { RUNTIME_MODES, type RuntimeMode } from '@varlo/protocol/scales'
-import { formatTime } from '../../lib/format'
+import { formatTime } from '../../lib/words/format'
 import { Chip } from '../Chip'
 import { Field } from '../Field'
 import { PickOne, PickOneItem } from '../PickOne'

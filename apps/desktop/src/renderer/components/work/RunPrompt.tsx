@@ -1,6 +1,7 @@
 import { api } from '@varlo/backend/api'
-import { track } from '../../lib/analytics'
-import type { Run } from '../../lib/records'
+import type { RunCardClock } from '../../lib/drawing/useNow'
+import { track } from '../../lib/reports/analytics'
+import type { Run } from '../../lib/room/records'
 import { useActOnce } from '../../lib/session'
 import {
   type AnswerDelivery,
@@ -10,12 +11,11 @@ import {
   legacyAnswerDeadline,
   withoutAction,
 } from '../../lib/states'
-import { isStopPending } from '../../lib/work'
+import { isStopPending } from '../../lib/work/work'
 import { Button } from '../Button'
 import { Tag } from '../Chip'
 import { Cmd } from '../Cmd'
 import { Notice } from '../Notice'
-import type { RunCardClock } from '../useNow'
 import { AnswerAge, whoAnswered } from './LastAnswer'
 import { useClockText } from './useClockText'
 import './RunCard.css'

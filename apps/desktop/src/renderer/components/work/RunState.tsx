@@ -1,6 +1,6 @@
+import type { RunCardClock } from '../../lib/drawing/useNow'
 import { showRun, type WordedRun } from '../../lib/states'
 import { StateChip } from '../StateIcon'
-import type { RunCardClock } from '../useNow'
 import { useClockText } from './useClockText'
 
 interface RunStateProps {

@@ -1,5 +1,5 @@
 import { api } from '@varlo/backend/api'
-import type { Run } from '../../lib/records'
+import type { Run } from '../../lib/room/records'
 import { useAct } from '../../lib/session'
 import { Button, type ButtonProps } from '../Button'
 import { Tip } from '../Tip'

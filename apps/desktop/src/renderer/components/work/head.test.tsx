@@ -2,10 +2,10 @@
 import { act, cleanup, render, renderHook, screen } from '@testing-library/react'
 import type { ComponentProps } from 'react'
 import { afterEach, expect, it, vi } from 'vitest'
+import { ANA, BEN, person } from '../../lib/work/testing'
 import { AccessControl } from './AccessControl'
 import { useRail } from './Rail'
 import { ModeChip, ModeOptions } from './RunMode'
-import { ANA, BEN, person } from './testing'
 import { Watching } from './Watching'
 
 afterEach(() => {

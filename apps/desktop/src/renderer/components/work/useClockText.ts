@@ -1,5 +1,5 @@
 import { useSyncExternalStore } from 'react'
-import type { RunCardClock } from '../useNow'
+import type { RunCardClock } from '../../lib/drawing/useNow'
 
 const skipClock = () => () => {}
 

@@ -1,7 +1,7 @@
 import { api } from '@varlo/backend/api'
 import type { Id } from '@varlo/backend/dataModel'
 import { useEffect, useMemo, useRef } from 'react'
-import type { SharedTerminal } from '../../lib/records'
+import type { SharedTerminal } from '../../lib/room/records'
 import { useSoftZozuQuery } from '../../lib/session'
 import { outputTail } from '../../lib/states'
 

@@ -1,4 +1,4 @@
-import type { Message } from '../records'
+import type { Message } from '../room/records'
 
 type Authored = Pick<Message, 'asRun'> & { author: { memberId: string } }
 

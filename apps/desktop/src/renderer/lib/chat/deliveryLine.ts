@@ -1,4 +1,4 @@
-import type { Delivery } from '../records'
+import type { Delivery } from '../room/records'
 
 type Told = Pick<Delivery, 'status' | 'reason'> & { to: { name: string } }
 

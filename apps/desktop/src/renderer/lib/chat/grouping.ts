@@ -1,5 +1,5 @@
-import { MINUTE } from '../format'
-import type { Message } from '../records'
+import type { Message } from '../room/records'
+import { MINUTE } from '../words/format'
 
 const GROUP_GAP_MS = 5 * MINUTE
 const DAY_WORDS = { weekday: 'long', month: 'long', day: 'numeric' } as const

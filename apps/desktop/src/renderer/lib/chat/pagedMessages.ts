@@ -1,6 +1,6 @@
 import { api } from '@varlo/backend/api'
 import type { FunctionReference, PaginationOptions, PaginationResult } from 'convex/server'
-import type { ChannelId, Message, TeamId } from '../records'
+import type { ChannelId, Message, TeamId } from '../room/records'
 
 /** `messages.list` answers in three forms. This is the one that it gives for `paginationOpts`. */
 export const pagedMessages = api.messages.list as unknown as FunctionReference<

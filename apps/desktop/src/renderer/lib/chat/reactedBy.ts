@@ -1,4 +1,4 @@
-import { counted } from '../format'
+import { counted } from '../words/format'
 import { nameList } from './nameList'
 
 /** The room names only the first few of those who reacted. */

@@ -8,10 +8,10 @@ import {
   makeFunctionReference,
 } from 'convex/server'
 import { useCallback } from 'react'
-import { useToast } from '../../components/Toasts'
-import { errorMessage } from '../errorMessage'
-import { useOneAtATime } from '../oneAtATime'
-import type { TeamId } from '../records'
+import { useOneAtATime } from '../drawing/oneAtATime'
+import { errorMessage } from '../room/errorMessage'
+import type { TeamId } from '../room/records'
+import { useToast } from '../signals/toaster'
 import type { TeamArgs } from './teamArgs'
 import { useTeamId } from './teamSession'
 

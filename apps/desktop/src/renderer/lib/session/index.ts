@@ -1,5 +1,5 @@
-export { useToast } from '../../components/Toasts'
-export { errorMessage } from '../errorMessage'
+export { errorMessage } from '../room/errorMessage'
+export { useToast } from '../signals/toaster'
 export { type Act, useAct, useActOnce, useZozuMutation } from './actions'
 export { useSoftZozuQueries, useSoftZozuQuery, useZozuPaginatedQuery, useZozuQueries, useZozuQuery } from './queries'
 export type { TeamArgs } from './teamArgs'

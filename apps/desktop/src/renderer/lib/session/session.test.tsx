@@ -2,8 +2,8 @@
 import { act, renderHook, screen, waitFor } from '@testing-library/react'
 import { api } from '@varlo/backend/api'
 import { expect, it } from 'vitest'
+import { InTeam, makeTeam, PATIENCE, withTeam } from '../../testing/inTeam'
 import { useAct, useActOnce, useSession, useSoftZozuQueries } from '.'
-import { InTeam, makeTeam, PATIENCE, withTeam } from './testing'
 
 const room = withTeam()
 

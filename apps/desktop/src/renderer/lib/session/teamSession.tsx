@@ -1,9 +1,9 @@
 import { api } from '@varlo/backend/api'
 import { useConvex, useQuery } from 'convex/react'
 import { createContext, type ReactNode, use, useEffect, useMemo } from 'react'
-import { pendingActions, sendAction } from '../pendingActions'
-import type { Member, MemberId, Team, TeamId } from '../records'
-import { setTelemetryMember } from '../telemetry'
+import { setTelemetryMember } from '../reports/telemetry'
+import type { Member, MemberId, Team, TeamId } from '../room/records'
+import { pendingActions, sendAction } from '../work/pendingActions'
 
 export interface TeamSession {
   team: Team

@@ -1,4 +1,4 @@
-import { isStopPending } from '../work'
+import { isStopPending } from '../work/work'
 import type { WordedRun } from './runWords'
 
 /** A run that is being stopped waits for nobody. */

@@ -1,6 +1,5 @@
-import type { IconName } from '../../components/Icon'
-import { ago, agoText, clock, MINUTE } from '../format'
-import { isClosedInZozu, isStopPending } from '../work'
+import { ago, agoText, clock, MINUTE } from '../words/format'
+import { isClosedInZozu, isStopPending } from '../work/work'
 
 export const STATE_META = {
   waiting: { label: 'Waiting', icon: 'alert' },
@@ -10,7 +9,7 @@ export const STATE_META = {
   stopped: { label: 'Stopped', icon: 'stop' },
   unknown: { label: 'Status unknown', icon: 'dots' },
   not_started: { label: 'Not started', icon: 'circle' },
-} as const satisfies Record<string, { label: string; icon: IconName }>
+} as const satisfies Record<string, { label: string; icon: string }>
 
 export const ZOZU_CLOSED_LABEL = 'Closed in Roda'
 export const STOPPING_LABEL = 'Stopping…'

@@ -1,5 +1,5 @@
 import { describe, expect, it } from 'vitest'
-import { DAY, HOUR, MINUTE } from '../format'
+import { DAY, HOUR, MINUTE } from '../words/format'
 import {
   type AnswerDelivery,
   type AnsweredRun,

@@ -1,5 +1,5 @@
 import type { T3PairingState } from '@varlo/protocol'
-import { counted, DAY, formatDay } from '../format'
+import { counted, DAY, formatDay } from '../words/format'
 
 export const T3_PAIR_COMMAND = 'varlo-bridge t3-pair'
 

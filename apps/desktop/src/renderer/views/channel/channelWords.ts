@@ -1,6 +1,6 @@
 import type { IconName } from '../../components/Icon'
 import { nameList } from '../../lib/chat/nameList'
-import type { Channel, UnreadThread } from '../../lib/records'
+import type { Channel, UnreadThread } from '../../lib/room/records'
 
 type Named = Pick<Channel, 'kind' | 'name'>
 type DirectRun = NonNullable<Channel['runs']>[number]

@@ -1,5 +1,5 @@
-import type { Channel } from '../../lib/records'
-import { useSteadyValue } from '../../lib/useSteady'
+import { useSteadyValue } from '../../lib/drawing/useSteady'
+import type { Channel } from '../../lib/room/records'
 
 /** What is true of a channel whatever was posted or read in it. */
 export type Conversation = Omit<Channel, 'readSeq' | 'lastSeq' | 'unread' | 'mentions'>

@@ -1,5 +1,5 @@
 import { useLayoutEffect, useRef, useState } from 'react'
-import type { Channel, MessageId } from '../../lib/records'
+import type { Channel, MessageId } from '../../lib/room/records'
 import { useSession } from '../../lib/session'
 import type { ListPlace } from './list/listPlace'
 import { unreadMark } from './reading/unreadMark'

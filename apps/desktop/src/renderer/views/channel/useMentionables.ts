@@ -1,9 +1,9 @@
 import { api } from '@varlo/backend/api'
 import { memberMentionables, runMentionables } from '@varlo/backend/lib/mentionables'
 import type { Mentionable } from '@varlo/backend/lib/mentions'
-import type { Channel } from '../../lib/records'
+import { useSteadyValue } from '../../lib/drawing/useSteady'
+import type { Channel } from '../../lib/room/records'
 import { useSession, useZozuQuery } from '../../lib/session'
-import { useSteadyValue } from '../../lib/useSteady'
 
 /** Who can be mentioned in a conversation. The list is a new one only when it reads differently. */
 export function useMentionables(channel: Channel | undefined): Mentionable[] {

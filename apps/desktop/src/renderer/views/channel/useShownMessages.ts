@@ -1,7 +1,7 @@
 import { api } from '@varlo/backend/api'
 import { useMemo, useState } from 'react'
 import { pagedMessages } from '../../lib/chat/pagedMessages'
-import type { ChannelId, Message, MessageId, Stretch } from '../../lib/records'
+import type { ChannelId, Message, MessageId, Stretch } from '../../lib/room/records'
 import { useSoftZozuQuery, useZozuPaginatedQuery, useZozuQuery } from '../../lib/session'
 
 const PAGE = 50

@@ -1,10 +1,10 @@
 import { api } from '@varlo/backend/api'
 import { Chip } from '../../components/Chip'
 import { Icon } from '../../components/Icon'
-import { useNav } from '../../lib/nav'
-import { SETTINGS_SECTIONS } from '../../lib/routes'
+import { useNav } from '../../lib/navigation/nav'
+import { SETTINGS_SECTIONS } from '../../lib/navigation/routes'
+import { useShellDialogs } from '../../lib/navigation/shellDialogs'
 import { useSession, useSoftZozuQuery } from '../../lib/session'
-import { useShellDialogs } from '../../lib/shellDialogs'
 import './GetStarted.css'
 
 interface Step {

@@ -2,8 +2,8 @@ import { type RefObject, useRef } from 'react'
 import { Button } from '../../components/Button'
 import { Icon } from '../../components/Icon'
 import { Menu, MenuChoice, MenuSeparator } from '../../components/Menu'
-import { type ProjectFilter, useInboxOptions } from '../../lib/inboxOptions'
-import type { Project } from '../../lib/records'
+import { type ProjectFilter, useInboxOptions } from '../../lib/navigation/inboxOptions'
+import type { Project } from '../../lib/room/records'
 import type { InboxView } from './inboxLayout'
 
 const VIEW_LABELS = { mine: 'Mine', team: 'Team' }

@@ -1,5 +1,5 @@
 import { Face, HarnessMark, type Who } from '../../components/Faces'
-import type { Run } from '../../lib/records'
+import type { Run } from '../../lib/room/records'
 
 interface LeadFaceProps {
   who: Who | undefined

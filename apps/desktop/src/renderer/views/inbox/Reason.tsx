@@ -1,7 +1,7 @@
 import { Cmd } from '../../components/Cmd'
 import { useTerminalTail } from '../../components/work/useTerminalTail'
 import type { AnswerDelivery } from '../../lib/states'
-import { previewTerminal } from '../../lib/work'
+import { previewTerminal } from '../../lib/work/work'
 import type { InboxEntry } from './inboxLayout'
 import { previewedRun, reasonPieces } from './reasonWords'
 import { useRowSetting } from './rowSetting'

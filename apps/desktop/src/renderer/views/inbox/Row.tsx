@@ -1,7 +1,7 @@
 import { memo, useRef } from 'react'
 import { Tag } from '../../components/Chip'
 import { useClockText } from '../../components/work/useClockText'
-import { sameValue } from '../../lib/sameValue'
+import { sameValue } from '../../lib/drawing/sameValue'
 import { answerState, legacyAnswerDeadline } from '../../lib/states'
 import type { InboxEntry } from './inboxLayout'
 import { LeadFace } from './LeadFace'

@@ -1,7 +1,7 @@
 import type { ReactNode } from 'react'
 import { Badge } from '../../components/Badge'
 import { Button } from '../../components/Button'
-import type { InboxRow } from '../../lib/records'
+import type { InboxRow } from '../../lib/room/records'
 import type { SectionKey } from './inboxLayout'
 import { useRowSetting } from './rowSetting'
 

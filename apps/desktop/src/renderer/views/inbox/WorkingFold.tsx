@@ -1,6 +1,6 @@
 import { Button } from '../../components/Button'
 import { IconButton } from '../../components/IconButton'
-import type { InboxRow } from '../../lib/records'
+import type { InboxRow } from '../../lib/room/records'
 import { LeadFace } from './LeadFace'
 import { agentOf, finishedState, leadRun, rowId } from './rowRules'
 import { useRowSetting } from './rowSetting'

@@ -1,6 +1,6 @@
-import type { ProjectFilter } from '../../lib/inboxOptions'
-import type { InboxLists, InboxRow, Project } from '../../lib/records'
-import { isAllOffline } from '../../lib/work'
+import type { ProjectFilter } from '../../lib/navigation/inboxOptions'
+import type { InboxLists, InboxRow, Project } from '../../lib/room/records'
+import { isAllOffline } from '../../lib/work/work'
 import { rowId, type Viewer } from './rowRules'
 
 /** In the order in which they are shown, and walked by the keys. */

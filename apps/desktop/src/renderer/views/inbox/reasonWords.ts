@@ -1,6 +1,5 @@
 import { whoAnswered } from '../../components/work/LastAnswer'
-import { runLabel } from '../../lib/format'
-import type { MemberId, Run } from '../../lib/records'
+import type { MemberId, Run } from '../../lib/room/records'
 import {
   type AnswerDelivery,
   answerDetail,
@@ -15,7 +14,8 @@ import {
   withoutAction,
   withoutName,
 } from '../../lib/states'
-import { isOnOfflineMachine, isStopPending } from '../../lib/work'
+import { runLabel } from '../../lib/words/format'
+import { isOnOfflineMachine, isStopPending } from '../../lib/work/work'
 import type { InboxEntry } from './inboxLayout'
 import { leadRun, runName, type Viewer } from './rowRules'
 

@@ -1,7 +1,7 @@
-import { runLabel } from '../../lib/format'
-import type { InboxRow, MemberId, Run } from '../../lib/records'
+import type { InboxRow, MemberId, Run } from '../../lib/room/records'
 import { answerLocked, answerState, isWaiting } from '../../lib/states'
-import { isFinished, isOnOfflineMachine } from '../../lib/work'
+import { runLabel } from '../../lib/words/format'
+import { isFinished, isOnOfflineMachine } from '../../lib/work/work'
 
 /** Who is looking, and what they know of the team's machines. */
 export interface Viewer {

@@ -1,4 +1,4 @@
-import { HOUR } from '../../lib/format'
+import { HOUR } from '../../lib/words/format'
 
 const MORNING_HOUR = 9
 

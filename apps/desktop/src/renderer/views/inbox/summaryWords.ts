@@ -1,6 +1,6 @@
-import { counted } from '../../lib/format'
-import type { InboxRow, MemberId } from '../../lib/records'
-import { isClosedInZozu } from '../../lib/work'
+import type { InboxRow, MemberId } from '../../lib/room/records'
+import { counted } from '../../lib/words/format'
+import { isClosedInZozu } from '../../lib/work/work'
 import type { InboxView } from './inboxLayout'
 import { finishedState, leadRun, runName } from './rowRules'
 

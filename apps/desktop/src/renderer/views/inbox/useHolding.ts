@@ -1,10 +1,10 @@
 import { useConvex } from 'convex/react'
 import { useEffect, useMemo } from 'react'
-import { counted, formatTime } from '../../lib/format'
-import { type PendingAction, pendingActions, sendAction, UNDO_MS } from '../../lib/pendingActions'
-import type { InboxLists, InboxRow } from '../../lib/records'
+import type { InboxLists, InboxRow } from '../../lib/room/records'
 import { errorMessage, useSession, useToast } from '../../lib/session'
-import { playCue } from '../../lib/sound'
+import { playCue } from '../../lib/signals/sound'
+import { counted, formatTime } from '../../lib/words/format'
+import { type PendingAction, pendingActions, sendAction, UNDO_MS } from '../../lib/work/pendingActions'
 import { rowId } from './rowRules'
 
 export interface Holding {

@@ -1,8 +1,8 @@
 import { api } from '@varlo/backend/api'
 import { useMemo, useState } from 'react'
-import { track } from '../../lib/analytics'
-import { useNav } from '../../lib/nav'
-import type { InboxLists, InboxRow, MemberId, Run } from '../../lib/records'
+import { useNav } from '../../lib/navigation/nav'
+import { track } from '../../lib/reports/analytics'
+import type { InboxLists, InboxRow, MemberId, Run } from '../../lib/room/records'
 import { useAct } from '../../lib/session'
 import { type Holding, useHolding } from './useHolding'
 

@@ -1,8 +1,8 @@
 import { useMemo } from 'react'
-import type { Machine } from '../../lib/records'
+import { useSteadyValue } from '../../lib/drawing/useSteady'
+import type { Machine } from '../../lib/room/records'
 import { useSession } from '../../lib/session'
-import { useSteadyValue } from '../../lib/useSteady'
-import { lastSeen, offlineMachines } from '../../lib/work'
+import { lastSeen, offlineMachines } from '../../lib/work/work'
 import type { Viewer } from './rowRules'
 
 /** Every row reads it, so it stays the same while machines change in ways that no row shows, such as in free slots. */

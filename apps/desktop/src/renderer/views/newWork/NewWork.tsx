@@ -1,6 +1,6 @@
 import { NewProjectDialog } from '../../components/work/NewProjectDialog'
 import { NewTaskDialog } from '../../components/work/NewTaskDialog'
-import { useNav } from '../../lib/nav'
+import { useNav } from '../../lib/navigation/nav'
 
 // The sidebar's two dialogs. Each leads to what it has made.
 

@@ -2,8 +2,8 @@ import type { ReactNode } from 'react'
 import { Badge } from '../../components/Badge'
 import { Icon } from '../../components/Icon'
 import { StateIcon } from '../../components/StateIcon'
-import type { TaskRow } from '../../lib/records'
-import { isAllOffline } from '../../lib/work'
+import type { TaskRow } from '../../lib/room/records'
+import { isAllOffline } from '../../lib/work/work'
 import { type BoardViewer, TaskCards } from './TaskCards'
 
 /** The most urgent first. */

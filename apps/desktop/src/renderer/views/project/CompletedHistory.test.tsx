@@ -2,8 +2,8 @@
 import { fireEvent, render, screen } from '@testing-library/react'
 import { api } from '@varlo/backend/api'
 import { expect, it, vi } from 'vitest'
-import { createNav, NavContext } from '../../lib/nav'
-import { anaWithMachine, InTeam, PATIENCE, withTeam } from '../../lib/session/testing'
+import { createNav, NavContext } from '../../lib/navigation/nav'
+import { anaWithMachine, InTeam, PATIENCE, withTeam } from '../../testing/inTeam'
 import { ProjectView } from './ProjectView'
 
 const room = withTeam()

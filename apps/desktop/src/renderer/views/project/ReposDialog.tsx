@@ -4,8 +4,8 @@ import { Dialog } from '../../components/Dialog'
 import { Field } from '../../components/Field'
 import { DialogButtons } from '../../components/work/DialogButtons'
 import { REPOS_HELP, RepoPicker } from '../../components/work/RepoPicker'
-import { useDialogLifetime } from '../../lib/dialogLifetime'
-import type { Project } from '../../lib/records'
+import { useDialogLifetime } from '../../lib/drawing/dialogLifetime'
+import type { Project } from '../../lib/room/records'
 import { useAct } from '../../lib/session'
 
 export function ReposDialog({ project, onClose }: { project: Project; onClose: () => void }) {

@@ -2,9 +2,9 @@ import type { Id } from '@varlo/backend/dataModel'
 import { Icon } from '../../components/Icon'
 import { StateIcon } from '../../components/StateIcon'
 import { RunFace } from '../../components/work/RunFace'
-import { counted, runLabel } from '../../lib/format'
 import { STATE_META, showRun } from '../../lib/states'
-import { isStopPending } from '../../lib/work'
+import { counted, runLabel } from '../../lib/words/format'
+import { isStopPending } from '../../lib/work/work'
 import { CHECKING, foldedRuns, type PlacedRun } from './cardRules'
 
 interface RunChipsProps {

@@ -1,6 +1,6 @@
 import { Icon } from '../../components/Icon'
-import { useNow } from '../../components/useNow'
 import { OnMachine } from '../../components/work/OnMachine'
+import { useNow } from '../../lib/drawing/useNow'
 import { runClock } from '../../lib/states'
 import { type NotedTask, taskNote } from './cardRules'
 

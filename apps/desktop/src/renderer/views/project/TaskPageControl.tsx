@@ -1,6 +1,6 @@
 import { useState } from 'react'
 import { Button } from '../../components/Button'
-import { counted } from '../../lib/format'
+import { counted } from '../../lib/words/format'
 import { PROJECT_TASKS_PAGE, type TaskPages } from './useTaskPages'
 
 /** Once pressed, the button stays after the last page, so that the keyboard's focus isn't lost with it. */

@@ -2,9 +2,9 @@
 import { cleanup, render, screen } from '@testing-library/react'
 import type { Id } from '@varlo/backend/dataModel'
 import { afterEach, expect, it } from 'vitest'
-import { ANA, BEN, machineWith, runWith } from '../../components/work/testing'
-import { createNav, NavContext } from '../../lib/nav'
-import type { Run, TaskRow } from '../../lib/records'
+import { createNav, NavContext } from '../../lib/navigation/nav'
+import type { Run, TaskRow } from '../../lib/room/records'
+import { ANA, BEN, machineWith, runWith } from '../../lib/work/testing'
 import { BoardSection, COLUMNS } from './BoardSection'
 import { placeRuns, taskNote } from './cardRules'
 

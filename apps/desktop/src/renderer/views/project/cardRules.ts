@@ -1,7 +1,7 @@
 import type { Id } from '@varlo/backend/dataModel'
-import type { Run, TaskRow } from '../../lib/records'
+import type { Run, TaskRow } from '../../lib/room/records'
 import { failedNote, waitingNames } from '../../lib/states'
-import { isClosedInZozu, isFinished, isOnOfflineMachine, isStopPending } from '../../lib/work'
+import { isClosedInZozu, isFinished, isOnOfflineMachine, isStopPending } from '../../lib/work/work'
 
 export const CHECKING = 'Checking machine status…'
 

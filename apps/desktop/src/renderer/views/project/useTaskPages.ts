@@ -1,7 +1,7 @@
 import { api } from '@varlo/backend/api'
 import type { Id } from '@varlo/backend/dataModel'
 import type { UsePaginatedQueryResult } from 'convex/react'
-import type { TaskRow } from '../../lib/records'
+import type { TaskRow } from '../../lib/room/records'
 import { useZozuPaginatedQuery } from '../../lib/session'
 
 export const PROJECT_TASKS_PAGE = 25

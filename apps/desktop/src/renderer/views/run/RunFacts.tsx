@@ -2,11 +2,11 @@ import { shortRepo } from '@varlo/backend/lib/repos'
 import type { ReactNode } from 'react'
 import { Tag } from '../../components/Chip'
 import { HarnessMark, MemberFace } from '../../components/Faces'
-import type { RunCardClock } from '../../components/useNow'
 import { RunState } from '../../components/work/RunState'
-import { harnessLabel } from '../../lib/format'
-import type { Run } from '../../lib/records'
+import type { RunCardClock } from '../../lib/drawing/useNow'
+import type { Run } from '../../lib/room/records'
 import { useSession } from '../../lib/session'
+import { harnessLabel } from '../../lib/words/format'
 
 interface RunFactsProps {
   run: Run

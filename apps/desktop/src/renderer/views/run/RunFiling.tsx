@@ -3,10 +3,10 @@ import { repoKey, shortRepo } from '@varlo/backend/lib/repos'
 import { type ReactNode, useState } from 'react'
 import { Button } from '../../components/Button'
 import { FileDialog } from '../../components/work/FileDialog'
-import { useDialogLifetime } from '../../lib/dialogLifetime'
-import { runTitle } from '../../lib/format'
-import type { Project, Run } from '../../lib/records'
+import { useDialogLifetime } from '../../lib/drawing/dialogLifetime'
+import type { Project, Run } from '../../lib/room/records'
 import { useAct, useZozuQuery } from '../../lib/session'
+import { runTitle } from '../../lib/words/format'
 
 interface RunFilingProps {
   run: Run

@@ -4,9 +4,9 @@ import { api } from '@varlo/backend/api'
 import type { Id } from '@varlo/backend/dataModel'
 import { runToken } from '@varlo/backend/lib/mentionTokens'
 import { expect, it, vi } from 'vitest'
-import { createNav, NavContext } from '../../lib/nav'
-import { START_PLACE } from '../../lib/place'
-import { anaWithMachine, InTeam, PATIENCE, withTeam } from '../../lib/session/testing'
+import { createNav, NavContext } from '../../lib/navigation/nav'
+import { START_PLACE } from '../../lib/navigation/place'
+import { anaWithMachine, InTeam, PATIENCE, withTeam } from '../../testing/inTeam'
 import { RunPanel } from './RunPanel'
 
 withTeam()

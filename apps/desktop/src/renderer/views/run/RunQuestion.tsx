@@ -4,7 +4,7 @@ import { AllowOrDeny, PromptText, type RunPromptProps } from '../../components/w
 import { useClockText } from '../../components/work/useClockText'
 import { useSession } from '../../lib/session'
 import { answerDetail, answerLocked, answerState } from '../../lib/states'
-import { isStopPending } from '../../lib/work'
+import { isStopPending } from '../../lib/work/work'
 
 type RunQuestionProps = Omit<RunPromptProps, 'me' | 'canAnswer'>
 

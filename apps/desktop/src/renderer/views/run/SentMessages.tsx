@@ -1,9 +1,9 @@
 import { MemberFace } from '../../components/Faces'
-import type { RunCardClock } from '../../components/useNow'
 import { useClockText } from '../../components/work/useClockText'
-import { agoText } from '../../lib/format'
-import type { RunMessageList } from '../../lib/records'
+import type { RunCardClock } from '../../lib/drawing/useNow'
+import type { RunMessageList } from '../../lib/room/records'
 import { useSession } from '../../lib/session'
+import { agoText } from '../../lib/words/format'
 import { statusText } from './messageWords'
 
 type RunMessageEntry = NonNullable<RunMessageList['messages']>[number]

@@ -1,5 +1,5 @@
 import type { IconName } from '../../components/Icon'
-import { counted } from '../../lib/format'
+import { counted } from '../../lib/words/format'
 
 const FAILED: Record<string, string> = {
   run_ended: 'Not delivered: terminal ended.',

@@ -3,9 +3,9 @@ import { Tag } from '../../components/Chip'
 import { HarnessMark, MemberFace } from '../../components/Faces'
 import { Icon } from '../../components/Icon'
 import { sameDay, searchExcerpt } from '../../lib/chat'
-import { counted, formatTime } from '../../lib/format'
-import type { MessageId, SearchResult } from '../../lib/records'
+import type { MessageId, SearchResult } from '../../lib/room/records'
 import { useSession } from '../../lib/session'
+import { counted, formatTime } from '../../lib/words/format'
 
 interface ResultPageProps {
   results: SearchResult[]

@@ -2,7 +2,7 @@
 import { fireEvent, render, screen } from '@testing-library/react'
 import { api } from '@varlo/backend/api'
 import { expect, it } from 'vitest'
-import { InTeam, PATIENCE, withTeam } from '../../lib/session/testing'
+import { InTeam, PATIENCE, withTeam } from '../../testing/inTeam'
 import { type Filters, NO_FILTERS, searchSpec } from './filters'
 import { SearchPages } from './SearchPages'
 

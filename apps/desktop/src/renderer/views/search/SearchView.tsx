@@ -1,7 +1,7 @@
 import { type SyntheticEvent, useState } from 'react'
 import { Empty } from '../../components/Empty'
 import { Input } from '../../components/Input'
-import { useNav } from '../../lib/nav'
+import { useNav } from '../../lib/navigation/nav'
 import { FilterBar } from './FilterBar'
 import { NO_FILTERS, type Order, searchSpec } from './filters'
 import { SearchPages } from './SearchPages'

@@ -1,6 +1,6 @@
-import { DAY } from '../../lib/format'
-import type { ChannelId, MemberId } from '../../lib/records'
-import type { SearchSpec } from '../../lib/routes'
+import type { SearchSpec } from '../../lib/navigation/routes'
+import type { ChannelId, MemberId } from '../../lib/room/records'
+import { DAY } from '../../lib/words/format'
 
 /** The option that narrows nothing. */
 export const ANY = 'any'

@@ -2,7 +2,7 @@ import { Choice } from '../../components/Choice'
 import { Field } from '../../components/Field'
 import type { Option } from '../../components/option'
 import { TitleRow } from '../../components/TitleRow'
-import { DENSITIES, type Preferences, type Theme } from '../../lib/theme'
+import { DENSITIES, type Preferences, type Theme } from '../../lib/preferences/theme'
 
 const THEME_OPTIONS: Option<Theme>[] = [
   { value: 'dark', label: 'Dark', icon: 'moon' },

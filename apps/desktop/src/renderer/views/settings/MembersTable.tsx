@@ -4,7 +4,7 @@ import { Button } from '../../components/Button'
 import { ConfirmDialog } from '../../components/ConfirmDialog'
 import { MemberFace } from '../../components/Faces'
 import { Picker } from '../../components/Picker'
-import type { Member } from '../../lib/records'
+import type { Member } from '../../lib/room/records'
 import { useAct, useSession } from '../../lib/session'
 import { ROLES } from './roles'
 

@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest'
-import { formatDay } from '../../lib/format'
+import { formatDay } from '../../lib/words/format'
 import { emailLine, emailStatusLine, expiryLine } from './inviteLines'
 
 const at = Date.UTC(2030, 2, 4, 12)

@@ -1,6 +1,6 @@
 import type { IconName } from '../../components/Icon'
-import { formatDay } from '../../lib/format'
-import type { TeamInvite } from '../../lib/records'
+import type { TeamInvite } from '../../lib/room/records'
+import { formatDay } from '../../lib/words/format'
 
 /** A short line of facts about an invite. */
 export interface MetaLineWords {

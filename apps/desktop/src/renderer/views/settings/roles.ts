@@ -1,5 +1,5 @@
 import type { Option } from '../../components/option'
-import type { Member } from '../../lib/records'
+import type { Member } from '../../lib/room/records'
 
 export const ROLE_LABELS = { admin: 'Admin', member: 'Member' }
 

@@ -1,7 +1,7 @@
 import { memo } from 'react'
 import { ViewBoundary } from '../../components/ViewBoundary'
-import { useNav } from '../../lib/nav'
-import { INBOX_ROUTE, routeKey, type ViewRoute } from '../../lib/routes'
+import { useNav } from '../../lib/navigation/nav'
+import { INBOX_ROUTE, routeKey, type ViewRoute } from '../../lib/navigation/routes'
 import { VIEWS } from '../screens'
 import { Screen } from './Screen'
 

@@ -1,7 +1,7 @@
 import type { ReactNode } from 'react'
 import { Dialog } from '../../components/Dialog'
 import { ViewBoundary } from '../../components/ViewBoundary'
-import { type ShellDialog, useShellDialogs } from '../../lib/shellDialogs'
+import { type ShellDialog, useShellDialogs } from '../../lib/navigation/shellDialogs'
 import { DIALOGS } from '../screens'
 import { Screen } from './Screen'
 

@@ -1,7 +1,7 @@
 import { Drawer as DrawerFrame } from '../../components/Drawer'
 import { ViewBoundary } from '../../components/ViewBoundary'
-import { useNav } from '../../lib/nav'
-import { type Drawer, INBOX_ROUTE } from '../../lib/routes'
+import { useNav } from '../../lib/navigation/nav'
+import { type Drawer, INBOX_ROUTE } from '../../lib/navigation/routes'
 import { DRAWERS } from '../screens'
 import { Screen } from './Screen'
 

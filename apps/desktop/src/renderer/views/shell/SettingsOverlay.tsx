@@ -1,9 +1,9 @@
 import { IconButton } from '../../components/IconButton'
 import { Modal } from '../../components/Modal'
 import { ViewBoundary } from '../../components/ViewBoundary'
-import { useNav } from '../../lib/nav'
-import { INBOX_ROUTE, type SettingsSection } from '../../lib/routes'
-import type { Preferences } from '../../lib/theme'
+import { useNav } from '../../lib/navigation/nav'
+import { INBOX_ROUTE, type SettingsSection } from '../../lib/navigation/routes'
+import type { Preferences } from '../../lib/preferences/theme'
 import { SettingsView } from '../settings/SettingsView'
 
 interface SettingsOverlayProps {

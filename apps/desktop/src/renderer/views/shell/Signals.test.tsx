@@ -2,9 +2,9 @@
 import { render } from '@testing-library/react'
 import { expect, it, vi } from 'vitest'
 import type { NotifyAnswer } from '../../../shared/notifySpec'
-import { desktop } from '../../lib/desktop'
-import { createNav, NavContext } from '../../lib/nav'
-import { anaWithMachine, InTeam, PATIENCE, withTeam } from '../../lib/session/testing'
+import { desktop } from '../../lib/app/desktop'
+import { createNav, NavContext } from '../../lib/navigation/nav'
+import { anaWithMachine, InTeam, PATIENCE, withTeam } from '../../testing/inTeam'
 import { Signals } from './Signals'
 
 withTeam()

@@ -1,15 +1,15 @@
 import { api } from '@varlo/backend/api'
 import { useEffect, useEffectEvent, useRef, useState } from 'react'
 import type { MessageRequest, NotifyAnswer } from '../../../shared/notifySpec'
-import { track } from '../../lib/analytics'
-import { desktop } from '../../lib/desktop'
-import { useAddressedNotices } from '../../lib/messageSignals'
-import { useNav, usePlace } from '../../lib/nav'
-import { INBOX_ROUTE } from '../../lib/routes'
+import { desktop } from '../../lib/app/desktop'
+import { useNav, usePlace } from '../../lib/navigation/nav'
+import { INBOX_ROUTE } from '../../lib/navigation/routes'
+import type { Preferences } from '../../lib/preferences/theme'
+import { track } from '../../lib/reports/analytics'
 import { useAct, useSession, useSoftZozuQuery } from '../../lib/session'
-import { bannerAction, changes, liveKeys, type Snapshot, snapshot } from '../../lib/signals'
-import { playCue } from '../../lib/sound'
-import type { Preferences } from '../../lib/theme'
+import { useAddressedNotices } from '../../lib/signals/messageSignals'
+import { bannerAction, changes, liveKeys, type Snapshot, snapshot } from '../../lib/signals/signals'
+import { playCue } from '../../lib/signals/sound'
 
 type SignalsProps = Pick<Preferences, 'sounds' | 'notifications'>
 

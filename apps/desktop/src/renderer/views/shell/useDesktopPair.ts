@@ -1,12 +1,12 @@
 import { api } from '@varlo/backend/api'
 import { firstName } from '@varlo/backend/lib/machineRules'
 import { useCallback, useEffect, useRef, useState } from 'react'
-import { desktop } from '../../lib/desktop'
-import { log } from '../../lib/log'
-import { usePairing } from '../../lib/pairing'
-import type { Team } from '../../lib/records'
+import { desktop } from '../../lib/app/desktop'
+import { usePairing } from '../../lib/app/pairing'
+import { localStore } from '../../lib/preferences/storage'
+import { log } from '../../lib/reports/log'
+import type { Team } from '../../lib/room/records'
 import { errorMessage, useAct, useSession, useSoftZozuQuery, useToast } from '../../lib/session'
-import { localStore } from '../../lib/storage'
 
 // The team that last listed this computer. An unlinking may happen anywhere, also while the window is closed, so
 // the window notes the link instead: finding the computer unpaired later means that someone unlinked it.

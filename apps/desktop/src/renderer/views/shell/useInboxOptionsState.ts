@@ -1,6 +1,6 @@
 import { api } from '@varlo/backend/api'
 import { useMemo, useState } from 'react'
-import type { InboxOptions, ProjectFilter } from '../../lib/inboxOptions'
+import type { InboxOptions, ProjectFilter } from '../../lib/navigation/inboxOptions'
 import { useSoftZozuQuery } from '../../lib/session'
 
 export function useInboxOptionsState(): InboxOptions {

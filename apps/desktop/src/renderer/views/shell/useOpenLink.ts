@@ -1,8 +1,8 @@
 import { api } from '@varlo/backend/api'
 import { useEffect } from 'react'
-import { clearOpen, useDeepLinks } from '../../lib/deepLinks'
-import type { Nav } from '../../lib/nav'
-import { NOTHING_TO_OPEN, resolveOpen } from '../../lib/openLinks'
+import { clearOpen, useDeepLinks } from '../../lib/navigation/deepLinks'
+import type { Nav } from '../../lib/navigation/nav'
+import { NOTHING_TO_OPEN, resolveOpen } from '../../lib/navigation/openLinks'
 import { useSoftZozuQuery, useToast } from '../../lib/session'
 
 const NO_CHANNELS: never[] = []

@@ -1,7 +1,7 @@
 import type { ComponentProps } from 'react'
 import { Row } from '../../components/Row'
-import { useNav, usePlace } from '../../lib/nav'
-import { type Route, sameRoute } from '../../lib/routes'
+import { useNav, usePlace } from '../../lib/navigation/nav'
+import { type Route, sameRoute } from '../../lib/navigation/routes'
 
 /** A row that leads to a place, and is marked while the person is there. */
 export function PlaceRow({ to, ...row }: ComponentProps<typeof Row> & { to: Route }) {

@@ -1,5 +1,5 @@
 import { IconButton } from '../../components/IconButton'
-import { useSignIn } from '../../lib/signIn'
+import { useSignIn } from '../../lib/signIn/signIn'
 
 interface SidebarFooterProps {
   name: string | undefined

@@ -2,7 +2,7 @@ import { VellMascot } from '../../characters/VellMascot'
 import { Icon } from '../../components/Icon'
 import { Menu, MenuChoice, MenuGroup, MenuItem, MenuSeparator } from '../../components/Menu'
 import { Tip } from '../../components/Tip'
-import type { Team, TeamId } from '../../lib/records'
+import type { Team, TeamId } from '../../lib/room/records'
 import { useSession } from '../../lib/session'
 
 export interface TeamChoice {

@@ -1,4 +1,4 @@
-import type { Channel, Project } from '../../lib/records'
+import type { Channel, Project } from '../../lib/room/records'
 
 type Heard = Pick<Channel, 'closed' | 'mentions' | 'unread' | 'notify'>
 

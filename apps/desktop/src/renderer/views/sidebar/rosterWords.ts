@@ -1,6 +1,6 @@
 import { harnessLabel } from '@varlo/backend/lib/harnesses'
 import { CHECKS_IN, MCP_EVENTS_REACH } from '@varlo/backend/lib/mentionables'
-import type { Member, RosterEntry } from '../../lib/records'
+import type { Member, RosterEntry } from '../../lib/room/records'
 import { STATE_META } from '../../lib/states'
 
 const ROSTER_ORDER: RosterEntry['state'][] = ['waiting', 'failed', 'working', 'unknown', 'done', 'stopped', 'idle']

@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest'
-import type { Channel, Member, RosterEntry } from '../../lib/records'
+import type { Channel, Member, RosterEntry } from '../../lib/room/records'
 import { inSidebarOrder, showsConversation } from './conversationRules'
 import { inRosterOrder, rosterHint, rosterLine } from './rosterWords'
 

@@ -1,7 +1,7 @@
 import { ClerkProvider, SignIn as SignInWidget, UserButton, useAuth } from '@clerk/clerk-react'
 import { type ReactNode, useMemo } from 'react'
-import { type SignIn, SignInContext } from '../../lib/signIn'
-import type { Preferences } from '../../lib/theme'
+import type { Preferences } from '../../lib/preferences/theme'
+import { type SignIn, SignInContext } from '../../lib/signIn/signIn'
 import { clerkAppearance } from './clerkAppearance'
 import { keepTokensIn } from './clerkTokens'
 

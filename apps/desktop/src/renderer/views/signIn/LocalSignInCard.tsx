@@ -5,8 +5,8 @@ import { Button } from '../../components/Button'
 import { Field } from '../../components/Field'
 import { Input } from '../../components/Input'
 import { Notice } from '../../components/Notice'
-import { errorMessage } from '../../lib/errorMessage'
-import { useOneAtATime } from '../../lib/oneAtATime'
+import { useOneAtATime } from '../../lib/drawing/oneAtATime'
+import { errorMessage } from '../../lib/room/errorMessage'
 
 export function LocalSignInCard({ onSignIn }: { onSignIn: (person: Person) => Promise<void> }) {
   const [name, setName] = useState('')

@@ -1,6 +1,6 @@
 import { type ReactNode, useCallback, useEffect, useMemo, useState } from 'react'
 import type { LocalSession, LocalSignIn } from '../../../shared/signIn'
-import { type SignIn, SignInContext } from '../../lib/signIn'
+import { type SignIn, SignInContext } from '../../lib/signIn/signIn'
 import { LocalAccountButton } from './LocalAccountButton'
 import { LocalSignInCard } from './LocalSignInCard'
 import './signIn.css'

@@ -1,4 +1,4 @@
-import type { Preferences } from '../../lib/theme'
+import type { Preferences } from '../../lib/preferences/theme'
 
 const COLOUR_TOKENS = {
   colorBackground: '--raised',

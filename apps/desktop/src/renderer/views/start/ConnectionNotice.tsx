@@ -1,7 +1,7 @@
 import { useConvex } from 'convex/react'
 import { useCallback, useEffect, useState, useSyncExternalStore } from 'react'
 import { Icon } from '../../components/Icon'
-import { errorMessage } from '../../lib/errorMessage'
+import { errorMessage } from '../../lib/room/errorMessage'
 
 // A new token reconnects for a moment, and that is nothing to tell.
 const GRACE_MS = 1000

@@ -3,8 +3,8 @@ import { useMutation, useQuery } from 'convex/react'
 import type { ReactNode } from 'react'
 import { Dialog } from '../../components/Dialog'
 import { ViewBoundary } from '../../components/ViewBoundary'
-import type { TeamId } from '../../lib/records'
-import { useSignIn } from '../../lib/signIn'
+import type { TeamId } from '../../lib/room/records'
+import { useSignIn } from '../../lib/signIn/signIn'
 import { JoinInviteView } from './JoinInviteView'
 
 interface JoinInviteProps {

@@ -3,8 +3,8 @@ import { Button } from '../../components/Button'
 import { Dialog } from '../../components/Dialog'
 import { Icon } from '../../components/Icon'
 import { Notice } from '../../components/Notice'
-import { track } from '../../lib/analytics'
-import type { InvitePreview, TeamId } from '../../lib/records'
+import { track } from '../../lib/reports/analytics'
+import type { InvitePreview, TeamId } from '../../lib/room/records'
 import { errorMessage, useToast } from '../../lib/session'
 
 type KnownInvite = Exclude<InvitePreview, { state: 'invalid' }>

@@ -4,9 +4,9 @@ import { type FormEvent, type ReactNode, useState } from 'react'
 import { Button } from '../../components/Button'
 import { Field } from '../../components/Field'
 import { Input } from '../../components/Input'
-import { track } from '../../lib/analytics'
-import { useOneAtATime } from '../../lib/oneAtATime'
-import type { TeamId } from '../../lib/records'
+import { useOneAtATime } from '../../lib/drawing/oneAtATime'
+import { track } from '../../lib/reports/analytics'
+import type { TeamId } from '../../lib/room/records'
 import { errorMessage, useToast } from '../../lib/session'
 
 export function TeamForms({ onJoined }: { onJoined: (teamId: TeamId) => void }) {

@@ -3,7 +3,7 @@ import { Button } from '../../components/Button'
 import { Tag } from '../../components/Chip'
 import { Icon } from '../../components/Icon'
 import { Row } from '../../components/Row'
-import type { Team, TeamId } from '../../lib/records'
+import type { Team, TeamId } from '../../lib/room/records'
 import { Gate } from './Gate'
 import { TeamForms } from './TeamForms'
 

@@ -1,8 +1,8 @@
 // @vitest-environment jsdom
 import { act, renderHook } from '@testing-library/react'
 import { beforeEach, expect, it } from 'vitest'
-import type { Team } from '../../lib/records'
-import { lastTeam, rememberTeam } from '../../lib/theme'
+import { lastTeam, rememberTeam } from '../../lib/preferences/theme'
+import type { Team } from '../../lib/room/records'
 import { useTeamChoice } from './useTeamChoice'
 
 const teams = (...names: string[]) => names.map((name) => ({ teamId: name, name }) as Team)

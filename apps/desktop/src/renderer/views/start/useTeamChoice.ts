@@ -1,9 +1,9 @@
 import { useCallback, useEffect, useEffectEvent, useState } from 'react'
-import { clearOpen, useDeepLinks } from '../../lib/deepLinks'
-import { NOTHING_TO_OPEN, openLinkTeamStep } from '../../lib/openLinks'
-import type { Team } from '../../lib/records'
+import { clearOpen, useDeepLinks } from '../../lib/navigation/deepLinks'
+import { NOTHING_TO_OPEN, openLinkTeamStep } from '../../lib/navigation/openLinks'
+import { lastTeam, rememberTeam } from '../../lib/preferences/theme'
+import type { Team } from '../../lib/room/records'
 import { useToast } from '../../lib/session'
-import { lastTeam, rememberTeam } from '../../lib/theme'
 
 /** Which team is open: the one remembered, picked or linked to, or the person's only one. */
 export function useTeamChoice(teams: Team[]) {

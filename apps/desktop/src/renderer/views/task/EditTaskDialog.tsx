@@ -4,8 +4,8 @@ import { Dialog } from '../../components/Dialog'
 import { Field } from '../../components/Field'
 import { Input, TextArea } from '../../components/Input'
 import { DialogButtons } from '../../components/work/DialogButtons'
-import { useDialogLifetime } from '../../lib/dialogLifetime'
-import type { TaskDetail } from '../../lib/records'
+import { useDialogLifetime } from '../../lib/drawing/dialogLifetime'
+import type { TaskDetail } from '../../lib/room/records'
 import { useAct } from '../../lib/session'
 
 export function EditTaskDialog({ task, onClose }: { task: TaskDetail; onClose: () => void }) {

@@ -3,7 +3,7 @@ import { Face } from '../../components/Faces'
 import { Picker } from '../../components/Picker'
 import { StateIcon } from '../../components/StateIcon'
 import { ProjectPicker } from '../../components/work/ProjectPicker'
-import type { TaskDetail } from '../../lib/records'
+import type { TaskDetail } from '../../lib/room/records'
 import { useAct, useSession, useZozuQuery } from '../../lib/session'
 import { type MachinePresence, stateLine } from './taskWords'
 

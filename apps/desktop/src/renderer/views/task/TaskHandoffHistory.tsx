@@ -1,8 +1,8 @@
 import { api } from '@varlo/backend/api'
 import type { Id } from '@varlo/backend/dataModel'
 import { Fold } from '../../components/Fold'
-import { formatTime } from '../../lib/format'
 import { useSoftZozuQuery } from '../../lib/session'
+import { formatTime } from '../../lib/words/format'
 
 const HANDOFF_LIMIT = 30
 

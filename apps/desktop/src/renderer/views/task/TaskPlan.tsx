@@ -1,5 +1,5 @@
 import { Fragment } from 'react'
-import type { TaskDetail } from '../../lib/records'
+import type { TaskDetail } from '../../lib/room/records'
 import { pullRequestLine, queueLine } from './taskWords'
 
 /** What a task waits for, its place in a machine's queue, and its pull requests. */

@@ -1,11 +1,11 @@
 import { api } from '@varlo/backend/api'
 import { useState } from 'react'
-import { createRunCardClock } from '../../components/useNow'
 import { RunCard } from '../../components/work/RunCard'
 import type { RunAgain } from '../../components/work/StartRunDialog'
-import type { Run, TaskDetail } from '../../lib/records'
+import { createRunCardClock } from '../../lib/drawing/useNow'
+import type { Run, TaskDetail } from '../../lib/room/records'
 import { useAct, useSession } from '../../lib/session'
-import { isOnOfflineMachine } from '../../lib/work'
+import { isOnOfflineMachine } from '../../lib/work/work'
 import type { MachinePresence } from './taskWords'
 
 interface TaskRunsProps {

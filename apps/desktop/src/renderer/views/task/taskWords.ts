@@ -1,8 +1,8 @@
 import type { Id } from '@varlo/backend/dataModel'
-import { runLabel } from '../../lib/format'
-import type { Run, TaskDetail } from '../../lib/records'
+import type { Run, TaskDetail } from '../../lib/room/records'
 import { type ShownRun, STATE_META, showRun, stateSummary, waitingNames } from '../../lib/states'
-import { isAllOffline, isOnOfflineMachine, isStopPending } from '../../lib/work'
+import { runLabel } from '../../lib/words/format'
+import { isAllOffline, isOnOfflineMachine, isStopPending } from '../../lib/work/work'
 
 export interface MachinePresence {
   /** The machines are wanted and haven't arrived yet. */

@@ -1,7 +1,7 @@
 import { api } from '@varlo/backend/api'
 import { AccessControl } from '../../components/work/AccessControl'
 import { Watching } from '../../components/work/Watching'
-import type { SharedTerminal } from '../../lib/records'
+import type { SharedTerminal } from '../../lib/room/records'
 import { useAct, useSession } from '../../lib/session'
 import type { TerminalFacts } from './terminalFacts'
 import { whereText } from './terminalWords'

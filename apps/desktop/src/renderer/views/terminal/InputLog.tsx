@@ -2,8 +2,8 @@ import { api } from '@varlo/backend/api'
 import type { Id } from '@varlo/backend/dataModel'
 import { memo } from 'react'
 import { Button } from '../../components/Button'
-import { formatTime } from '../../lib/format'
 import { useSession, useZozuPaginatedQuery } from '../../lib/session'
+import { formatTime } from '../../lib/words/format'
 import { type InputLine, inputLines } from './inputLines'
 
 const PAGE_ENTRIES = 60

@@ -1,12 +1,15 @@
+import { api } from '@varlo/backend/api'
 import type { Id } from '@varlo/backend/dataModel'
 import type { Access } from '@varlo/protocol'
-import { type Rail, RailClose } from '../../components/work/Rail'
-import type { TerminalSuggestion, WheelRequest } from '../../lib/records'
+import { ControlSide } from '../../components/control/ControlSide'
+import { SuggestForm } from '../../components/control/SuggestForm'
+import { Suggestions } from '../../components/control/Suggestions'
+import { WheelRequests } from '../../components/control/WheelRequests'
+import type { Rail } from '../../components/work/Rail'
+import type { TerminalSuggestion, WheelRequest } from '../../lib/room/records'
+import { useAct, useSession } from '../../lib/session'
 import { InputLog } from './InputLog'
-import { SuggestForm } from './SuggestForm'
-import { Suggestions } from './Suggestions'
 import type { TerminalFacts } from './terminalFacts'
-import { WheelRequests } from './WheelRequests'
 import './terminalSide.css'
 
 interface TerminalSideProps {
@@ -21,16 +24,35 @@ interface TerminalSideProps {
 
 export function TerminalSide({ terminalId, access, facts, requests, suggestions, rail }: TerminalSideProps) {
   const { isLive, isDriver, isOffline } = facts
+  const { members } = useSession()
+  const answer = useAct(api.terminals.answerWheelRequest)
+  const suggest = useAct(api.terminals.suggest, { success: 'Suggested' })
+  const send = useAct(api.terminals.sendSuggestion)
+  const dismiss = useAct(api.terminals.dismissSuggestion)
   return (
-    <aside className="terminal-side" aria-label="Terminal controls">
-      <RailClose rail={rail} />
-      {requests.length > 0 && <WheelRequests requests={requests} />}
+    <ControlSide label="Terminal controls" rail={rail}>
+      <WheelRequests requests={requests} members={members} onAnswer={answer} />
       <section>
         <h2>Suggested commands</h2>
-        <Suggestions suggestions={suggestions} isDriver={isDriver} offline={isOffline} />
+        <Suggestions
+          kind="command"
+          suggestions={suggestions.map(({ suggestionId, from, command }) => ({ suggestionId, from, text: command }))}
+          isDriver={isDriver}
+          offline={isOffline}
+          onSend={(suggestionId, command) => send({ suggestionId, command })}
+          onDismiss={(suggestionId) => dismiss({ suggestionId })}
+        />
       </section>
-      {isLive && !isDriver && <SuggestForm terminalId={terminalId} isAllowed={access !== 'watch'} />}
+      {isLive && !isDriver && (
+        <SuggestForm
+          title="Suggest a command"
+          example="npm test"
+          isCommand
+          isAllowed={access !== 'watch'}
+          onSuggest={(command) => suggest({ terminalId, command })}
+        />
+      )}
       <InputLog terminalId={terminalId} />
-    </aside>
+    </ControlSide>
   )
 }

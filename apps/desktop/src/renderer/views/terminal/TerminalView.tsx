@@ -1,24 +1,22 @@
 import { api } from '@varlo/backend/api'
 import type { Id } from '@varlo/backend/dataModel'
-import { useEffect } from 'react'
+import { useWatching } from '../../components/control/useWatching'
 import { IconButton } from '../../components/IconButton'
 import { TitleRow } from '../../components/TitleRow'
 import { DriverPill } from '../../components/work/DriverPill'
 import { RailToggle, useRail } from '../../components/work/Rail'
-import { harnessLabel } from '../../lib/format'
-import { useNav } from '../../lib/nav'
-import { INBOX_ROUTE } from '../../lib/routes'
+import { useNav } from '../../lib/navigation/nav'
+import { INBOX_ROUTE } from '../../lib/navigation/routes'
 import { useAct, useSession, useZozuQuery } from '../../lib/session'
+import { harnessLabel } from '../../lib/words/format'
 import { AccessBar } from './AccessBar'
 import { EndedNote, LiveNotes } from './TerminalNotes'
 import { TerminalSide } from './TerminalSide'
+import { TerminalWheel } from './TerminalWheel'
 import { terminalFacts } from './terminalFacts'
 import { howItEnded } from './terminalWords'
-import { WheelControls } from './WheelControls'
 import { XtermPane } from './XtermPane'
 import './terminal.css'
-
-const WATCH_EVERY_MS = 15_000
 
 export function TerminalView({ terminalId }: { terminalId: Id<'terminals'> }) {
   const nav = useNav()
@@ -31,7 +29,8 @@ export function TerminalView({ terminalId }: { terminalId: Id<'terminals'> }) {
   const requests = useZozuQuery(api.terminals.wheelRequests, isLive && isDriver ? { terminalId } : 'skip') ?? []
   const waiting = suggestions.length + requests.length
   const rail = useRail(waiting > 0)
-  useWatching(terminalId, isLive)
+  const watch = useAct(api.terminals.watch)
+  useWatching(isLive ? terminalId : undefined, () => watch({ terminalId }))
 
   const title = terminal ? terminal.title || harnessLabel(terminal.tool) : 'Terminal'
   const ended = terminal && !isLive ? howItEnded(terminal, run) : undefined
@@ -42,7 +41,7 @@ export function TerminalView({ terminalId }: { terminalId: Id<'terminals'> }) {
         title={<span title={title}>{title}</span>}
         beside={terminal && <DriverPill driver={terminal.driver} me={me.memberId} ended={ended} />}
       >
-        {terminal && isLive && !isOffline && <WheelControls terminal={terminal} facts={facts} />}
+        {terminal && isLive && !isOffline && <TerminalWheel terminal={terminal} machine={facts.machine} />}
         <RailToggle
           rail={rail}
           label={isLive ? 'Suggestions' : 'Activity'}
@@ -75,16 +74,4 @@ export function TerminalView({ terminalId }: { terminalId: Id<'terminals'> }) {
       </div>
     </div>
   )
-}
-
-/** Nothing is sent on leaving: the room forgets a watcher who falls silent. */
-function useWatching(terminalId: Id<'terminals'>, isLive: boolean): void {
-  const watch = useAct(api.terminals.watch)
-  useEffect(() => {
-    if (!isLive) return
-    const beat = () => void watch({ terminalId })
-    beat()
-    const timer = setInterval(beat, WATCH_EVERY_MS)
-    return () => clearInterval(timer)
-  }, [watch, terminalId, isLive])
 }

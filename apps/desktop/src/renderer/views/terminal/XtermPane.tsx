@@ -2,7 +2,7 @@ import type { Id } from '@varlo/backend/dataModel'
 import { useConvex } from 'convex/react'
 import { useEffect, useMemo, useState } from 'react'
 import { Icon } from '../../components/Icon'
-import { useCovered } from '../../lib/nav'
+import { useCovered } from '../../lib/navigation/nav'
 import { errorMessage, useSession, useToast } from '../../lib/session'
 import { screenFontReady } from './screen/emulator'
 import { linkToTerminal } from './screen/terminalLink'
@@ -70,7 +70,7 @@ function useScreen(box: HTMLElement | null, terminalId: Id<'terminals'>): Termin
 function useFocusWithKeyboard(screen: TerminalScreen | undefined, keyboardOn: boolean): void {
   const isCovered = useCovered()
   // Asked while drawing: the box for suggestions is gone afterwards, and the rest of its line would reach the program.
-  const takesFocus = useMemo(() => keyboardOn && !document.activeElement?.matches('.terminal-side input'), [keyboardOn])
+  const takesFocus = useMemo(() => keyboardOn && !document.activeElement?.matches('.control-side input'), [keyboardOn])
   useEffect(() => {
     const isElsewhere = isCovered || document.activeElement?.closest('[role="dialog"], [role="menu"]')
     if (takesFocus && !isElsewhere) screen?.focus()

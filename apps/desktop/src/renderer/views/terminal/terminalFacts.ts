@@ -1,5 +1,6 @@
-import { isBelowDrive, mayDriveBelowDrive } from '@varlo/backend/lib/machineRules'
-import type { Machine, MemberId, SharedTerminal } from '../../lib/records'
+import { mayDriveBelowDrive } from '@varlo/backend/lib/machineRules'
+import type { Wheel } from '../../components/control/wheelRules'
+import type { Machine, MemberId, SharedTerminal } from '../../lib/room/records'
 
 /** What a terminal is to the person who looks at it. */
 export interface TerminalFacts {
@@ -34,14 +35,13 @@ export function terminalFacts(
   }
 }
 
-type Wheel = Pick<SharedTerminal, 'access' | 'startedBy'>
-
-/** How a member who is not in control can come by it. At "Ask for control" even the starter asks. */
-export function wayToWheel(wheel: Wheel, machine: Machine | undefined, memberId: MemberId): 'take' | 'ask' | undefined {
-  if (wheel.access === 'drive') return 'ask'
-  return mayHoldWheel(wheel, machine, memberId) ? 'take' : undefined
-}
-
-export function mayHoldWheel({ access, startedBy }: Wheel, machine: Machine | undefined, memberId: MemberId): boolean {
-  return !isBelowDrive(access) || mayDriveBelowDrive(machine, startedBy, memberId)
+export function wheelOf(
+  { access, driver, startedBy }: Pick<SharedTerminal, 'access' | 'driver' | 'startedBy'>,
+  machine: Machine | undefined,
+): Wheel {
+  return {
+    access,
+    driverId: driver?.memberId,
+    mayDriveBelowDrive: (memberId) => mayDriveBelowDrive(machine, startedBy, memberId),
+  }
 }

@@ -1,7 +1,7 @@
 import { personDriving } from '@varlo/backend/lib/machineRules'
-import { ACCESS_META, harnessLabel } from '../../lib/format'
-import type { Run, SharedTerminal } from '../../lib/records'
+import type { Run, SharedTerminal } from '../../lib/room/records'
 import { failText } from '../../lib/states'
+import { ACCESS_META, harnessLabel } from '../../lib/words/format'
 import type { TerminalFacts } from './terminalFacts'
 
 export function keyboardText(screen: { keyboardOn: boolean; live: boolean; offline: boolean; driverName?: string }) {

@@ -1,15 +1,15 @@
 import { api } from '@varlo/backend/api'
 import { shortRepo } from '@varlo/backend/lib/repos'
 import { Button } from '../../components/Button'
-import type { RunCardClock } from '../../components/useNow'
 import { OnMachine } from '../../components/work/OnMachine'
 import { RunFace } from '../../components/work/RunFace'
 import { RunState } from '../../components/work/RunState'
-import { runLabel, runTitle } from '../../lib/format'
-import { useNav } from '../../lib/nav'
-import type { UnfiledRun } from '../../lib/records'
+import type { RunCardClock } from '../../lib/drawing/useNow'
+import { useNav } from '../../lib/navigation/nav'
+import type { UnfiledRun } from '../../lib/room/records'
 import { useAct, useSession } from '../../lib/session'
-import { previewTerminal } from '../../lib/work'
+import { runLabel, runTitle } from '../../lib/words/format'
+import { previewTerminal } from '../../lib/work/work'
 
 interface UnfiledRowProps {
   run: UnfiledRun

@@ -1,10 +1,10 @@
 import type { Id } from '@varlo/backend/dataModel'
 import { makeFunctionReference } from 'convex/server'
 import type { Proposal } from '../../../lib/chat/agentRuns'
+import { useNow } from '../../../lib/drawing/useNow'
 import { useActOnce } from '../../../lib/session'
 import { Button } from '../../Button'
 import { Icon } from '../../Icon'
-import { useNow } from '../../useNow'
 import '../MessageLine.css'
 
 // By name: only a room that reaches agents over A2A has this function, and only there are proposals made.

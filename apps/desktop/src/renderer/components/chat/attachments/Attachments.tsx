@@ -1,6 +1,6 @@
 import { useRef, useState } from 'react'
 import { fileSize } from '../../../lib/chat'
-import type { MessageAttachment } from '../../../lib/records'
+import type { MessageAttachment } from '../../../lib/room/records'
 import { Icon } from '../../Icon'
 import { Tip } from '../../Tip'
 import { Lightbox, type Sender } from './Lightbox'

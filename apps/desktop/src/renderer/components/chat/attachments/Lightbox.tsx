@@ -1,6 +1,6 @@
 import { type MouseEvent, useEffect, useEffectEvent, useState } from 'react'
 import { fileSize } from '../../../lib/chat'
-import { formatTime } from '../../../lib/format'
+import { formatTime } from '../../../lib/words/format'
 import { Button } from '../../Button'
 import { IconButton } from '../../IconButton'
 import { Modal } from '../../Modal'

@@ -1,4 +1,4 @@
-import type { Message } from '../../../lib/records'
+import type { Message } from '../../../lib/room/records'
 import { IconButton } from '../../IconButton'
 import { OutsideLink } from '../OutsideLink'
 import './LinkPreviews.css'

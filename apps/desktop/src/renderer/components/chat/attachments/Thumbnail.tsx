@@ -1,7 +1,7 @@
 import { type CSSProperties, type Ref, type SyntheticEvent, useCallback, useEffect, useRef, useState } from 'react'
 import { flushSync } from 'react-dom'
 import { fileSize } from '../../../lib/chat'
-import type { MessageAttachment } from '../../../lib/records'
+import type { MessageAttachment } from '../../../lib/room/records'
 import { Tip } from '../../Tip'
 import { type AskForLink, attachmentKey, type FileLink, isFresh } from './links'
 

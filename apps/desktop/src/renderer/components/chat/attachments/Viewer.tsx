@@ -1,5 +1,5 @@
 import { useEffect, useState } from 'react'
-import type { MessageAttachment } from '../../../lib/records'
+import type { MessageAttachment } from '../../../lib/room/records'
 import { Button } from '../../Button'
 import { Dialog } from '../../Dialog'
 import { PdfFrame } from '../../files/PdfFrame'

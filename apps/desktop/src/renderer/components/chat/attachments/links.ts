@@ -1,4 +1,4 @@
-import type { MessageAttachment } from '../../../lib/records'
+import type { MessageAttachment } from '../../../lib/room/records'
 
 const LINK_MARGIN_MS = 30_000
 

@@ -1,6 +1,6 @@
 import type { Popover as Base } from '@base-ui/react/popover'
 import { type KeyboardEvent, useEffect, useEffectEvent, useRef, useState } from 'react'
-import { latchEnter } from '../../../lib/enterKey'
+import { latchEnter } from '../../../lib/chat/enterKey'
 import { Input } from '../../Input'
 import { Popover } from '../../Popover'
 import { useReturnFocus } from '../../useReturnFocus'

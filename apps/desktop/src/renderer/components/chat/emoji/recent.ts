@@ -1,4 +1,4 @@
-import { localStore } from '../../../lib/storage'
+import { localStore } from '../../../lib/preferences/storage'
 
 const RECENT_KEY = 'varlo.recentEmoji'
 const MAX_RECENT = 16

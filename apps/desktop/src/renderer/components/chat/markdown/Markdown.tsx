@@ -1,6 +1,6 @@
 import type { Id } from '@varlo/backend/dataModel'
 import { type MouseEvent, useLayoutEffect, useRef } from 'react'
-import { copyText } from '../../../lib/clipboard'
+import { copyText } from '../../../lib/app/clipboard'
 import { drawMarkdown } from './drawMarkdown'
 import type { MentionNames } from './markMentions'
 import '../../Cmd.css'

@@ -1,7 +1,7 @@
 import { api } from '@varlo/backend/api'
 import { decodeMentions } from '../../../lib/chat'
 import { speakerOf } from '../../../lib/chat/authorship'
-import type { Message } from '../../../lib/records'
+import type { Message } from '../../../lib/room/records'
 import { useAct } from '../../../lib/session'
 import { AgentResults } from '../agents/AgentResults'
 import { type AgentRun, AgentRunLine } from '../agents/AgentRunLine'

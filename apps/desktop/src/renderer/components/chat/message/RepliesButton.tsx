@@ -1,4 +1,4 @@
-import { formatTime } from '../../../lib/format'
+import { formatTime } from '../../../lib/words/format'
 import { FaceStack } from '../../Faces'
 import { Icon } from '../../Icon'
 import { ConversationFace } from '../ConversationFace'

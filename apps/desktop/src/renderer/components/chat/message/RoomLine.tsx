@@ -1,5 +1,5 @@
-import { formatTime } from '../../../lib/format'
-import type { Message } from '../../../lib/records'
+import type { Message } from '../../../lib/room/records'
+import { formatTime } from '../../../lib/words/format'
 import { Icon } from '../../Icon'
 import { RunLink } from '../WorkChips'
 import { MessageTime } from './MessageHead'

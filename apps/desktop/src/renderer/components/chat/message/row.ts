@@ -1,7 +1,7 @@
 import type { Id } from '@varlo/backend/dataModel'
 import type { Mentionable, NameOf } from '../../../lib/chat'
 import type { Reader } from '../../../lib/chat/authorship'
-import type { Message } from '../../../lib/records'
+import type { Message } from '../../../lib/room/records'
 
 /** What a view tells a message about its place in the list. */
 export interface RowLook {

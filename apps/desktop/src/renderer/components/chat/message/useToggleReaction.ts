@@ -1,5 +1,5 @@
 import { api } from '@varlo/backend/api'
-import type { Message } from '../../../lib/records'
+import type { Message } from '../../../lib/room/records'
 import { useAct } from '../../../lib/session'
 
 export function useToggleReaction({ messageId, reactions }: Message): (emoji: string) => void {

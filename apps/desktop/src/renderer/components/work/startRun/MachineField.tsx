@@ -1,5 +1,5 @@
 import type { Id } from '@varlo/backend/dataModel'
-import type { Machine } from '../../../lib/records'
+import type { Machine } from '../../../lib/room/records'
 import { Field } from '../../Field'
 import { Fold } from '../../Fold'
 import { type ListOption, OptionList } from '../../OptionList'

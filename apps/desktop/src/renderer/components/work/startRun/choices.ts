@@ -4,9 +4,9 @@ import { type HarnessId, isHarness, profileRefusal, terminalModes } from '@varlo
 import { defaultMachine, machineBlock } from '@varlo/backend/lib/machineRules'
 import { modeBlock } from '@varlo/backend/lib/permissionModes'
 import { type Access, minAccess, type RuntimeMode } from '@varlo/protocol/scales'
-import type { Machine } from '../../../lib/records'
+import type { Machine } from '../../../lib/room/records'
 import type { TeamArgs } from '../../../lib/session'
-import { mineOn } from '../../../lib/work'
+import { mineOn } from '../../../lib/work/work'
 
 /** The run to repeat. */
 export interface RunAgain {

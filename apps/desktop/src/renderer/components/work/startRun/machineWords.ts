@@ -1,7 +1,7 @@
 import type { MachineFacts } from '@varlo/backend/lib/machineRules'
 import { machineBlock, slotsFree, takesOnlyItsPersonsRuns, wakesOnRun } from '@varlo/backend/lib/machineRules'
-import { ACCESS_META, counted } from '../../../lib/format'
-import { mineOn } from '../../../lib/work'
+import { ACCESS_META, counted } from '../../../lib/words/format'
+import { mineOn } from '../../../lib/work/work'
 
 const BLOCK_TAGS: [sentence: RegExp, tag: string][] = [
   [/is set to View: teammates/, 'Set to View'],

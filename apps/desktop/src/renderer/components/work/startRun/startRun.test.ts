@@ -1,7 +1,7 @@
 import type { Id } from '@varlo/backend/dataModel'
 import { describe, expect, it } from 'vitest'
-import type { Machine } from '../../../lib/records'
-import { ANA, BEN, machineWith, STUDIO } from '../testing'
+import type { Machine } from '../../../lib/room/records'
+import { ANA, BEN, machineWith, STUDIO } from '../../../lib/work/testing'
 import { type Choices, startArguments, withinLimits } from './choices'
 import { machineLine, machineNote, startReason } from './machineWords'
 

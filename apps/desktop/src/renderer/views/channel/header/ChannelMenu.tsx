@@ -1,8 +1,8 @@
 import { api } from '@varlo/backend/api'
 import { IconButton } from '../../../components/IconButton'
 import { Menu, MenuChoice, MenuGroup, MenuItem, MenuSeparator } from '../../../components/Menu'
-import { useCloseConversation } from '../../../lib/closeConversation'
-import type { ChannelId } from '../../../lib/records'
+import { useCloseConversation } from '../../../lib/navigation/closeConversation'
+import type { ChannelId } from '../../../lib/room/records'
 import { useAct, useZozuQuery } from '../../../lib/session'
 import type { Conversation } from '../useConversation'
 

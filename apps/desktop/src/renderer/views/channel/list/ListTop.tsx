@@ -1,6 +1,6 @@
 import { Button } from '../../../components/Button'
 import { Icon } from '../../../components/Icon'
-import type { Channel } from '../../../lib/records'
+import type { Channel } from '../../../lib/room/records'
 import { useSession } from '../../../lib/session'
 import { channelIcon, channelTitle } from '../channelWords'
 import { AgentState, DirectFaces, onlyOtherIn, othersIn } from '../header/DirectWho'

@@ -3,7 +3,7 @@ import { MessageItem, type MessageItemProps } from '../../../components/chat/Mes
 import type { RowHandlers } from '../../../components/chat/message/row'
 import { Empty } from '../../../components/Empty'
 import { latestOfRuns, type Mentionable } from '../../../lib/chat'
-import type { Channel, MessageId } from '../../../lib/records'
+import type { Channel, MessageId } from '../../../lib/room/records'
 import { useSession } from '../../../lib/session'
 import { countUnread } from '../reading/unreadMark'
 import type { ReadMarks } from '../reading/useReadMarks'

@@ -1,5 +1,5 @@
 import { continuesRun, groupPart, sameDay } from '../../../lib/chat'
-import type { Message, MessageId } from '../../../lib/records'
+import type { Message, MessageId } from '../../../lib/room/records'
 
 const NUMBERS_PER_BLOCK = 64
 

@@ -1,5 +1,5 @@
 import { useCallback, useEffect, useState } from 'react'
-import type { MessageId } from '../../../lib/records'
+import type { MessageId } from '../../../lib/room/records'
 
 const HIGHLIGHT_MS = 2600
 

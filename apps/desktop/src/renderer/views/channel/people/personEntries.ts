@@ -1,6 +1,6 @@
 import { CHECKS_IN, MCP_EVENTS_REACH } from '@varlo/backend/lib/mentionables'
-import type { MemberPresence } from '../../../lib/presence'
-import type { Member, RosterEntry } from '../../../lib/records'
+import type { MemberPresence } from '../../../lib/people/presence'
+import type { Member, RosterEntry } from '../../../lib/room/records'
 import { STATE_META } from '../../../lib/states'
 import type { Conversation } from '../useConversation'
 

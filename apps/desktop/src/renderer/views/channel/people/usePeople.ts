@@ -1,5 +1,5 @@
 import { api } from '@varlo/backend/api'
-import { type MemberPresence, usePresence } from '../../../lib/presence'
+import { type MemberPresence, usePresence } from '../../../lib/people/presence'
 import { useSession, useSoftZozuQuery } from '../../../lib/session'
 import type { Conversation } from '../useConversation'
 import { audience, type PersonEntry } from './personEntries'

@@ -1,4 +1,4 @@
-import type { Message, MessageId } from '../../../lib/records'
+import type { Message, MessageId } from '../../../lib/room/records'
 import type { PaneRow } from './readThrough'
 
 // A sliver at the list's edge doesn't count as seen.

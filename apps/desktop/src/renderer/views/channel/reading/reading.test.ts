@@ -1,5 +1,5 @@
 import { describe, expect, it } from 'vitest'
-import type { MemberId, Message } from '../../../lib/records'
+import type { MemberId, Message } from '../../../lib/room/records'
 import { newReadMemory, type ReadView, readThrough } from './readThrough'
 import { sendReadMark } from './sendReadMark'
 import { mergeThreadPages } from './threadPages'

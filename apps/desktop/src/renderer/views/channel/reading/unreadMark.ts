@@ -1,5 +1,5 @@
 import { wroteIt } from '../../../lib/chat'
-import type { MemberId, Message, MessageId } from '../../../lib/records'
+import type { MemberId, Message, MessageId } from '../../../lib/room/records'
 
 type Numbered = Pick<Message, 'messageId' | 'seq' | 'author' | 'asRun'>
 

@@ -1,7 +1,7 @@
 import { api } from '@varlo/backend/api'
 import type { OptimisticLocalStore } from 'convex/browser'
 import { useConvex } from 'convex/react'
-import type { ChannelId, MessageId, TeamId } from '../../../lib/records'
+import type { ChannelId, MessageId, TeamId } from '../../../lib/room/records'
 import { useSession } from '../../../lib/session'
 import type { ReadMark } from './readThrough'
 

@@ -1,6 +1,6 @@
 import { api } from '@varlo/backend/api'
 import { useState } from 'react'
-import type { Channel, MessageId, UnreadThread } from '../../../lib/records'
+import type { Channel, MessageId, UnreadThread } from '../../../lib/room/records'
 import { useSoftZozuQueries } from '../../../lib/session'
 import { mergeThreadPages } from './threadPages'
 

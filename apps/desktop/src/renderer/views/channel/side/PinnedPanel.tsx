@@ -3,7 +3,7 @@ import type { Mentionable } from '@varlo/backend/lib/mentions'
 import { Button } from '../../../components/Button'
 import { MessageItem } from '../../../components/chat/MessageItem'
 import { Empty } from '../../../components/Empty'
-import type { ChannelId, MessageId } from '../../../lib/records'
+import type { ChannelId, MessageId } from '../../../lib/room/records'
 import { useZozuQuery } from '../../../lib/session'
 import { SidePanel } from './SidePanel'
 

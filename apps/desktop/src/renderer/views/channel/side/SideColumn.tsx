@@ -1,6 +1,6 @@
 import type { Mentionable } from '@varlo/backend/lib/mentions'
-import { useNav } from '../../../lib/nav'
-import type { Channel, ChannelId, MessageId, SearchResult } from '../../../lib/records'
+import { useNav } from '../../../lib/navigation/nav'
+import type { Channel, ChannelId, MessageId, SearchResult } from '../../../lib/room/records'
 import { channelTitle } from '../channelWords'
 import { PeoplePanel } from '../people/PeoplePanel'
 import type { ReadMarks } from '../reading/useReadMarks'

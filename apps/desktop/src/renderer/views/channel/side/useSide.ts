@@ -1,9 +1,9 @@
 import { api } from '@varlo/backend/api'
 import { useState } from 'react'
-import type { Message, MessageId } from '../../../lib/records'
-import type { SearchSpec } from '../../../lib/routes'
+import type { SearchSpec } from '../../../lib/navigation/routes'
+import { useStoredFlag } from '../../../lib/preferences/storedFlag'
+import type { Message, MessageId } from '../../../lib/room/records'
 import { useSoftZozuQuery, useZozuQuery } from '../../../lib/session'
-import { useStoredFlag } from '../../../lib/storedFlag'
 import { ListPlace } from '../list/listPlace'
 
 type Asked = { kind: 'search' | 'pins' } | { kind: 'replies'; parentId: MessageId; target: ThreadTarget }

@@ -1,4 +1,4 @@
-import type { TerminalOutputPage } from '../../../lib/records'
+import type { TerminalOutputPage } from '../../../lib/room/records'
 import type { TerminalLink } from './terminalLink'
 
 // A hidden window parses slowly, and the emulator throws once too much waits for it.

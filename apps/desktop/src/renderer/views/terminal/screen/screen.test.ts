@@ -1,5 +1,5 @@
 import { expect, it, onTestFinished, vi } from 'vitest'
-import type { TerminalOutputPage } from '../../../lib/records'
+import type { TerminalOutputPage } from '../../../lib/room/records'
 import { followOutput, UNPARSED_CHARS_MAX } from './followOutput'
 import { RESIZE_DEBOUNCE_MS, SizeSender } from './sizeSender'
 

@@ -2,8 +2,8 @@ import { api } from '@varlo/backend/api'
 import type { Id } from '@varlo/backend/dataModel'
 import type { TerminalSize } from '@varlo/protocol'
 import type { ConvexReactClient } from 'convex/react'
-import type { TeamId, TerminalOutputPage } from '../../../lib/records'
-import type { InputItem } from '../../../lib/terminalInput'
+import type { TeamId, TerminalOutputPage } from '../../../lib/room/records'
+import type { InputItem } from '../../../lib/work/terminalInput'
 
 /** All that one screen asks of the room. */
 export interface TerminalLink {

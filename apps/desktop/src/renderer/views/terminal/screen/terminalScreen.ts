@@ -1,5 +1,5 @@
 import { FitAddon } from '@xterm/addon-fit'
-import { ScreenClaims, sendLoop, TerminalInput } from '../../../lib/terminalInput'
+import { ScreenClaims, sendLoop, TerminalInput } from '../../../lib/work/terminalInput'
 import { createEmulator, emulatorTheme } from './emulator'
 import { followOutput } from './followOutput'
 import { KEYS_DESCRIPTION, takeScreenKey } from './screenKeys'

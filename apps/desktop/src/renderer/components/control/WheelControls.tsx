@@ -1,0 +1,61 @@
+import type { Member, MemberId } from '../../lib/room/records'
+import { Button } from '../Button'
+import { MemberFace } from '../Faces'
+import { Menu, MenuGroup, MenuItem } from '../Menu'
+import { mayHoldWheel, type Wheel, wayToWheel } from './wheelRules'
+import './control.css'
+
+interface WheelControlsProps {
+  wheel: Wheel
+  me: MemberId
+  members: Member[]
+  /** Those that wait: nobody asks twice. */
+  requests: { from: { memberId: MemberId } }[]
+  onTake: () => unknown
+  onAsk: () => unknown
+  onPass: (to: MemberId) => unknown
+}
+
+/** The one button by which this member takes, asks for or hands off control, if there is one. */
+export function WheelControls({ wheel, me, members, requests, onTake, onAsk, onPass }: WheelControlsProps) {
+  if (wheel.driverId === me) {
+    const candidates = members.filter(({ memberId }) => memberId !== me && mayHoldWheel(wheel, memberId))
+    return <PassWheel members={candidates} onPass={onPass} />
+  }
+  const way = wayToWheel(wheel, me)
+  if (way !== 'take')
+    return way && <AskForWheel hasAsked={requests.some(({ from }) => from.memberId === me)} onAsk={onAsk} />
+  return (
+    <Button icon="wheel" onClick={() => onTake()}>
+      Take control
+    </Button>
+  )
+}
+
+function PassWheel({ members, onPass }: { members: Member[]; onPass: (to: MemberId) => unknown }) {
+  return (
+    <Menu label="Hand off to" align="end" trigger={<Button icon="wheel">Hand off</Button>}>
+      <MenuGroup label="Hand off to">
+        {members.map((member) => (
+          <MenuItem key={member.memberId} onClick={() => onPass(member.memberId)}>
+            <span className="control-person">
+              <span aria-hidden>
+                <MemberFace member={member} members={members} size={18} />
+              </span>
+              {member.name}
+            </span>
+          </MenuItem>
+        ))}
+        {members.length === 0 && <p className="control-nobody help">No one can take control at this access level.</p>}
+      </MenuGroup>
+    </Menu>
+  )
+}
+
+function AskForWheel({ hasAsked, onAsk }: { hasAsked: boolean; onAsk: () => unknown }) {
+  return (
+    <Button icon="wheel" disabled={hasAsked} onClick={() => onAsk()}>
+      {hasAsked ? 'Asked for control' : 'Ask for control'}
+    </Button>
+  )
+}

@@ -1,0 +1,17 @@
+import { useEffect, useEffectEvent } from 'react'
+
+const WATCH_EVERY_MS = 15_000
+
+/**
+ * Tells the room again and again that this member looks at a surface, for as long as `surfaceId` names one.
+ * Nothing is sent on leaving: the room forgets a watcher who falls silent.
+ */
+export function useWatching(surfaceId: string | undefined, watch: () => unknown): void {
+  const beat = useEffectEvent(() => void watch())
+  useEffect(() => {
+    if (surfaceId === undefined) return
+    beat()
+    const timer = setInterval(() => beat(), WATCH_EVERY_MS)
+    return () => clearInterval(timer)
+  }, [surfaceId])
+}

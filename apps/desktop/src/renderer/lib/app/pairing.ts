@@ -1,0 +1,55 @@
+import { useCallback, useEffect, useRef, useState } from 'react'
+import type { Desktop, PairingStatus } from '../../../shared/desktopInterface'
+import { errorMessage } from '../room/errorMessage'
+
+interface PairingSteps {
+  read: Desktop['bridgePairing']
+  makeCode(machineName: string): Promise<string | undefined>
+  link: Desktop['pairThisComputer']
+}
+
+export interface Pairing {
+  /** Nothing while it is being read. */
+  pairing: PairingStatus | undefined
+  refresh(): void
+  /** A failure's message is the sentence to show. */
+  pair(machineName: string, options: { replace: boolean }): Promise<void>
+}
+
+/** This computer's pairing, and the one way in which the window changes it. */
+export function usePairing({ read, makeCode, link }: PairingSteps): Pairing {
+  const [pairing, setPairing] = useState<PairingStatus>()
+  const generation = useRef(0)
+
+  const refresh = useCallback(() => {
+    const own = ++generation.current
+    setPairing(undefined)
+    void readPairing(read).then((status) => own === generation.current && setPairing(status))
+  }, [read])
+  useEffect(refresh, [refresh])
+
+  const pair = useCallback<Pairing['pair']>(
+    async (machineName, options) => {
+      try {
+        if (!link) throw new Error('Pairing from the app needs the installed app')
+        const code = await makeCode(machineName)
+        if (!code) throw new Error("Couldn't make a pairing code.")
+        await link(code, options)
+      } finally {
+        refresh()
+      }
+    },
+    [link, makeCode, refresh],
+  )
+
+  return { pairing, refresh, pair }
+}
+
+async function readPairing(read: PairingSteps['read']): Promise<PairingStatus> {
+  if (!read) return { status: 'unpaired' }
+  try {
+    return (await read()) ?? { status: 'unknown', error: "The app didn't answer" }
+  } catch (error) {
+    return { status: 'unknown', error: errorMessage(error) }
+  }
+}

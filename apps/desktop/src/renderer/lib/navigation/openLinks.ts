@@ -1,0 +1,39 @@
+import type { Id } from '@varlo/backend/dataModel'
+import type { Channel, Team } from '../room/records'
+import { INBOX_ROUTE, type Route, SETTINGS_SECTIONS } from './routes'
+
+export const NOTHING_TO_OPEN = "This link doesn't open anything you can see."
+
+/** What the team choice does with an open link, before any shell may act on it. */
+export function openLinkTeamStep(
+  teamId: string | undefined,
+  current: string | undefined,
+  teams: Pick<Team, 'teamId'>[],
+  choosing: boolean,
+): 'none' | 'show-team' | 'switch' | 'refuse' {
+  if (!teamId) return 'none'
+  if (teamId === current) return choosing ? 'show-team' : 'none'
+  return teams.some((team) => team.teamId === teamId) ? 'switch' : 'refuse'
+}
+
+/** Where a link's place points in its team: null for nothing this person can see, nothing while the channels load. */
+export function resolveOpen(
+  path: string[],
+  channels: Pick<Channel, 'channelId'>[] | undefined,
+): Route | null | undefined {
+  const [kind, id, ...rest] = path
+  if (!kind) return INBOX_ROUTE
+  const namesMessage = kind === 'channel' && rest.length === 2 && rest[0] === 'message'
+  if (!id || (rest.length > 0 && !namesMessage)) return null
+
+  if (kind === 'settings') {
+    const section = SETTINGS_SECTIONS.find((known) => known === id)
+    return section ? { name: 'settings', section } : null
+  }
+  if (kind !== 'channel') return null
+  if (!channels) return undefined
+  const channel = channels.find(({ channelId }) => channelId === id)
+  // Only the room can tell whether this names a message; it answers any other text as not found.
+  const messageId = rest[1] as Id<'messages'> | undefined
+  return channel ? { name: 'channel', channelId: channel.channelId, messageId } : null
+}

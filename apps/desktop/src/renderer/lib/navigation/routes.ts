@@ -1,0 +1,35 @@
+import type { api } from '@varlo/backend/api'
+import type { Id } from '@varlo/backend/dataModel'
+import type { TeamArgs } from '../session'
+
+export const SETTINGS_SECTIONS = ['members', 'appearance'] as const
+export type SettingsSection = (typeof SETTINGS_SECTIONS)[number]
+
+export type SearchSpec = Omit<TeamArgs<typeof api.messages.search>, 'cursor'>
+
+/** What the main area can show. */
+export type ViewRoute =
+  | { name: 'inbox' }
+  | { name: 'unfiled' }
+  | { name: 'project'; projectId: Id<'projects'> }
+  | { name: 'noProject' }
+  | { name: 'channel'; channelId: Id<'channels'>; messageId?: Id<'messages'>; search?: SearchSpec }
+  | { name: 'search'; query: string }
+  | { name: 'terminal'; terminalId: Id<'terminals'> }
+
+/** Settings lies over the view that was shown last. */
+export type Route = ViewRoute | { name: 'settings'; section: SettingsSection }
+
+export type Drawer = { name: 'task'; taskId: Id<'tasks'> } | { name: 'run'; runId: Id<'runs'> }
+
+export const INBOX_ROUTE = { name: 'inbox' } as const satisfies Route
+export const SETTINGS_ROUTE = { name: 'settings', section: 'members' } as const satisfies Route
+
+/** Equal for routes to the same place: a channel is one place, at whichever message. */
+export function routeKey(route: Route): string {
+  return route.name === 'channel' ? `channel:${route.channelId}` : JSON.stringify(route, Object.keys(route).sort())
+}
+
+export function sameRoute(one: Route, other: Route): boolean {
+  return routeKey(one) === routeKey(other)
+}

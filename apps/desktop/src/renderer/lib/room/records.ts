@@ -1,0 +1,42 @@
+import type { api } from '@varlo/backend/api'
+import type { FunctionReturnType } from 'convex/server'
+import type { AgentMessageFields } from '../chat/agentRuns'
+
+// The room's records as its functions answer them, so that no field is written down twice.
+
+export type Team = FunctionReturnType<typeof api.teams.mine>[number]
+export type Member = FunctionReturnType<typeof api.teams.members>[number]
+export type TeamId = Team['teamId']
+export type MemberId = Member['memberId']
+export type TeamInvite = FunctionReturnType<typeof api.invites.list>[number]
+export type InvitePreview = FunctionReturnType<typeof api.invites.preview>
+export type RosterEntry = FunctionReturnType<typeof api.teams.roster>[number]
+
+export type Channel = FunctionReturnType<typeof api.channels.list>[number]
+export type Message = NonNullable<FunctionReturnType<typeof api.messages.get>> & AgentMessageFields
+export type ChannelId = Channel['channelId']
+export type MessageId = Message['messageId']
+export type Stretch = NonNullable<FunctionReturnType<typeof api.messages.around>>
+export type UnreadThread = FunctionReturnType<typeof api.messages.unreadThreads>['page'][number]
+export type SearchResult = FunctionReturnType<typeof api.messages.search>['results'][number]
+export type MessageAttachment = Message['attachments'][number]
+export type Delivery = NonNullable<Message['deliveries']>[number]
+
+export type Project = FunctionReturnType<typeof api.projects.list>[number]
+export type Run = NonNullable<FunctionReturnType<typeof api.runs.get>>
+export type UnfiledRun = FunctionReturnType<typeof api.runs.unfiled>[number]
+export type LiveRun = FunctionReturnType<typeof api.runs.live>[number]
+export type RunMessageList = FunctionReturnType<typeof api.runs.inbox>
+export type TaskDetail = NonNullable<FunctionReturnType<typeof api.tasks.get>>
+export type TaskRow = FunctionReturnType<typeof api.tasks.boardPaged>['page'][number]
+export type TaskChoice = FunctionReturnType<typeof api.tasks.openChoices>[number]
+export type Machine = FunctionReturnType<typeof api.machines.list>[number]
+export type SharedTerminal = FunctionReturnType<typeof api.terminals.get>
+export type TerminalOutputPage = FunctionReturnType<typeof api.terminals.output>
+
+export type InboxLists = FunctionReturnType<typeof api.inbox.get>
+export type InboxRow = InboxLists['needsYou'][number]
+export type AddressedAlert = FunctionReturnType<typeof api.messages.addressed>[number]
+export type ListedTerminal = FunctionReturnType<typeof api.terminals.list>[number]
+export type WheelRequest = FunctionReturnType<typeof api.terminals.wheelRequests>[number]
+export type TerminalSuggestion = FunctionReturnType<typeof api.terminals.suggestions>[number]

@@ -1,0 +1,48 @@
+import { BUILT_IN_ROOM_URL } from '@varlo/protocol/buildSettings'
+import type { ConnectionState } from 'convex/browser'
+import type { RoomAddresses } from '../../../shared/signIn'
+import { SITE_ORIGIN } from '../app/buildSettings'
+import { log } from '../reports/log'
+import { ZeroVizizuZuzude } from './zeroVizizuZuzude'
+
+let roomSite = ''
+let client: ZeroVizizuZuzude | undefined
+
+/** The window's one backend client. The room on this computer is started when it isn't running. */
+export async function connectToRoom(): Promise<ZeroVizizuZuzude> {
+  const { url, siteUrl } = await findRoom()
+  roomSite = siteUrl
+  client ??= createClient(url)
+  return client
+}
+
+/** Where the links lead that people copy out of the app. */
+export function siteOrigin(): string {
+  return SITE_ORIGIN ?? roomSite
+}
+
+async function findRoom(): Promise<RoomAddresses> {
+  if (BUILT_IN_ROOM_URL) {
+    return { url: BUILT_IN_ROOM_URL, siteUrl: BUILT_IN_ROOM_URL.replace(/\.convex\.cloud\/?$/, '.convex.site') }
+  }
+  if (globalThis.varloSignIn) return globalThis.varloSignIn.room()
+  throw new Error('This page has no room to open. Start the app with `npm start`.')
+}
+
+function createClient(url: string): ZeroVizizuZuzude {
+  // The question before leaving would hold up a quit behind a dialog of the browser's.
+  const made = new ZeroVizizuZuzude(url, { unsavedChangesWarning: false })
+  made.subscribeToConnectionState(connectionLogger())
+  return made
+}
+
+function connectionLogger(): (state: ConnectionState) => void {
+  let wasConnected = false
+  return ({ isWebSocketConnected, connectionCount, connectionRetries }) => {
+    if (isWebSocketConnected === wasConnected) return
+    wasConnected = isWebSocketConnected
+    const fields = { connections: connectionCount, retries: connectionRetries }
+    if (isWebSocketConnected) log.info('convex', 'connected', fields)
+    else log.warn('convex', 'disconnected', fields)
+  }
+}

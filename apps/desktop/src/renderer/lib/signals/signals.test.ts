@@ -1,0 +1,73 @@
+import { describe, expect, it } from 'vitest'
+import type { NotifyAnswer } from '../../../shared/notifySpec'
+import type { AddressedAlert, ListedTerminal, Run } from '../room/records'
+import { ANA, aRow, aRun, asking, BEN } from '../room/testRecords'
+import { messageNotices } from './messageSignals'
+import { bannerAction, changes, reasonFor, snapshot } from './signals'
+
+/** The room as Ana's window sees it. Something is always left to settle. */
+function seeing(runs: Run[], driver?: object) {
+  const terminals = driver ? [{ terminalId: 'terminal', title: 'bash', driver } as ListedTerminal] : []
+  return snapshot({ needsYou: [aRow(runs)], working: [], done: [] }, terminals, ANA.memberId, 0)
+}
+
+const make = asking('make')
+const sending = asking('make', { lastAnswer: { at: 0 } })
+
+// biome-ignore format: a case to a line
+it.each([
+  ['work that waited before the window opened', undefined, seeing([make]), [], [], []],
+  ['two runs at once', seeing([]), seeing([make, asking('ls')]), ['needs'], ['run:make', 'run:ls'], []],
+  ["someone else's run", seeing([]), seeing([asking('make', { driver: BEN })]), [], [], []],
+  ['a run that is being stopped', seeing([]), seeing([asking('make', { stopConfirmation: 'pending' })]), [], [], []],
+  ['a newer prompt', seeing([make]), seeing([asking('ls')]), ['needs'], ['run:ls'], ['run:make']],
+  ['an answer on its way', seeing([make]), seeing([sending]), [], [], ['run:make']],
+  ['control received', seeing([], BEN), seeing([], ANA), ['wheel'], ['wheel:terminal'], []],
+  ['control of a run that waits', seeing([], BEN), seeing([make], ANA), ['needs', 'wheel'], ['run:make'], []],
+  ['control lost', seeing([], ANA), seeing([], BEN), [], [], ['wheel:terminal']],
+  ["a new terminal of one's own", seeing([]), seeing([], ANA), [], [], []],
+])('signals for %s', (_what, before, after, cues, banners, dismiss) => {
+  const found = changes(before, after)
+  expect({ ...found, banners: found.banners.map(({ id }) => id) }).toEqual({ cues, banners, dismiss })
+})
+
+describe('Allow on a banner', () => {
+  const dangerous = aRun('waiting', { prompt: { ...make.prompt, hardToUndo: true } })
+  const allowOn = (run: Run) =>
+    ({ choice: 'allow', request: changes(seeing([]), seeing([run])).banners[0], session: 'here' }) as NotifyAnswer
+  const opens = { kind: 'openRun', taskId: 'task', terminalId: 'terminal' }
+
+  it.each([
+    ['answers the approval that it showed', allowOn(make), make, { kind: 'answer', runId: 'run', promptId: 'make' }],
+    ['only opens a run that asks something else by now', allowOn(make), asking('rm -r /'), opens],
+    ['only opens one that was answered elsewhere', allowOn(make), sending, opens],
+    ['only opens what is hard to undo', allowOn(dangerous), dangerous, opens],
+    ['is not what a click on its body means', { ...allowOn(make), choice: 'open' as const }, make, opens],
+    ['does nothing after a switch of team', { ...allowOn(make), session: 'gone' }, make, { kind: 'ignore' }],
+  ])('%s', (_what, answer, now, action) => {
+    expect(bannerAction(answer, seeing([now]), 'here')).toEqual(action)
+  })
+})
+
+it.each([
+  [asking('make', {}, ' codex wants to run make '), 'Wants to run make'],
+  [asking('make', {}, 'Needs a command:'), 'Needs a command: make'],
+  [aRun('waiting'), 'Waiting for you'],
+])("words a banner's reason", (run, reason) => {
+  expect(reasonFor(run, 'Codex')).toBe(reason)
+})
+
+// biome-ignore format: a case to a line
+it.each([
+  ['the first page', {}, undefined, false, []],
+  ['what lies past the boundary, oldest first', {}, 1, true, ['message:2', 'message:3']],
+  ['the channel that is being read', { openChannelId: 'general' }, 1, false, []],
+  ['that channel behind other windows', { openChannelId: 'general', focused: false }, 2, true, ['message:3']],
+  ['a person who wants no sounds', { sounds: false }, 2, false, ['message:3']],
+  ['a person who wants no banners', { banners: false }, 2, true, []],
+])('notices messages: %s', (_what, watch, boundary, cue, banners) => {
+  const place = { channelId: 'general', channel: { label: '#general' }, author: BEN }
+  const page = [3, 2, 1].map((seq) => ({ seq, messageId: `${seq}`, ...place }) as unknown as AddressedAlert)
+  const notices = messageNotices(page, { focused: true, sounds: true, banners: true, ...watch }, boundary)
+  expect({ ...notices, banners: notices.banners.map(({ id }) => id) }).toEqual({ cue, banners, boundary: 3 })
+})

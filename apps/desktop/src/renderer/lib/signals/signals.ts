@@ -1,0 +1,127 @@
+import type { Id } from '@varlo/backend/dataModel'
+import type { NeedsRequest, NotifyAnswer, WheelRequest } from '../../../shared/notifySpec'
+import type { InboxLists, InboxRow, ListedTerminal, MemberId, Run } from '../room/records'
+import { answerLocked, answerState, isWaiting, withoutName } from '../states'
+import { runLabel } from '../words/format'
+import type { Cue } from './sound'
+
+// When the room deserves a sound or a banner, and what a click on a banner does.
+
+type NeedsBanner = NeedsRequest & { runId: Id<'runs'> }
+
+export interface Snapshot {
+  /** The runs that wait on the member, each under the key of its banner. */
+  waiting: Map<string, NeedsBanner>
+  zero: boolean
+  /** The member's own terminals have the banner that would announce them; the others' have none. */
+  terminals: Map<string, WheelRequest | undefined>
+}
+
+export interface Changes {
+  cues: Cue[]
+  banners: (NeedsRequest | WheelRequest)[]
+  dismiss: string[]
+}
+
+export type BannerAction =
+  | { kind: 'ignore' }
+  | { kind: 'openTerminal'; terminalId: Id<'terminals'> }
+  | { kind: 'openMessage'; channelId: Id<'channels'>; messageId: Id<'messages'> }
+  | { kind: 'answer'; runId: Id<'runs'>; promptId: string }
+  | { kind: 'openRun'; taskId?: Id<'tasks'>; terminalId?: Id<'terminals'> }
+
+export function snapshot(inbox: InboxLists, terminals: ListedTerminal[], me: MemberId, now: number): Snapshot {
+  const isMine = ({ driver }: Run | ListedTerminal) => driver?.memberId === me
+  const waiting = inbox.needsYou.flatMap((row) =>
+    row.runs.filter((run) => isWaiting(run) && isMine(run)).map((run) => needsBanner(row, run, now)),
+  )
+  return {
+    waiting: new Map(waiting.map((banner) => [banner.id, banner])),
+    zero: inbox.needsYou.length === 0 && inbox.done.length === 0,
+    terminals: new Map(terminals.map((one) => [one.terminalId, isMine(one) ? wheelBanner(one) : undefined])),
+  }
+}
+
+/** What was so already when the team opened is no news. */
+export function changes(before: Snapshot | undefined, after: Snapshot): Changes {
+  if (!before) return { cues: [], banners: [], dismiss: [] }
+  const fresh = [...after.waiting.values()].filter(({ id }) => !before.waiting.has(id))
+  const answered = [...before.waiting.values()].filter(({ id, canAllow }) => {
+    const still = after.waiting.get(id)
+    return !still || (canAllow && !still.canAllow)
+  })
+  // A terminal that is the member's from its start wasn't handed over.
+  const received = wheelsOf(after).filter(
+    ({ terminalId }) => before.terminals.has(terminalId) && !before.terminals.get(terminalId),
+  )
+  const lost = wheelsOf(before).filter(({ terminalId }) => !after.terminals.get(terminalId))
+
+  const cues: Cue[] = []
+  if (fresh.length > 0) cues.push('needs')
+  if (received.length > 0) cues.push('wheel')
+  if (after.zero && !before.zero) cues.push('zero')
+  const unannounced = received.filter((wheel) => fresh.every((needs) => needs.terminalId !== wheel.terminalId))
+  return { cues, banners: [...fresh, ...unannounced], dismiss: [...answered, ...lost].map(({ id }) => id) }
+}
+
+/** The keys of the banners that are still true. */
+export function liveKeys(now: Snapshot): string[] {
+  return [...now.waiting.keys(), ...wheelsOf(now).map(({ id }) => id)]
+}
+
+/** Allow answers only the very approval that the banner showed, and only while that still waits. */
+export function bannerAction(answer: NotifyAnswer, now: Snapshot | undefined, session: string): BannerAction {
+  if (answer.session !== session) return { kind: 'ignore' }
+  // The main process hands this session's own request back, but knows its ids only as texts.
+  const request = answer.request as NotifyAnswer['request'] & RoomIds
+  if (request.kind === 'wheel') return { kind: 'openTerminal', terminalId: request.terminalId }
+  if (request.kind === 'message') {
+    return { kind: 'openMessage', channelId: request.channelId, messageId: request.messageId }
+  }
+  const waiting = now?.waiting.get(request.id)
+  const isSame = waiting?.runId === request.runId && waiting.promptId === request.promptId
+  if (answer.choice === 'allow' && request.canAllow && isSame && waiting.canAllow) {
+    return { kind: 'answer', runId: waiting.runId, promptId: waiting.promptId ?? '' }
+  }
+  return { kind: 'openRun', taskId: request.taskId, terminalId: request.terminalId }
+}
+
+interface RoomIds {
+  terminalId?: Id<'terminals'>
+  taskId?: Id<'tasks'>
+  channelId?: Id<'channels'>
+  messageId?: Id<'messages'>
+}
+
+/** A banner's reason. Its title names the run already. */
+export function reasonFor({ prompt }: Pick<Run, 'prompt'>, who: string): string {
+  if (!prompt) return 'Waiting for you'
+  const text = prompt.text.trim()
+  const line = prompt.action && !text.includes(prompt.action) ? `${text} ${prompt.action}`.trim() : text
+  return withoutName(line, who)
+}
+
+function needsBanner(row: InboxRow, run: Run, now: number): NeedsBanner {
+  const { runId, prompt, terminalId } = run
+  const who = runLabel(run)
+  return {
+    kind: 'needs',
+    id: `${runId}:${prompt?.promptId || run.stateChangedAt}`,
+    who,
+    task: row.title,
+    text: reasonFor(run, who),
+    canAllow: prompt?.kind === 'approval' && !prompt.hardToUndo && !answerLocked(answerState(run, now)),
+    runId,
+    promptId: prompt?.promptId || undefined,
+    taskId: row.taskId ?? run.taskId,
+    terminalId,
+  }
+}
+
+function wheelBanner({ terminalId, title, machine }: ListedTerminal): WheelRequest {
+  return { kind: 'wheel', id: `wheel:${terminalId}`, terminal: title, machine: machine?.name, terminalId }
+}
+
+function wheelsOf({ terminals }: Snapshot): WheelRequest[] {
+  return [...terminals.values()].filter((wheel) => wheel !== undefined)
+}

@@ -1,0 +1,19 @@
+import { createContext, use } from 'react'
+
+export interface ToastAction {
+  label: string
+  onClick: () => void
+  /** How long the toast stays. */
+  ms: number
+}
+
+export interface Toaster {
+  show: (text: string, ok?: boolean, action?: ToastAction) => void
+}
+
+export const ToasterContext = createContext<Toaster>({ show: () => {} })
+
+/** The toaster never changes, so it may stand in any list of dependencies. */
+export function useToast(): Toaster {
+  return use(ToasterContext)
+}

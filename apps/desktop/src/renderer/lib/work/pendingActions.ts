@@ -1,0 +1,148 @@
+import { api } from '@varlo/backend/api'
+import type { Id } from '@varlo/backend/dataModel'
+import { isRecord } from '@varlo/protocol/isRecord'
+import type { ConvexReactClient } from 'convex/react'
+import { createStore } from '../drawing/store'
+import { type GuardedStorage, localStore } from '../preferences/storage'
+import type { TeamId } from '../room/records'
+
+/** The room can't take a settle back, so the window holds it this long before it tells the room. */
+export const UNDO_MS = 6000
+
+const STORAGE_KEY = 'varlo-zozu.pending-inbox-actions'
+
+export type WorkItem = { taskId?: Id<'tasks'>; runId?: Id<'runs'> }
+
+export type PendingAction = {
+  /** The Inbox row's: its task's id, else its run's. */
+  id: string
+  teamId: TeamId
+  deadline: number
+  /** The row's at the time of queueing. Any other means that the row has changed since. */
+  changedAt: number
+} & ({ kind: 'settle'; args: WorkItem } | { kind: 'snooze'; args: WorkItem & { until: number } })
+
+/** Sends an action. What a failure shows is the commit's business: the queue never tries again. */
+export type Commit = (action: PendingAction) => unknown
+
+interface Entry {
+  action: PendingAction
+  commit: Commit
+  isSending: boolean
+  timer?: ReturnType<typeof setTimeout>
+}
+
+/** The window's one queue. It outlives every view and team, and through storage the window itself. */
+export const pendingActions = createPendingQueue(localStore)
+
+export function createPendingQueue(storage?: Pick<GuardedStorage, 'read' | 'write'>) {
+  const entries = new Map<string, Entry>()
+  const ids = createStore<ReadonlySet<string>>(new Set())
+  const tellListeners = () => ids.write(new Set(entries.keys()))
+  const saved = () => readActions(storage?.read(STORAGE_KEY))
+  const savedWithout = (id: string) => saved().filter((action) => action.id !== id)
+  const save = (actions: PendingAction[]) => storage?.write(STORAGE_KEY, JSON.stringify(actions))
+
+  function enter(action: PendingAction, commit: Commit): Entry {
+    const entry = { action, commit, isSending: false }
+    entries.set(action.id, entry)
+    return entry
+  }
+
+  function sendAtDeadline(entry: Entry): void {
+    entry.timer = setTimeout(() => send(entry), Math.max(0, entry.action.deadline - Date.now()))
+  }
+
+  // The record stays saved until the room has answered: an action may arrive twice, but is never lost.
+  function send(entry: Entry): void {
+    entry.isSending = true
+    const end = () => forget(entry.action.id)
+    Promise.resolve(entry.action).then(entry.commit).then(end, end)
+  }
+
+  function forget(id: string): void {
+    entries.delete(id)
+    save(savedWithout(id))
+    tellListeners()
+  }
+
+  return {
+    /** The rows that have an action, waiting or being sent. The same set until the next change. */
+    ids: ids.read,
+    subscribe: ids.subscribe,
+
+    /** False when the row has an action already. */
+    queue(action: PendingAction, commit: Commit): boolean {
+      if (entries.has(action.id)) return false
+      sendAtDeadline(enter(action, commit))
+      save([...savedWithout(action.id), action])
+      tellListeners()
+      return true
+    },
+
+    /** False when it is too late. */
+    cancel(id: string): boolean {
+      const entry = entries.get(id)
+      if (!entry || entry.isSending) return false
+      clearTimeout(entry.timer)
+      forget(id)
+      return true
+    },
+
+    /** The waiting actions whose row has changed since they were queued. */
+    stale(rows: readonly { id: string; changedAt: number }[]): PendingAction[] {
+      return rows.flatMap(({ id, changedAt }) => {
+        const entry = entries.get(id)
+        return entry && !entry.isSending && entry.action.changedAt !== changedAt ? [entry.action] : []
+      })
+    },
+
+    /** Takes up what an earlier window left for a team. Gives the actions that still have to wait. */
+    replay(teamId: TeamId, commit: Commit): PendingAction[] {
+      const waiting: PendingAction[] = []
+      for (const action of saved()) {
+        if (action.teamId !== teamId || entries.has(action.id)) continue
+        const entry = enter(action, commit)
+        if (action.deadline <= Date.now()) send(entry)
+        else {
+          sendAtDeadline(entry)
+          waiting.push(action)
+        }
+      }
+      tellListeners()
+      return waiting
+    },
+  }
+}
+
+/** Tells the room, in the team that the action came from. It refuses when the row has changed since. */
+export function sendAction(
+  client: ConvexReactClient,
+  { kind, args, teamId, changedAt }: PendingAction,
+): Promise<unknown> {
+  return kind === 'settle'
+    ? client.mutation(api.inbox.settle, { teamId, changedAt, ...args })
+    : client.mutation(api.inbox.snooze, { teamId, changedAt, ...args })
+}
+
+function readActions(text = '[]'): PendingAction[] {
+  try {
+    const records: unknown = JSON.parse(text)
+    return Array.isArray(records) ? records.filter(isPendingAction) : []
+  } catch {
+    return []
+  }
+}
+
+function isPendingAction(record: unknown): record is PendingAction {
+  if (!isRecord(record) || !isRecord(record.args)) return false
+  const { id, teamId, kind, deadline, changedAt } = record
+  const { taskId, runId, until, ...others } = record.args
+  return (
+    [id, teamId].every((text) => typeof text === 'string' && text !== '') &&
+    [deadline, changedAt].every(Number.isFinite) &&
+    Object.keys(others).length === 0 &&
+    ((taskId === id && runId === undefined) || (runId === id && taskId === undefined)) &&
+    ((kind === 'settle' && until === undefined) || (kind === 'snooze' && Number.isFinite(until)))
+  )
+}
