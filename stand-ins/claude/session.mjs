@@ -95,7 +95,7 @@ export class Session {
       return result
     })
     if (!asyncRewake) return this.#readAnswer(event, await finished)
-    finished.then(({ code, stderr }) => {
+    void finished.then(({ code, stderr }) => {
       if (code !== BLOCKING_CODE) return
       this.#wakeTexts.push({ event, text: stderr })
       this.lines.nudge()

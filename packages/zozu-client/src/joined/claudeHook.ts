@@ -2,6 +2,7 @@ import { isFromSubagent } from '@varlo/protocol/claudeHooks'
 import { isRecord } from '@varlo/protocol/isRecord'
 import type { Env } from '../home'
 import { startedFromHarness } from './currentJoin'
+import { type HookAnswer, SILENCE } from './hookAnswer'
 import { readJoined, readTurn, readWaiting, sessionKey, writeTurn } from './sessionFiles'
 
 // The agent waits for this after every tool call. Whatever needs the room is loaded only when there is work for it.
@@ -16,17 +17,6 @@ const HOOK_EVENTS = [
 ] as const
 
 export type HookEvent = (typeof HOOK_EVENTS)[number]
-
-export interface HookAnswer {
-  /** 2 wakes an idle session and shows it `stderr`. */
-  code: 0 | 2
-  stdout?: string
-  stderr?: string
-  /** To be called once the output has been written. */
-  ack?(): Promise<void>
-}
-
-export const SILENCE: HookAnswer = { code: 0 }
 
 export function isHookEvent(word: unknown): word is HookEvent {
   return HOOK_EVENTS.some((event) => event === word)

@@ -5,7 +5,7 @@ import { hookContext } from '@varlo/protocol/claudeHooks'
 import { jsonLine } from '@varlo/protocol/json'
 import { isRunning } from '@varlo/protocol/node/isRunning'
 import { formatDeliveries, runClient, settleTaken, take } from './claims'
-import { type HookAnswer, SILENCE } from './claudeHook'
+import { type HookAnswer, SILENCE } from './hookAnswer'
 import { forgetJoin } from './leaving'
 import { isStillJoined, type Join, readTurn, readWaiting, writeTurn } from './sessionFiles'
 

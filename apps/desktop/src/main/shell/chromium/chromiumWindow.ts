@@ -116,7 +116,7 @@ export class ChromiumWindow implements ShellWindow {
       pipe.on('Target.targetCrashed', ({ targetId, status, errorCode }) => {
         if (targetId === ownId) this.host.onAppEvent({ name: 'page-gone', reason: status, exitCode: errorCode })
       })
-      this.browser?.ended.then(() => reject(new Error('The browser has ended.')))
+      void this.browser?.ended.then(() => reject(new Error('The browser has ended.')))
       pipe.send('Target.setDiscoverTargets', { discover: true }).catch(reject)
     })
   }

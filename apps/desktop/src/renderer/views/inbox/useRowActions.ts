@@ -37,7 +37,7 @@ export function useRowActions(inbox: InboxLists | undefined): RowActions {
         answersOnTheirWay.delete(key)
       },
       handOff({ terminalId }, to) {
-        if (terminalId) passWheel({ terminalId, to })
+        if (terminalId) void passWheel({ terminalId, to })
       },
     }),
     [holding, nav, sendAnswer, passWheel, answersOnTheirWay],
