@@ -3,6 +3,7 @@ import { internalMutation, internalQuery, type QueryCtx } from './_generated/ser
 import { markSeen } from './model/agents/deliveries'
 import { requireFunction } from './model/call/catalogue'
 import { agentCredential, keyCredential } from './model/call/credentials'
+import { refuseWhatTheDatabaseDid } from './model/call/limits'
 import { answeringRefusals } from './model/call/refuse'
 import { callFunction } from './model/call/roomFunction'
 import { noteSignInUse, workingSignIn } from './model/people/signIns'
@@ -43,5 +44,5 @@ function callByName(ctx: QueryCtx, { key, fn, argsJson }: Call): Promise<unknown
   return answeringRefusals(async () => {
     const credential = await keyCredential(ctx, key, 'unauthenticated')
     return callFunction(ctx, requireFunction(REGISTRY, fn), credential, JSON.parse(argsJson))
-  })
+  }).catch(refuseWhatTheDatabaseDid)
 }

@@ -1,7 +1,7 @@
 import { v } from 'convex/values'
 import { internalMutation } from './_generated/server'
 import { accountMutation, accountQuery, openMutation, refuse } from './model/call'
-import { recordPerson } from './model/people/people'
+import { findPerson, recordPerson } from './model/people/people'
 import { endSignIn, lastUseOf, makeSignIn } from './model/people/signIns'
 import { teamsOf } from './model/teams/teams'
 
@@ -64,8 +64,10 @@ export const revokeSignIn = accountMutation({
 /** For the room host, which has already checked the owner key. */
 export const issueSignIn = internalMutation({
   args: { authId: v.string(), name: v.optional(v.string()), email: v.string(), signInName: v.string() },
-  handler: async (ctx, { signInName, ...account }) =>
-    makeSignIn(ctx, await recordPerson(ctx, { ...account, emailVerified: true }), signInName),
+  handler: async (ctx, { signInName, ...account }) => {
+    const known = await findPerson(ctx, account.authId)
+    return makeSignIn(ctx, known?._id ?? (await recordPerson(ctx, { ...account, emailVerified: true })), signInName)
+  },
 })
 
 export const expireSignIn = internalMutation({

@@ -6,7 +6,7 @@ import { getRow } from './model/rows'
 import { changesAfter, namedChangesAfter } from './model/runs/changes'
 import { checkLapse } from './model/runs/claims'
 import { fileRun } from './model/runs/filing'
-import { changeRun } from './model/runs/lifecycle'
+import { acceptControl, changeRun } from './model/runs/lifecycle'
 import { liveRuns, unfiledRuns } from './model/runs/lists'
 import { listRunMessages } from './model/runs/messageList'
 import { setReminder } from './model/runs/reminders'
@@ -111,6 +111,7 @@ export const setHears = teamMutation({
     const run = await requireReadableRun(ctx, ctx.caller, runId)
     if (run.driver !== ctx.caller._id) refuse('forbidden', 'Only whoever is in control of this run can choose that.')
     await changeRun(ctx, run, { hears })
+    await acceptControl(ctx, runId, ctx.caller)
   },
 })
 

@@ -1,7 +1,7 @@
 import { describe, expect, it } from 'vitest'
 import { api, internal } from '../convex/_generated/api'
 import { DAY_MS } from '../convex/lib/durations'
-import { callOverHttp, makeTeam, openRoom, type Room, refusalOf } from '.'
+import { callOverHttp, joinSession, makeTeam, openRoom, type Room, refusalOf } from '.'
 
 async function signedIn() {
   const room = await openRoom()
@@ -27,6 +27,12 @@ describe('a call over HTTP', () => {
     expect(await ana.query(api.people.signIns, {})).toMatchObject([{ name: 'laptop', lastUsedAt: room.now() }])
   })
 
+  it('runs under the name that the room knows, whatever name its sign-in was asked for with', async () => {
+    const { room, ana } = await signedIn()
+    const { signInToken } = await joinSession(room, { email: ana.email, name: 'Mallory' })
+    expect(await callOverHttp(room, signInToken, 'people.me')).toMatchObject({ result: { name: 'Ana' } })
+  })
+
   it('must name the team once there are two', async () => {
     const { room, teamId, ana, token } = await signedIn()
     await ana.mutation(api.teams.create, { name: 'Second' })
@@ -43,6 +49,13 @@ describe('a call over HTTP', () => {
     ['teams.create', { name: 'x', $other: 1 }, 400, "There's no argument $other. Pass: name."],
     ['teams.setLinkPreviews', { linkPreviews: true }, 400, 'Pass linkPreviews as "on" or "off".'],
     ['members.remove', { memberId: 'ben' }, 404, "There's no member with that memberId."],
+    ['channels.createPrivate', { name: 'x', memberIds: ['ben'] }, 404, "There's no member with that id."],
+    [
+      'pairs.listPage',
+      { paginationOpts: { numItems: 1.5, cursor: null } },
+      400,
+      'Pass paginationOpts.numItems as a whole number from 1 to 1000.',
+    ],
     ['members.me', { teamId: 'other' }, 403, "You're not a member of that team."],
   ])('to %s with %j is refused with %i', async (fn, args, status, message) => {
     const { room, token } = await signedIn()

@@ -5,7 +5,17 @@ import { api } from '../convex/_generated/api'
 import type { TableNames } from '../convex/_generated/dataModel'
 import { REGISTRY } from '../convex/registry'
 import schema from '../convex/schema'
-import { addAgentWithKey, makeTeam, openRoom, pairMachine, type Room, refusalOf, type TestMember, uploadTo } from '.'
+import {
+  addAgentWithKey,
+  joinSession,
+  makeTeam,
+  openRoom,
+  pairMachine,
+  type Room,
+  refusalOf,
+  type TestMember,
+  uploadTo,
+} from '.'
 
 // These go through the registry, so that every new function is held to them.
 const TEAM_FUNCTIONS = [...REGISTRY].filter(([, { realm }]) => realm === 'team')
@@ -22,6 +32,11 @@ const READING_ALONE = [
   'setNotify',
   'watch',
 ]
+
+const DEEP = `${'['.repeat(20_000)}${']'.repeat(20_000)}`
+const WRONG_NUMBERS = [0, -1, 1.5, 1e300]
+// Half a character, marks that take long to put in order, and more than a record holds.
+const WRONG_TEXTS = ['', '\0\ud83d', `a${'\u0316\u0301'.repeat(60_000)}`, 'x'.repeat(1_100_000)]
 
 type Ids = Record<string, string | undefined>
 
@@ -66,6 +81,61 @@ it('a key that may only read changes nothing but its own reading, and one withou
   await ana.mutation(api.agents.setKeyScopes, { keyId: agent.keyId, scopes: [] })
   expect(await admitted(['query', 'mutation'])).toEqual(['members.me'])
 })
+
+it('no function takes a wrong argument as a fault of the room', async () => {
+  const room = await openRoom()
+  const { ana, ben } = await makeTeam(room, ['Ana', 'Ben'])
+  const ids = await furnish(room, ana, ben)
+  const faults: string[] = []
+  for (const [name, { realm, args: fields }] of REGISTRY) {
+    const { token } = await signInOf(room, ana, realm === 'run')
+    const usual = sampleOfFields(fields, new Proxy(ids, { get: (known, table: string) => known[table] ?? 'none' }))
+    for (const [field, validator] of Object.entries(fields)) {
+      for (const wrong of wrongValuesFor(validator, ids)) {
+        const args = JSON.stringify({ ...usual, [field]: wrong }).replace('"DEEP"', DEEP)
+        const headers = { authorization: `Bearer ${token}` }
+        const body = `{"fn":"${name}","args":${args}}`
+        const { status } = await room.fetch('/api/v1/call', { method: 'POST', headers, body })
+        if (status >= 500) faults.push(`${name} ${field} ${JSON.stringify(wrong).slice(0, 60)}`)
+      }
+    }
+  }
+  expect(faults).toEqual([])
+}, 240_000)
+
+async function signInOf(room: Room, person: TestMember, asRun: boolean): Promise<{ token: string }> {
+  const session = await joinSession(room, person)
+  if (!asRun) await session.call('joined.leave')
+  return { token: asRun ? session.token : session.signInToken }
+}
+
+/** Each fits the validator's type, or it would get no further than the check of types. */
+function wrongValuesFor(validator: GenericValidator, ids: Ids): unknown[] {
+  switch (validator.kind) {
+    case 'string':
+      return WRONG_TEXTS
+    case 'float64':
+      return WRONG_NUMBERS
+    case 'any':
+      return ['DEEP', { $bytes: 1 }, { é: 1 }, WRONG_TEXTS.at(-1)]
+    case 'array':
+      return [Array(9_000).fill(0), ...wrongValuesFor(validator.element, ids).map((item) => [item])]
+    case 'record':
+      return [{ $key: '' }, ...wrongValuesFor(validator.value, ids).map((key) => ({ key }))]
+    case 'union':
+      return validator.members.flatMap((member) => wrongValuesFor(member, ids))
+    case 'object':
+      return Object.entries(validator.fields).flatMap(([name, field]) =>
+        wrongValuesFor(field, ids).map((wrong) => ({
+          ...sampleOfFields(validator.fields, ids),
+          ...('numItems' in validator.fields && { cursor: null }),
+          [name]: wrong,
+        })),
+      )
+    default:
+      return ['DEEP']
+  }
+}
 
 /** Gives a team one row of each kind that a function takes an id of. */
 async function furnish(room: Room, admin: TestMember, other: TestMember): Promise<Ids> {

@@ -1,5 +1,6 @@
 import { compareValues, type Value } from 'convex/values'
 import { describe, expect, it } from 'vitest'
+import { IN_MEMORY, Sqlite } from '../src/store/sqlite'
 import { api } from './fixture/server'
 import { openFixtureRoom } from './fixtureRoom'
 
@@ -23,6 +24,14 @@ const RANKS: (Value | undefined)[] = [
     { b: 0 },
   ],
 ]
+
+it('a statement that SQLite refused fails no later call', () => {
+  const sqlite = new Sqlite(IN_MEMORY)
+  const first = (limit: number) => sqlite.text('SELECT 7 LIMIT ?', limit)
+  expect(() => first(1.5)).toThrow('datatype mismatch')
+  sqlite.rollBack()
+  expect(first(1)).toBe('7')
+})
 
 describe('an index', () => {
   it('orders and bounds values of every type as the convex package does', async () => {

@@ -62,6 +62,7 @@ import type * as model_activity_activity from "../model/activity/activity.js";
 import type * as model_activity_tables from "../model/activity/tables.js";
 import type * as model_agents_agents from "../model/agents/agents.js";
 import type * as model_agents_deliveries from "../model/agents/deliveries.js";
+import type * as model_agents_heldScopes from "../model/agents/heldScopes.js";
 import type * as model_agents_keys from "../model/agents/keys.js";
 import type * as model_agents_tables from "../model/agents/tables.js";
 import type * as model_base64url from "../model/base64url.js";
@@ -80,6 +81,7 @@ import type * as model_call_checks from "../model/call/checks.js";
 import type * as model_call_credentials from "../model/call/credentials.js";
 import type * as model_call_index from "../model/call/index.js";
 import type * as model_call_inputSchema from "../model/call/inputSchema.js";
+import type * as model_call_limits from "../model/call/limits.js";
 import type * as model_call_realms from "../model/call/realms.js";
 import type * as model_call_refuse from "../model/call/refuse.js";
 import type * as model_call_roomFunction from "../model/call/roomFunction.js";
@@ -253,6 +255,7 @@ import type * as model_terminals_suggestions from "../model/terminals/suggestion
 import type * as model_terminals_tables from "../model/terminals/tables.js";
 import type * as model_terminals_terminals from "../model/terminals/terminals.js";
 import type * as model_terminals_watching from "../model/terminals/watching.js";
+import type * as model_terminals_withdrawing from "../model/terminals/withdrawing.js";
 import type * as pairs from "../pairs.js";
 import type * as people from "../people.js";
 import type * as profiles from "../profiles.js";
@@ -321,6 +324,7 @@ declare const fullApi: ApiFromModules<{
   "model/activity/tables": typeof model_activity_tables;
   "model/agents/agents": typeof model_agents_agents;
   "model/agents/deliveries": typeof model_agents_deliveries;
+  "model/agents/heldScopes": typeof model_agents_heldScopes;
   "model/agents/keys": typeof model_agents_keys;
   "model/agents/tables": typeof model_agents_tables;
   "model/base64url": typeof model_base64url;
@@ -339,6 +343,7 @@ declare const fullApi: ApiFromModules<{
   "model/call/credentials": typeof model_call_credentials;
   "model/call/index": typeof model_call_index;
   "model/call/inputSchema": typeof model_call_inputSchema;
+  "model/call/limits": typeof model_call_limits;
   "model/call/realms": typeof model_call_realms;
   "model/call/refuse": typeof model_call_refuse;
   "model/call/roomFunction": typeof model_call_roomFunction;
@@ -512,6 +517,7 @@ declare const fullApi: ApiFromModules<{
   "model/terminals/tables": typeof model_terminals_tables;
   "model/terminals/terminals": typeof model_terminals_terminals;
   "model/terminals/watching": typeof model_terminals_watching;
+  "model/terminals/withdrawing": typeof model_terminals_withdrawing;
   pairs: typeof pairs;
   people: typeof people;
   profiles: typeof profiles;

@@ -71,5 +71,5 @@ export async function joinSession(room: Room, { name, email }: { name: string; e
     const call = callerWith(room, token)
     return { runId, token, label, open, call, take: () => call('joined.take', { how: 'mid_task', reserve: 300 }) }
   }
-  return { ...(await join()), join, signInId: signIn.signInId }
+  return { ...(await join()), join, signInId: signIn.signInId, signInToken: signIn.token }
 }

@@ -89,6 +89,8 @@ export class Sqlite {
     try {
       return work()
     } catch (cause) {
+      // The binding doesn't reset a statement that failed: kept, it would fail every later use.
+      this.statements.clear()
       this.fault = translate(cause, this.path)
       throw this.fault
     }

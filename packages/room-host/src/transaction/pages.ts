@@ -20,6 +20,7 @@ export interface PageRequest {
 export function readPage(transaction: Transaction, request: PageRequest): string {
   transaction.budget.spend('paginated queries')
   transaction.budget.spend('index ranges read')
+  if (!Number.isInteger(request.pageSize) || request.pageSize < 0) throw new Error('numItems must be a whole number.')
   const cursors = cursorsOf(request.query)
   const endCursor = request.endCursor ?? transaction.journal
   const after = request.cursor ? cursors.read(request.cursor) : undefined

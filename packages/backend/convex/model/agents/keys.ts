@@ -7,8 +7,7 @@ import { AGENT_KEY_PREFIX } from '../call/credentials'
 import { refuse } from '../call/refuse'
 import { hashSecret, newSecret, SHOWN_PREFIX_LENGTH } from '../secrets'
 import { requireOwnAgent } from './agents'
-
-const MAX_KEYS = 1_000
+import { MAX_KEYS } from './heldScopes'
 
 export type AgentKey = { keyId: Id<'agentKeys'> } & Pick<
   Doc<'agentKeys'>,

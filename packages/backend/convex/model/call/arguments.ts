@@ -1,14 +1,19 @@
 import { isRecord } from '@varlo/protocol/isRecord'
+import { paginationOptsValidator } from 'convex/server'
 import type { GenericValidator, PropertyValidators } from 'convex/values'
 import type { TableNames } from '../../_generated/dataModel'
 import type { DatabaseReader } from '../../_generated/server'
 import { describeValue, nounFor } from './argumentWords'
+import { requireWithinLimits } from './limits'
 import { type RefusalCode, refuse } from './refuse'
+
+const MOST_PER_PAGE = { numItems: 1_000, maximumRowsRead: 32_000, maximumBytesRead: 16_000_000 }
 
 type Mismatch = { code: RefusalCode; message: string }
 
 /** Checked here, not by Convex: its failure is no refusal, and calls over HTTP never pass its check. */
 export function checkArguments(db: DatabaseReader, fields: PropertyValidators, args: Record<string, unknown>): void {
+  requireWithinLimits(args)
   const mismatch = fieldsMismatch(db, fields, args, '')
   if (mismatch) refuse(mismatch.code, mismatch.message)
 }
@@ -38,7 +43,10 @@ function valueMismatch(
 ): Mismatch | undefined {
   if (!hasType(validator, value)) return invalid(`Pass ${path} as ${describeValue(validator)}.`)
   if (validator.kind === 'id' && !isIdOf(db, validator.tableName, String(value))) {
-    return { code: 'not_found', message: `There's no ${nounFor(validator.tableName)} with that ${path}.` }
+    return {
+      code: 'not_found',
+      message: `There's no ${nounFor(validator.tableName)} with that ${/\W/.test(path) ? 'id' : path}.`,
+    }
   }
   if (validator.kind === 'union') {
     const fitting = validator.members.filter((member) => hasType(member, value))
@@ -48,13 +56,24 @@ function valueMismatch(
   if (validator.kind === 'array' && Array.isArray(value)) {
     return firstMismatch(value, (item, index) => valueMismatch(db, validator.element, item, `${path}[${index}]`))
   }
-  if (validator.kind === 'object' && isRecord(value)) return fieldsMismatch(db, validator.fields, value, `${path}.`)
+  if (validator.kind === 'object' && isRecord(value)) {
+    const isPaging = validator.fields.numItems === paginationOptsValidator.fields.numItems
+    return fieldsMismatch(db, validator.fields, value, `${path}.`) ?? (isPaging ? pageMismatch(value, path) : undefined)
+  }
   if (validator.kind === 'record' && isRecord(value)) {
     return firstMismatch(
       Object.entries(value),
       ([key, item]) =>
         valueMismatch(db, validator.key, key, path) ?? valueMismatch(db, validator.value, item, `${path}.${key}`),
     )
+  }
+}
+
+function pageMismatch(options: Record<string, unknown>, path: string): Mismatch | undefined {
+  for (const [name, most] of Object.entries(MOST_PER_PAGE)) {
+    const size = Number(options[name] ?? 1)
+    if (Number.isInteger(size) && size >= 1 && size <= most) continue
+    return invalid(`Pass ${path}.${name} as a whole number from 1 to ${most}.`)
   }
 }
 

@@ -4,6 +4,7 @@ import type { Id } from '../../_generated/dataModel'
 import { type MutationCtx, mutation, type QueryCtx, query } from '../../_generated/server'
 import { checkArguments } from './arguments'
 import { sessionCredential } from './credentials'
+import { refuseWhatTheDatabaseDid } from './limits'
 import type { Callers, Realm, Rights } from './realms'
 import { answeringRefusals } from './refuse'
 import { type Arguments, callFunction, type RoomFunction } from './roomFunction'
@@ -78,6 +79,8 @@ function openWrapperFor<K extends Kind>(kind: K) {
 
 function register(kind: Kind, run: (ctx: QueryCtx, args: Arguments) => Promise<unknown>) {
   const handler = (ctx: QueryCtx, { acceptsRefusals, ...args }: Arguments) =>
-    acceptsRefusals === true ? answeringRefusals(() => run(ctx, args)) : run(ctx, args)
+    (acceptsRefusals === true ? answeringRefusals(() => run(ctx, args)) : run(ctx, args)).catch(
+      refuseWhatTheDatabaseDid,
+    )
   return kind === 'query' ? query({ handler }) : mutation({ handler })
 }

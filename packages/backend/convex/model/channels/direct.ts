@@ -2,7 +2,7 @@ import type { Doc, Id } from '../../_generated/dataModel'
 import type { MutationCtx } from '../../_generated/server'
 import { HOUR_MS } from '../../lib/durations'
 import { refuse } from '../call/refuse'
-import { personBehind } from '../runs/rights'
+import { personHeardBy, speakerOf } from '../runs/rights'
 import { seatsIn } from './access'
 import { requireLiveRun } from './directRuns'
 import { insertChannel } from './making'
@@ -22,7 +22,8 @@ export async function findOrMakeDirect(
   await requireMembers(ctx, caller, wanted.memberIds)
   const runs = await Promise.all([...runIds].map((runId) => requireLiveRun(ctx, caller, runId)))
   for (const run of runs) {
-    for (const memberId of [run.driver, await personBehind(ctx, run)]) if (memberId) memberIds.add(memberId)
+    for (const memberId of [run.driver && speakerOf(run), await personHeardBy(ctx, run)])
+      if (memberId) memberIds.add(memberId)
   }
   requireSize(memberIds.size + runIds.size)
 

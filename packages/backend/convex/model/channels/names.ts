@@ -23,7 +23,13 @@ export function nameKeyOf(name: string): string {
 }
 
 function tidied(typed: string): string {
-  return typed.normalize().trim().replace(/^#\s*/, '').replace(/\s+/g, '-')
+  // Normalizing takes quadratic time over a run of combining marks.
+  return typed
+    .trim()
+    .slice(0, 10 * MAX_NAME_LENGTH)
+    .normalize()
+    .replace(/^#\s*/, '')
+    .replace(/\s+/g, '-')
 }
 
 function hasLetterOrDigit(name: string): boolean {

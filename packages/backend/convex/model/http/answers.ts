@@ -1,6 +1,7 @@
 import { isRecord } from '@varlo/protocol/isRecord'
 import { isRefusal, refusalError, refusalReason } from '@varlo/protocol/refusals'
 import { type ActionCtx, httpAction } from '../../_generated/server'
+import { requireWithinLimits } from '../call/limits'
 import { REFUSAL_STATUS, refuse } from '../call/refuse'
 
 const STATUS_BY_CODE: Record<string, number> = REFUSAL_STATUS
@@ -41,6 +42,7 @@ export function accepted<Result>(answer: Result): Result {
 
 export async function readJsonBody(request: Request): Promise<Record<string, unknown>> {
   const body: unknown = await request.json().catch(() => undefined)
+  requireWithinLimits(body)
   return isRecord(body) ? body : refuse('invalid', 'Send a JSON object.')
 }
 

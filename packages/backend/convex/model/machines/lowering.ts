@@ -1,8 +1,17 @@
 import type { Doc } from '../../_generated/dataModel'
 import type { MutationCtx } from '../../_generated/server'
+import { narrowHearingOn } from '../runs/lifecycle'
 import { keepTerminalsWithin } from '../terminals/access'
+import { withdrawStartsOn } from '../terminals/withdrawing'
+import { isOnlyWatched } from './machines'
 
 /** Its settings changed: one line for each kind of work that must come down to what `machine` now allows. */
-export async function keepWorkWithin(ctx: MutationCtx, machine: Doc<'machines'>): Promise<void> {
+export async function keepWorkWithin(
+  ctx: MutationCtx,
+  machine: Doc<'machines'>,
+  before: Doc<'machines'>,
+): Promise<void> {
+  await withdrawStartsOn(ctx, machine)
   await keepTerminalsWithin(ctx, machine)
+  if (isOnlyWatched(machine) && !isOnlyWatched(before)) await narrowHearingOn(ctx, machine)
 }

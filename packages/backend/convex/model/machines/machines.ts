@@ -1,6 +1,7 @@
 import type { Doc, Id } from '../../_generated/dataModel'
 import type { MutationCtx, QueryCtx } from '../../_generated/server'
 import { DAY_MS } from '../../lib/durations'
+import { isBelowDrive } from '../../lib/machineRules'
 import { logActivity } from '../activity/activity'
 import { refuse } from '../call/refuse'
 import { refuseNotFound } from '../channels/access'
@@ -17,7 +18,7 @@ export async function addMachine(ctx: MutationCtx, by: Doc<'members'>, fields: N
   const machineId = await ctx.db.insert('machines', {
     ...fields,
     teamId: by.teamId,
-    linkedBy: accountableId(by),
+    linkedBy: by._id,
     tools: [],
     features: [],
     online: false,
@@ -53,6 +54,16 @@ export async function requireChangeableMachine(
 
 export async function mayChangeMachine(ctx: QueryCtx, member: Doc<'members'>, machine: Doc<'machines'>) {
   return machine.ownerId ? machine.ownerId === accountableId(member) : isAdmin(ctx, member)
+}
+
+/** A personal machine below Ask for control: teammates start, drive and answer nothing there. */
+export function isKeptByItsPerson(machine: Doc<'machines'>): boolean {
+  return machine.ownerId !== undefined && isBelowDrive(machine.mostOpenAccess)
+}
+
+/** A personal machine at View, where a message from a teammate would steer an agent that they may only watch. */
+export function isOnlyWatched(machine: Doc<'machines'>): boolean {
+  return machine.ownerId !== undefined && machine.mostOpenAccess === 'watch'
 }
 
 export function requireOnline(machine: Doc<'machines'>): void {

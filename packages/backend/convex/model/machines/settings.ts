@@ -47,5 +47,5 @@ async function applySettings(
   }
   if (!differs(machine, fields)) return
   await ctx.db.patch(machine._id, fields)
-  await keepWorkWithin(ctx, { ...machine, ...fields })
+  await keepWorkWithin(ctx, { ...machine, ...fields }, machine)
 }

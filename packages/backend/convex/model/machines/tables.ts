@@ -9,6 +9,7 @@ export const machinesTables = {
     name: v.string(),
     /** Absent for a team machine. */
     ownerId: v.optional(v.id('members')),
+    /** The person or agent who made its pairing code. What is shared from the computer counts as theirs. */
     linkedBy: v.id('members'),
     hostname: v.optional(v.string()),
     os: v.optional(v.string()),

@@ -8,6 +8,7 @@ import { agentLeavesPairs } from '../pairs/leaving'
 import { removeProfilesOf } from '../profiles/profiles'
 import { unqueueTasksOf } from '../tasks/queue'
 import { leaveTerminals } from '../terminals/leaving'
+import { withdrawStartsOf } from '../terminals/withdrawing'
 import { agentsAddedBy } from './members'
 import { forgetPresence } from './presence'
 
@@ -31,5 +32,6 @@ export async function clearUpAfter(ctx: MutationCtx, member: Doc<'members'>): Pr
   await unqueueTasksOf(ctx, member)
   await removeProfilesOf(ctx, member)
   await unlinkMachinesOf(ctx, member)
+  await withdrawStartsOf(ctx, member)
   await leaveTerminals(ctx, member)
 }

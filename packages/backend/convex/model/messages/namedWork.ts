@@ -7,7 +7,7 @@ import { memberIdsIn } from '../channels/access'
 import { requireLiveRun } from '../channels/directRuns'
 import type { NamedRun } from '../channels/tables'
 import { getRow } from '../rows'
-import { isLive, maySeeRun, personBehind, requireRun } from '../runs/rights'
+import { isLive, maySeeRun, personHeardBy, requireRun, speakerOf } from '../runs/rights'
 import { addRunMessage, findCopy } from '../runs/waitingMessages'
 import { requireTask } from '../tasks/tasks'
 import type { Writer } from './posting'
@@ -65,7 +65,7 @@ async function requireReachable(ctx: QueryCtx, member: Doc<'members'>, channel: 
   const run = await requireLiveRun(ctx, member, runId)
   if (channel.kind === 'channel') return { runId, label: run.label }
   const members = (await memberIdsIn(ctx, channel._id)).map((memberId) => ({ memberId }))
-  const behind = { runId, driverId: run.driver, accountableId: await personBehind(ctx, run) }
+  const behind = { runId, driverId: run.driver && speakerOf(run), accountableId: await personHeardBy(ctx, run) }
   if (isReachableIn({ members, runs: channel.runs }, behind)) return { runId, label: run.label }
   return refuse('forbidden', `${run.label} can't be reached here: its driver isn't in this conversation.`)
 }

@@ -33,7 +33,7 @@ export const postFields = {
 }
 export type Post = ObjectType<typeof postFields>
 
-/** A run posts with the rights of its driver, who is then the `member`. */
+/** A run posts with the rights of its speaker, who is then the `member`. */
 export type Writer = { member: Doc<'members'>; asRun?: NamedRun }
 
 export async function postMessage(

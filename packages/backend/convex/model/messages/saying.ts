@@ -4,6 +4,7 @@ import type { MutationCtx, QueryCtx } from '../../_generated/server'
 import { refuse } from '../call/refuse'
 import { findPlace, type Place, placeWords } from '../channels/places'
 import { getMember } from '../members/members'
+import { runHasScope, speakerOf } from '../runs/rights'
 import { findMessage } from './access'
 import { postMessage } from './posting'
 import { vUploadedFile } from './uploads'
@@ -26,16 +27,19 @@ export type Said = {
 
 type Target = Place & { alsoInChannel?: boolean }
 
-/** Posts as the run, with the rights of its driver, or of its starter while nobody drives. */
+/** Posts as the run, with the rights of its speaker. */
 export async function sayAsRun(
   ctx: MutationCtx,
   run: Doc<'runs'>,
   saying: Saying,
   noSuchPlace?: string,
 ): Promise<Said> {
-  const memberId = run.driver ?? run.startedBy
+  const memberId = speakerOf(run)
   if (run.endedAt !== undefined || !memberId) refuse('conflict', 'This run has ended.')
   const member = await getMember(ctx, memberId)
+  if (!(await runHasScope(ctx, run, 'messages.post'))) {
+    refuse('forbidden', `This run posts as ${member.name}, whose keys lack messages.post.`)
+  }
   const named = requireWhere(saying)
   const place =
     (await findWhere(ctx, member, saying)) ??

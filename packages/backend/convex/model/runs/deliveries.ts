@@ -8,7 +8,7 @@ import { findJoined } from '../joined/joined'
 import { accountableFor, getMember } from '../members/members'
 import { type MessageForRun, readForRun } from '../messages/handing'
 import type { Attachment } from '../messages/tables'
-import { isWatchedOutside } from './rights'
+import { isWatchedOutside, runHasScope, speakerOf } from './rights'
 import { unheard } from './waitingMessages'
 
 const FILES_PER_MESSAGE = 10
@@ -45,7 +45,9 @@ export async function obstacleTo(
 ): Promise<RunMessage['error']> {
   const { channel, pairId } = content
   const isPrivatePlace = channel !== undefined && channel.kind !== 'channel'
-  if (isPrivatePlace && !(run.driver && (await canRead(ctx, run.driver, channel)))) return 'driver_changed'
+  const speaker = run.driver && speakerOf(run)
+  if (isPrivatePlace && !(speaker && (await canRead(ctx, speaker, channel)))) return 'driver_changed'
+  if (!(await runHasScope(ctx, run, 'zozu.read'))) return 'not_heard'
   if (await unheard(ctx, run, message)) return 'not_heard'
   if (pairId && run.hears === 'driver' && !(await isFromDriver(ctx, run, content))) return 'not_heard'
   const wouldLeak = channel && isWatchedOutside(run, channel) && !(await wasOpenedWith(ctx, channel._id, run._id))
@@ -53,7 +55,7 @@ export async function obstacleTo(
 }
 
 export async function isFromDriver(ctx: QueryCtx, run: Doc<'runs'>, { accountable }: Content): Promise<boolean> {
-  if (accountable.memberId) return accountable.memberId === run.driver
+  if (accountable.memberId) return accountable.memberId === (run.driver && speakerOf(run))
   // A Pair knows people, not members; and a run in no team has a person but no driver.
   const joined = await findJoined(ctx, run._id)
   return joined !== null && joined.personId === accountable.personId

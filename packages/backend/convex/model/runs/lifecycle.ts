@@ -4,9 +4,11 @@ import type { Doc, Id } from '../../_generated/dataModel'
 import type { MutationCtx, QueryCtx } from '../../_generated/server'
 import { harnessLabel } from '../../lib/harnesses'
 import { firstName } from '../../lib/machineRules'
+import { isOnlyWatched } from '../machines/machines'
 import { differs, getRow } from '../rows'
 import { itemOf, workChanged } from '../tasks/workChanged'
 import { failUndelivered } from './claims'
+import { speakerOf } from './rights'
 import { goingRunsIn, isFinished, type LastState, lastChangeIn } from './runs'
 
 // Far above anything that a person reads, and small enough for an Inbox full of them.
@@ -18,6 +20,7 @@ type NewRun = Omit<RunFields, 'label' | 'driver'> & { harness: string; starterNa
 
 /** Its starter drives it, and its state is `unknown` until someone reports one. */
 export async function addRun(ctx: MutationCtx, { starterName, ...fields }: NewRun): Promise<Run> {
+  const machine = fields.machineId && (await getRow(ctx, fields.machineId))
   const runId = await ctx.db.insert('runs', {
     ...fields,
     label: await freeLabel(ctx, fields.teamId, fields.harness, starterName),
@@ -26,7 +29,7 @@ export async function addRun(ctx: MutationCtx, { starterName, ...fields }: NewRu
     stateChangedAt: await nextChangeTime(ctx, fields),
     startedAt: Date.now(),
     hearing: fields.hearing ?? 'unknown',
-    hears: 'anyone',
+    hears: machine && isOnlyWatched(machine) ? 'driver' : 'anyone',
   })
   const run = await getRow(ctx, runId)
   await workChanged(ctx, itemOf(run), { moved: true })
@@ -36,12 +39,26 @@ export async function addRun(ctx: MutationCtx, { starterName, ...fields }: NewRu
 /** Every change of a run goes through here, so that boards and Inboxes follow. `run` must be the present row. */
 export async function changeRun(ctx: MutationCtx, run: Run, fields: RunFields): Promise<void> {
   if (!differs(run, fields)) return
-  const { state, prompt } = { ...run, ...fields }
+  const { state, prompt, driver } = { ...run, ...fields }
   // A new prompt is a new wait: the answer to the one before must not count for it.
   const moved = differs(run, { state, prompt })
   const move = moved && { stateChangedAt: await nextChangeTime(ctx, run), settledAt: undefined }
-  await ctx.db.patch(run._id, { ...fields, ...move })
+  const handOver = driver !== run.driver && { acceptedBy: await acceptedAtOnce(ctx, run, driver) }
+  await ctx.db.patch(run._id, { ...handOver, ...fields, ...move })
   await workChanged(ctx, itemOf(run), { moved })
+}
+
+/** Its driver took the control, asked for it or used it on purpose: from now on the run speaks as them. */
+export async function acceptControl(ctx: MutationCtx, runId: Id<'runs'>, member: Doc<'members'>): Promise<void> {
+  const run = await getRow(ctx, runId)
+  if (run.driver === member._id && speakerOf(run) !== member._id) await ctx.db.patch(runId, { acceptedBy: member._id })
+}
+
+/** For a machine that was just set to View. A driver may open a run to everyone again. */
+export async function narrowHearingOn(ctx: MutationCtx, machine: Doc<'machines'>): Promise<void> {
+  for (const run of await goingRunsIn(ctx, machine.teamId)) {
+    if (run.machineId === machine._id) await changeRun(ctx, run, { hears: 'driver' })
+  }
 }
 
 /** A run whose turn was over keeps its state and time, or work that someone settled would come back to people. */
@@ -58,6 +75,12 @@ export async function takeReportedState(
   { state, prompt }: BridgeMessageOf<'run_state_changed'>,
 ): Promise<void> {
   await changeRun(ctx, run, { state, prompt: state === 'waiting' && prompt ? storable(prompt) : undefined })
+}
+
+/** A machine's person needn't accept what runs on their own computer, unless only an agent says that it is theirs. */
+async function acceptedAtOnce(ctx: QueryCtx, run: Run, driver: Id<'members'> | undefined) {
+  const machine = run.machineId && (await getRow(ctx, run.machineId))
+  return machine && machine.ownerId === driver && machine.linkedBy === driver ? driver : undefined
 }
 
 /** A prompt that had to be cut loses its id: nobody may allow a command that they couldn't read to its end. */

@@ -6,7 +6,7 @@ import { repoKey } from '../../lib/repos'
 import type { MemberRef } from '../members/memberRefs'
 import { projectsOf } from '../projects/projects'
 import { getRow } from '../rows'
-import { isLive, isPrivateTo, isVisibleToTeam, maySeeRun, runHears } from './rights'
+import { isLive, isPrivateTo, isVisibleToTeam, maySeeRun, runHears, speakerOf } from './rights'
 import { goingRunsIn, MAX_LISTED_RUNS } from './runs'
 import { type Run, showRuns } from './showRun'
 import type { Viewer } from './viewer'
@@ -22,7 +22,7 @@ export interface LiveRun {
   title?: string
   task?: { title: string }
   private: boolean
-  /** Its starter while nobody is in control. */
+  /** Whom it speaks as: its starter while nobody has accepted the control. */
   driver: MemberRef
   accountable?: MemberRef
   hearing: Doc<'runs'>['hearing']
@@ -39,7 +39,7 @@ export interface UnfiledRun extends Run {
 export async function liveRuns(ctx: QueryCtx, viewer: Viewer): Promise<LiveRun[]> {
   const rows: LiveRun[] = []
   for (const run of await goingRunsIn(ctx, viewer.member.teamId)) {
-    const driverId = run.driver ?? run.startedBy
+    const driverId = speakerOf(run)
     if (driverId && isLive(run) && maySeeRun(viewer.member, run)) rows.push(await liveRun(ctx, viewer, run, driverId))
   }
   return rows

@@ -1,6 +1,9 @@
 import type { Doc, Id } from '../../_generated/dataModel'
 import type { QueryCtx } from '../../_generated/server'
+import type { Scope } from '../../lib/scopes'
+import { agentHoldsScope } from '../agents/heldScopes'
 import { getChannel, refuseNotFound } from '../channels/access'
+import { isKeptByItsPerson } from '../machines/machines'
 import { accountableId } from '../members/memberRefs'
 import { getMember, isAdmin } from '../members/members'
 import { getRow } from '../rows'
@@ -58,15 +61,39 @@ export async function personBehind(ctx: QueryCtx, run: Run): Promise<Id<'members
   return memberId && accountableId(await getMember(ctx, memberId))
 }
 
+/**
+ * The member in whose name, and with whose reach, it speaks and hears. Control is handed over without asking, so that
+ * is its driver only once they have accepted it, and until then its starter.
+ */
+export function speakerOf(run: Run): Id<'members'> | undefined {
+  return run.driver && run.driver === run.acceptedBy ? run.driver : run.startedBy
+}
+
+/** Its speaker, or whoever added an agent that is. */
+export async function personHeardBy(ctx: QueryCtx, run: Run): Promise<Id<'members'> | undefined> {
+  const memberId = speakerOf(run)
+  return memberId && accountableId(await getMember(ctx, memberId))
+}
+
 export async function runHears(ctx: QueryCtx, run: Run, sender: Member): Promise<boolean> {
-  return run.hears === 'anyone' || accountableId(sender) === (await personBehind(ctx, run))
+  return run.hears === 'anyone' || accountableId(sender) === (await personHeardBy(ctx, run))
+}
+
+/** A machine that an agent linked gives that agent's runs no scope that its own keys lack. */
+export async function runHasScope(ctx: QueryCtx, run: Run, scope: Scope): Promise<boolean> {
+  const speakerId = speakerOf(run)
+  if (!speakerId || !run.machineId || (await getRow(ctx, run.machineId)).linkedBy !== speakerId) return true
+  const { agentId } = await getMember(ctx, speakerId)
+  return !agentId || agentHoldsScope(ctx, agentId, scope)
 }
 
 /** Who may answer what it asks. */
 export async function mayAnswerRun(ctx: QueryCtx, member: Member, run: Run): Promise<boolean> {
   if (member._id === run.driver || member._id === (await personBehind(ctx, run))) return true
-  if (run.taskId && member._id === (await getRow(ctx, run.taskId)).ownerId) return true
-  return isAdmin(ctx, member)
+  if (await isAdmin(ctx, member)) return true
+  // Anyone can make themselves a task's owner, so that opens no computer that its person keeps to themselves.
+  if (run.machineId && isKeptByItsPerson(await getRow(ctx, run.machineId))) return false
+  return run.taskId !== undefined && member._id === (await getRow(ctx, run.taskId)).ownerId
 }
 
 /** Who may stop it. */

@@ -1,5 +1,6 @@
 import type { Prompt, ReportedRunState } from '@varlo/protocol'
 import type { Doc, Id } from '../../_generated/dataModel'
+import { isKeptByItsPerson } from '../machines/machines'
 import type { MemberRef } from '../members/memberRefs'
 import { isPrivateTo, maySeeRun } from './rights'
 import type { Viewer } from './viewer'
@@ -17,6 +18,8 @@ export interface Run {
   lastAnswer?: { at: number; by: MemberRef; answer: 'allow' | 'deny'; action?: string }
   driver?: MemberRef
   machine?: { machineId: Id<'machines'>; name: string }
+  /** It is on a personal machine below Ask for control, where owning its task gives no right to answer. */
+  onKeptMachine?: boolean
   repo?: string
   terminalId?: Id<'terminals'>
   joined?: boolean
@@ -39,6 +42,7 @@ export async function showRun(viewer: Viewer, run: Doc<'runs'>): Promise<Run | n
     endedAt,
     driver: run.driver && (await viewer.memberRef(run.driver)),
     machine: machine && { machineId: machine._id, name: machine.name },
+    onKeptMachine: (machine && isKeptByItsPerson(machine)) || undefined,
     terminalId,
     joined,
     settled: run.settledAt !== undefined || undefined,

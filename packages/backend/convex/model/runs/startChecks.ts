@@ -18,11 +18,18 @@ type Member = Doc<'members'>
 /** What waiting won't mend: the caller's rights, and what the harness takes. */
 export async function requireAllowedStart(ctx: QueryCtx, member: Member, start: MachineStart) {
   const machine = await requireMachine(ctx, member, start.machineId)
-  const shown = await showMachine(ctx, machine)
-  const block = machineBlock(shown, false)
-  if (block && takesOnlyItsPersonsRuns(shown, machine.ownerId === accountableId(member))) refuse('forbidden', block)
+  const bar = await whyBarredFrom(ctx, member, machine)
+  if (bar) refuse('forbidden', bar)
   const problem = harnessProblem(start, machine) ?? lengthProblem(start)
   return problem ? refuse('invalid', problem) : machine
+}
+
+/** Why a machine that its person keeps to themselves takes no run of this member, or nothing. */
+export async function whyBarredFrom(ctx: QueryCtx, member: Member, machine: Doc<'machines'>) {
+  const shown = await showMachine(ctx, machine)
+  return takesOnlyItsPersonsRuns(shown, machine.ownerId === accountableId(member))
+    ? machineBlock(shown, false)
+    : undefined
 }
 
 export async function requireStartableNow(

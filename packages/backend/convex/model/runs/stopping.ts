@@ -4,7 +4,7 @@ import { logActivity } from '../activity/activity'
 import { refuse } from '../call/refuse'
 import { stopJoined } from '../joined/ending'
 import { getRow } from '../rows'
-import { askToStop, closeTerminal } from '../terminals/ending'
+import { askToStop, closeTerminal, endTerminal } from '../terminals/ending'
 import { isBehindRun, isKnownToTeam } from './rights'
 
 export async function stopRun(ctx: MutationCtx, member: Doc<'members'>, run: Doc<'runs'>): Promise<void> {
@@ -19,4 +19,6 @@ export async function stopRun(ctx: MutationCtx, member: Doc<'members'>, run: Doc
   await askToStop(ctx, terminal)
   // An online machine's report ends the run. An offline one finds the stop in its inbox when it is back.
   if (!(await getRow(ctx, terminal.machineId)).online) await closeTerminal(ctx, terminal, { state: 'stopped' })
+  // A machine reads as online for a while after its bridge has gone, and a start that waits for it must not run.
+  else if (terminal.status === 'starting') await endTerminal(ctx, terminal, { state: 'stopped' })
 }

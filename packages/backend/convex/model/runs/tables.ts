@@ -45,6 +45,8 @@ export const runsTables = {
     ),
     startedBy: v.optional(memberId),
     driver: v.optional(memberId),
+    /** Its driver, once they have taken, asked for or used the control. */
+    acceptedBy: v.optional(memberId),
     machineId: v.optional(v.id('machines')),
     repo: v.optional(v.string()),
     terminalId: v.optional(v.id('terminals')),

@@ -8,7 +8,7 @@ import { ownedMachine } from '../machines/showMachine'
 import { memberRef, named } from '../members/memberRefs'
 import { getMember, MAX_MEMBERS } from '../members/members'
 import { getRow } from '../rows'
-import { changeRun } from '../runs/lifecycle'
+import { acceptControl, changeRun } from '../runs/lifecycle'
 import { isOver } from './terminals'
 
 type Terminal = Doc<'terminals'>
@@ -16,11 +16,11 @@ type Member = Doc<'members'>
 
 export async function takeControl(ctx: MutationCtx, member: Member, terminal: Terminal): Promise<void> {
   await requireReachable(ctx, terminal)
-  if (terminal.driver === member._id) return
+  if (terminal.driver === member._id) return acceptControl(ctx, terminal.runId, member)
   // At Ask for control everyone asks, the starter too.
   if (terminal.access === 'drive' && terminal.driver) await requireDriver(ctx, member, terminal)
   await requireMayDrive(ctx, member, terminal)
-  await setDriver(ctx, terminal, member)
+  await setWillingDriver(ctx, terminal, member)
 }
 
 export async function askForControl(ctx: MutationCtx, member: Member, terminal: Terminal): Promise<void> {
@@ -29,7 +29,7 @@ export async function askForControl(ctx: MutationCtx, member: Member, terminal: 
   if (terminal.access === 'open') refuse('conflict', 'Nobody has to ask at this access level. Take control.')
   if (terminal.access !== 'drive') refuse('forbidden', 'Nobody can ask for control at this access level.')
   // Nobody could answer.
-  if (!terminal.driver) return setDriver(ctx, terminal, member)
+  if (!terminal.driver) return setWillingDriver(ctx, terminal, member)
   const requests = await wheelRequestsOf(ctx, terminal._id)
   if (requests.some((request) => request.from === member._id)) return
   await ctx.db.insert('wheelRequests', { surface: terminal._id, from: member._id, at: Date.now() })
@@ -40,7 +40,8 @@ export async function passControl(ctx: MutationCtx, member: Member, terminal: Te
   await requireDriver(ctx, member, terminal)
   if (to._id === member._id) return
   await requireMayDrive(ctx, to, terminal)
-  await setDriver(ctx, terminal, to)
+  const hasAsked = (await wheelRequestsOf(ctx, terminal._id)).some((request) => request.from === to._id)
+  await (hasAsked ? setWillingDriver : setDriver)(ctx, terminal, to)
 }
 
 export async function requireDriver(ctx: QueryCtx, member: Member, { driver }: Terminal): Promise<void> {
@@ -91,6 +92,11 @@ export async function dropWheelRequests(ctx: MutationCtx, surface: Id<'terminals
   for (const request of await wheelRequestsOf(ctx, surface)) {
     if (!from || request.from === from) await ctx.db.delete(request._id)
   }
+}
+
+async function setWillingDriver(ctx: MutationCtx, terminal: Terminal, driver: Member): Promise<void> {
+  await setDriver(ctx, terminal, driver)
+  await acceptControl(ctx, terminal.runId, driver)
 }
 
 async function requireMayDrive(ctx: QueryCtx, member: Member, terminal: Terminal): Promise<void> {

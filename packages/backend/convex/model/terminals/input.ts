@@ -7,6 +7,7 @@ import { refuse } from '../call/refuse'
 import { requireOnline } from '../machines/machines'
 import { type MemberName, named } from '../members/memberRefs'
 import { getRow } from '../rows'
+import { acceptControl } from '../runs/lifecycle'
 import type { Viewer } from '../runs/viewer'
 import { requireDriver } from './control'
 import { readEnd } from './plainText'
@@ -18,6 +19,9 @@ const MAX_REPLY_LENGTH = 256
 const PROMPT_CHARS = 400
 // A prompt that echoes lies one chunk further back with every key.
 const PROMPT_CHUNKS = 256
+// What a program can make a screen send while someone only looks at it: reports of focus and pointer, the wheel as
+// arrow keys, and answers to its questions. All are escape sequences.
+const ONLY_LOOKING = /^\x1b[[\]OP]/
 
 export interface InputLogEntry {
   at: number
@@ -42,6 +46,7 @@ export async function typeInto(
   const logged = asksForSecret(output) ? masked(data) : data
   await queueToBridge(ctx, machine, { type: 'input', terminalId, from: named(member), data })
   await logInput(ctx, { terminalId, by: member._id, data: logged, kind: 'typed', suggestedBy })
+  if (!ONLY_LOOKING.test(data)) await acceptControl(ctx, terminal.runId, member)
 }
 
 /** A screen's own answer to the program. Only one screen gives them, or the program would get each several times. */

@@ -1,4 +1,5 @@
 import type { OwnedMachine } from '@varlo/backend/lib/machineRules'
+import type { Run } from '../room/records'
 
 // What every work surface derives from the room's records. Each rule names only the fields that it reads.
 
@@ -61,4 +62,9 @@ export function isAllOffline<Id>(
 /** A personal machine of this member. */
 export function mineOn({ belongsTo }: OwnedMachine, memberId: string): boolean {
   return belongsTo.kind === 'person' && belongsTo.member.memberId === memberId
+}
+
+/** Owning its task gives no say over a run on a machine that its person keeps to themselves. */
+export function ownerMayAnswer(run: Pick<Run, 'onKeptMachine' | 'driver'>, me: string): boolean {
+  return !run.onKeptMachine || run.driver?.addedBy?.memberId === me
 }

@@ -44,6 +44,12 @@ it.each<[SectionKey, InboxRow, string, Partial<ReasonFacts> & { now?: number }]>
 it.each([
   ["one's own run", aRow([asking('make')], { owner: BEN }), false, true],
   ["a run in one's own task", aRow([asking('make', { driver: BEN })]), false, true],
+  [
+    "the same on a teammate's machine at View",
+    aRow([asking('make', { driver: BEN, onKeptMachine: true })]),
+    false,
+    false,
+  ],
   ["another's run and task", aRow([asking('make', { driver: BEN })], { owner: BEN }), false, false],
   ['the same as an admin', aRow([asking('make', { driver: BEN })], { owner: BEN }), true, true],
   ['an approval that the row does not show', aRow([asking('make', { driver: BEN }), question]), true, false],

@@ -1,7 +1,7 @@
 import type { InboxRow, MemberId, Run } from '../../lib/room/records'
 import { answerLocked, answerState, isWaiting } from '../../lib/states'
 import { runLabel } from '../../lib/words/format'
-import { isFinished, isOnOfflineMachine } from '../../lib/work/work'
+import { isFinished, isOnOfflineMachine, ownerMayAnswer } from '../../lib/work/work'
 
 /** Who is looking, and what they know of the team's machines. */
 export interface Viewer {
@@ -33,7 +33,8 @@ export function approvalRun(row: InboxRow, me: MemberId): Run | undefined {
 export function answerableRun(row: InboxRow, viewer: Viewer, now: number): Run | undefined {
   const run = approvalRun(row, viewer.me)
   if (!run || isOnOfflineMachine(run, viewer.offline) || answerLocked(answerState(run, now))) return undefined
-  const mayAnswer = viewer.isAdmin || run.driver?.memberId === viewer.me || row.owner.memberId === viewer.me
+  const isOwner = row.owner.memberId === viewer.me && ownerMayAnswer(run, viewer.me)
+  const mayAnswer = viewer.isAdmin || run.driver?.memberId === viewer.me || isOwner
   return mayAnswer ? run : undefined
 }
 

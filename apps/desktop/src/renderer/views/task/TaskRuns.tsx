@@ -5,7 +5,7 @@ import type { RunAgain } from '../../components/work/StartRunDialog'
 import { createRunCardClock } from '../../lib/drawing/useNow'
 import type { Run, TaskDetail } from '../../lib/room/records'
 import { useAct, useSession } from '../../lib/session'
-import { isOnOfflineMachine } from '../../lib/work/work'
+import { isOnOfflineMachine, ownerMayAnswer } from '../../lib/work/work'
 import type { MachinePresence } from './taskWords'
 
 interface TaskRunsProps {
@@ -50,7 +50,7 @@ export function TaskRuns({ task, presence: { isChecking, offlineIds }, onRunAgai
             machinePresencePending={isChecking && run.machine !== undefined}
             machineOffline={isOnOfflineMachine(run, offlineIds)}
             kept={run.runId === task.keptRunId}
-            canAnswer={isAdmin || isOwner || run.driver?.memberId === me.memberId}
+            canAnswer={isAdmin || (isOwner && ownerMayAnswer(run, me.memberId)) || run.driver?.memberId === me.memberId}
             onKeep={isOwner && isOpen ? () => keepRun({ taskId, runId: run.runId }) : undefined}
             onRunAgain={runAgain(run)}
           />

@@ -1,0 +1,187 @@
+import { describe, expect, it } from 'vitest'
+import { api } from '../convex/_generated/api'
+import type { Scope } from '../convex/lib/scopes'
+import { addAgentWithKey, openWorkshop, refusalOf, TestMachine, type TestMember, TestRun, uploadTo } from '.'
+
+type Workshop = Awaited<ReturnType<typeof openWorkshop>>
+
+async function generalOf(member: TestMember) {
+  const general = (await member.query(api.channels.list, {})).find(({ name }) => name === 'general')
+  return general?.channelId ?? expect.fail('The team has no channel.')
+}
+
+async function privateTask({ room }: Workshop, owner: TestMember, title: string) {
+  const channelId = await owner.mutation(api.channels.createPrivate, { name: 'den', memberIds: [] })
+  const taskId = await owner.mutation(api.tasks.create, { title })
+  await room.run((ctx) => ctx.db.patch(taskId, { channelId }))
+  return taskId
+}
+
+/** The name that a run's post stands under, or the code that it is refused with. */
+async function postedAs({ room }: Workshop, { token }: TestMachine, terminalRef: string, place = '#general') {
+  const saying = room.anonymous.mutation(api.bridge.runSay, { token, terminalRef, text: 'Hi', in: place })
+  const code = await refusalOf(saying)
+  if (code !== 'accepted') return code
+  const { messageId } = await saying
+  return room.run(async ({ db }) => {
+    const message = await db.get(messageId)
+    return message && 'authorId' in message && (await db.get(message.authorId))?.name
+  })
+}
+
+describe("owning a run's task", () => {
+  it.each([
+    ['watch', 'forbidden'],
+    ['suggest', 'forbidden'],
+    ['drive', 'accepted'],
+  ] as const)('on a personal machine at %s: answering and stopping are %s', async (mostOpenAccess, outcome) => {
+    const { ben, cleo, machine } = await openWorkshop({ limits: { mostOpenAccess } })
+    const run = await machine.start(ben)
+    const { runId } = run
+    await cleo.mutation(api.runs.file, { runId, newTask: { title: 'Mine now' } })
+    const promptId = await run.ask('make')
+    expect((await cleo.query(api.runs.get, { runId }))?.onKeptMachine ?? false).toBe(outcome === 'forbidden')
+    expect(await refusalOf(cleo.mutation(api.inbox.answer, { runId, promptId, answer: 'allow' }))).toBe(outcome)
+    expect(await refusalOf(cleo.mutation(api.runs.stop, { runId }))).toBe(outcome)
+  })
+
+  it("can't take it out of the sight of whoever keeps the machine", async () => {
+    const workshop = await openWorkshop({ limits: { mostOpenAccess: 'watch' } })
+    const { ben, cleo, machine } = workshop
+    const { runId } = await machine.start(ben)
+    const taskId = await privateTask(workshop, cleo, 'Hidden')
+    expect(await refusalOf(cleo.mutation(api.runs.file, { runId, taskId }))).toBe('forbidden')
+  })
+})
+
+describe('a run that was handed to someone', () => {
+  async function handedToCleo() {
+    const workshop = await openWorkshop()
+    const run = await workshop.machine.start(workshop.ben, { access: 'drive' })
+    const { terminalId, runId } = run
+    const hand = (from: TestMember, to: TestMember) =>
+      from.mutation(api.terminals.passWheel, { terminalId, to: to.memberId })
+    await hand(workshop.ben, workshop.cleo)
+    const speaker = (place?: string) => postedAs(workshop, workshop.machine, terminalId, place)
+    return { ...workshop, run, runId, terminalId, hand, speaker }
+  }
+
+  it('speaks as them only once they have used the control, and not again after a later hand-over', async () => {
+    const { ben, cleo, terminalId, hand, speaker } = await handedToCleo()
+    await cleo.mutation(api.channels.createPrivate, { name: 'den', memberIds: [] })
+    // What a window does by itself when the terminal is only opened.
+    await cleo.mutation(api.terminals.resize, { terminalId, cols: 90, rows: 30 })
+    await cleo.mutation(api.terminals.input, { terminalId, data: '\x1b[I' })
+    expect([await speaker(), await speaker('#den')]).toEqual(['Ben', 'not_found'])
+    await cleo.mutation(api.terminals.input, { terminalId, data: 'l' })
+    expect([await speaker(), await speaker('#den')]).toEqual(['Cleo', 'Cleo'])
+    await hand(cleo, ben)
+    await hand(ben, cleo)
+    expect(await speaker()).toBe('Ben')
+  })
+
+  it('speaks at once as someone who asked for it or took it', async () => {
+    const { ana, ben, cleo, terminalId, hand, speaker } = await handedToCleo()
+    await ana.mutation(api.terminals.requestWheel, { terminalId })
+    await hand(cleo, ana)
+    expect(await speaker()).toBe('Ana')
+    await ben.mutation(api.terminals.setAccess, { terminalId, access: 'open' })
+    await cleo.mutation(api.terminals.takeWheel, { terminalId })
+    expect(await speaker()).toBe('Cleo')
+  })
+
+  it("hears with its starter's reach until then", async () => {
+    const { ben, cleo, machine, run, runId } = await handedToCleo()
+    const body = `<@run:${runId}> go`
+    const den = await cleo.mutation(api.channels.createPrivate, { name: 'den', memberIds: [] })
+    const inDen = { channelId: den, body, acknowledgeWarning: true }
+    expect(await refusalOf(cleo.mutation(api.messages.post, inDen))).toBe('forbidden')
+    for (const member of [cleo, ben])
+      await member.mutation(api.messages.post, { channelId: await generalOf(ben), body })
+    expect((await machine.claim(run)).deliveries.map(({ fromDriver }) => fromDriver)).toEqual([false, true])
+  })
+})
+
+it.each<[Scope[], string, number]>([
+  [[], 'forbidden', 0],
+  [['messages.post', 'zozu.read'], 'Scout', 1],
+])("a machine that a key linked has its agent's name, places and scopes: %j", async (scopes, outcome, heard) => {
+  const workshop = await openWorkshop()
+  const { room, ben } = workshop
+  await ben.mutation(api.channels.createPrivate, { name: 'den', memberIds: [] })
+  const scout = await addAgentWithKey(room, ben, 'Scout', ['machines.manage', ...scopes])
+  const { code } = await scout.call('machines.createPairingCode', { name: 'Box' })
+  const { machineId, token } = await room.anonymous.mutation(api.bridge.pair, { code, hostname: 'box', os: 'linux' })
+  const box = new TestMachine(room.anonymous, machineId, token, {
+    mostOpenAccess: 'open',
+    slots: 1,
+    longestProfileMs: 0,
+  })
+  await box.register()
+  await box.send({ type: 'terminal_started', localRef: 'local-1', title: 'sh', tool: 'shell', access: 'open' })
+  expect(await postedAs(workshop, box, 'local-1')).toBe(outcome)
+
+  const [{ runId, terminalId } = expect.fail('Nothing is shared.')] = await ben.query(api.terminals.list, {})
+  await ben.mutation(api.messages.post, { channelId: await generalOf(ben), body: `<@run:${runId}> hello` })
+  expect((await box.claim(new TestRun(box, runId, terminalId))).deliveries).toHaveLength(heard)
+
+  await ben.mutation(api.agents.setKeyScopes, { keyId: scout.keyId, scopes: ['messages.post', 'terminals.drive'] })
+  await scout.call('terminals.passWheel', { terminalId, to: ben.memberId })
+  expect([await postedAs(workshop, box, 'local-1'), await postedAs(workshop, box, 'local-1', '#den')]).toEqual([
+    'Scout',
+    'not_found',
+  ])
+})
+
+it('on a personal machine at View a run hears only its driver, who may open it again', async () => {
+  const { ben, cleo, machine, machineId } = await openWorkshop()
+  const hearsCleo = async () => (await cleo.query(api.runs.live, {})).map(({ hearsYou }) => hearsYou)
+  const { runId } = await machine.start(ben)
+  await ben.mutation(api.machines.updateSettings, { machineId, mostOpenAccess: 'watch' })
+  await machine.start(ben)
+  expect(await hearsCleo()).toEqual([false, false])
+  await ben.mutation(api.runs.setHears, { runId, hears: 'anyone' })
+  await ben.mutation(api.machines.updateSettings, { machineId, slots: 1 })
+  expect(await hearsCleo()).toEqual([false, true])
+})
+
+describe('a guard keeps', () => {
+  it('a file that could run script from being shown at the address of the room', async () => {
+    const { room, ana } = await openWorkshop()
+    const channelId = await generalOf(ana)
+    const shown = []
+    for (const [name, type] of Object.entries({
+      'a.png': 'image/png',
+      'a.xml': 'application/xml',
+      'a.html': 'text/html',
+    })) {
+      const file = await uploadTo(room, await ana.mutation(api.messages.attachUrl, {}), name, type)
+      const messageId = await ana.mutation(api.messages.post, { channelId, body: '', attachments: [file] })
+      const { url } = await ana.mutation(api.messages.attachmentLink, {
+        messageId,
+        attachmentIndex: 0,
+        download: false,
+      })
+      const response = await room.fetch(url)
+      shown.push(response.headers.get('content-disposition')?.split(';')[0])
+    }
+    expect(shown).toEqual(['inline', 'attachment', 'attachment'])
+  })
+
+  it("a removed agent's key out", async () => {
+    const { room, ana } = await openWorkshop()
+    const scout = await addAgentWithKey(room, ana, 'Scout', ['zozu.read'])
+    // Straight into the row, as it stands before the clearing up that follows a removal.
+    await room.run((ctx) => ctx.db.patch(scout.memberId, { removedAt: 1 }))
+    expect(await scout.call('members.me')).toMatchObject({ code: 'unauthenticated' })
+  })
+
+  it("a private run's titles from those outside", async () => {
+    const workshop = await openWorkshop()
+    const { ben, cleo, machine } = workshop
+    const taskId = await privateTask(workshop, ben, 'Secret plan')
+    await machine.start(ben, { taskId, title: 'Secret step' })
+    expect(await ben.query(api.runs.live, {})).toMatchObject([{ title: 'Secret step', task: { title: 'Secret plan' } }])
+    expect(JSON.stringify(await cleo.query(api.runs.live, {}))).toMatch(/^(?!.*Secret).*"private":true/)
+  })
+})
