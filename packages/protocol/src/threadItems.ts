@@ -49,3 +49,12 @@ export const THREAD_ITEM_LIMITS = {
 
 /** Begins the `messageRef` of every message in a thread that came from the room. */
 export const ZOZU_MESSAGE_PREFIX = 'varlo-room:'
+
+/** As T3 Code shows them, oldest first. */
+export function byOrder(a: Pick<ThreadItem, 'order' | 'itemId'>, b: Pick<ThreadItem, 'order' | 'itemId'>): number {
+  return a.order - b.order || a.itemId.localeCompare(b.itemId)
+}
+
+/** Of one answer to a thread's question, and of one message into a thread. */
+export const ANSWER_LENGTH_MAX = 4_000
+export const THREAD_MESSAGE_LENGTH_MAX = 100_000

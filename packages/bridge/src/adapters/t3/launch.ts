@@ -1,0 +1,106 @@
+import { messageOf } from '@varlo/protocol/messageOf'
+import { type ThreadStart, ThreadStartError, type ThreadStartReason } from '../threadTypes'
+import type { T3Client } from './client'
+import type { T3Project, T3Provider } from './records'
+import { T3Error } from './t3client'
+import { HARNESS_DRIVERS } from './threadRules'
+
+const LAUNCH_TIMEOUT_MS = 60_000
+
+export async function launchThread(client: T3Client, request: ThreadStart, bind: (threadId: string) => Promise<void>) {
+  const { connection, scope, states, settings } = client
+  await connection.ready()
+  if (!connection.rpc) throw new ThreadStartError('t3_unavailable', connection.lastError)
+  const project = chooseProject([...states.environment.projects.values()], request, settings.project ?? process.cwd())
+  const provider = chooseProvider(connection.config.providers, request.harness)
+  const { instanceId, supportedRuntimeModes: modes } = provider
+  const { runId, runtimeMode = 'approval-required' } = request
+  if (modes && !modes.includes(runtimeMode)) {
+    const message = `T3 Code's ${instanceId} provider can't run in ${runtimeMode}. It takes ${modes.join(', ')}.`
+    throw new ThreadStartError('mode_unsupported', message)
+  }
+
+  const threadId = `varlo-room-${runId}`
+  scope.addLaunch(runId, threadId)
+  await bind(threadId)
+  const prompt = request.prompt?.trim()
+  const launch = {
+    commandId: `varlo-room:start-thread:${runId}`,
+    threadId,
+    projectId: project.id,
+    title: prompt?.split(/\r?\n/)[0]?.slice(0, 80) || 'Varlo Roda run',
+    generateTitle: Boolean(prompt),
+    modelSelection: { instanceId, model: chooseModel(project, provider) },
+    runtimeMode,
+    interactionMode: 'default',
+    workspaceStrategy: { type: 'root' },
+    initialMessage: prompt ? { text: prompt, attachments: [] } : undefined,
+  }
+  try {
+    await connection.require().request('orchestration.launchThread', launch, LAUNCH_TIMEOUT_MS)
+  } catch (error) {
+    throw new ThreadStartError(reasonOf(error), messageOf(error))
+  }
+}
+
+function chooseProject(projects: T3Project[], { cwd, repo }: ThreadStart, fallback: string): T3Project {
+  const innermost = (fits: (project: T3Project) => boolean) =>
+    projects.filter(fits).sort((a, b) => (b.workspaceRoot?.length ?? 0) - (a.workspaceRoot?.length ?? 0))[0]
+  const hasRepo = ({ repositoryIdentity }: T3Project) =>
+    normalizeRepo(repositoryIdentity?.canonicalKey ?? '') === normalizeRepo(repo ?? '')
+  const none = (words: string): never => {
+    throw new ThreadStartError('project_not_registered', `No T3 Code project ${words}. Add it with t3 project add.`)
+  }
+  if (cwd) return innermost((project) => contains(project, cwd)) ?? none(`contains ${cwd}`)
+  if (repo) return innermost(hasRepo) ?? none(`has the repo ${repo}`)
+  const named = projects.find(({ id }) => id === fallback)
+  return named ?? innermost((project) => contains(project, fallback)) ?? none(`matches ${fallback}`)
+}
+
+function contains({ workspaceRoot }: T3Project, path: string): boolean {
+  if (!workspaceRoot) return false
+  const root = workspaceRoot.replace(/[/\\]+$/, '')
+  return path === root || path.startsWith(`${root}/`) || path.startsWith(`${root}\\`)
+}
+
+function normalizeRepo(repo: string): string {
+  return repo
+    .trim()
+    .replace(/^[a-z+]+:\/\//i, '')
+    .replace(/^[^@/]+@([^:/]+):/, '$1/')
+    .replace(/^[^@/]+@/, '')
+    .replace(/\.git$/i, '')
+    .replace(/\/+$/, '')
+    .toLowerCase()
+}
+
+function chooseProvider(providers: T3Provider[], harness: string): T3Provider {
+  const drivers = HARNESS_DRIVERS.get(harness) ?? []
+  const candidates = providers.filter(({ instanceId, driver = '' }) => instanceId === harness || drivers.includes(driver))
+  const provider = candidates.find(isReady)
+  if (provider) return provider
+  if (candidates.length === 0) throw new ThreadStartError('harness_disabled', `T3 Code has no provider for ${harness}.`)
+  const standings = candidates.map(standingOf).join('; ')
+  throw new ThreadStartError('harness_disabled', `T3 Code's ${harness} provider isn't ready: ${standings}.`)
+}
+
+function isReady({ enabled, installed, status, availability, models }: T3Provider): boolean {
+  const works = status !== 'error' && status !== 'disabled' && availability !== 'unavailable'
+  return Boolean(enabled && installed && works && models.length > 0)
+}
+
+function standingOf({ instanceId, enabled, installed, status, auth }: T3Provider): string {
+  const facts = [!enabled && 'disabled', !installed && 'not installed', `status ${status}`, auth.status && `auth ${auth.status}`]
+  return `${instanceId} is ${facts.filter(Boolean).join(', ')}`
+}
+
+function chooseModel({ defaultModelSelection: chosen }: T3Project, { instanceId, models }: T3Provider) {
+  if (chosen.instanceId === instanceId && chosen.model) return chosen.model
+  return (models.find(({ isDefault }) => isDefault) ?? models.find(({ isLegacy }) => !isLegacy) ?? models[0])?.slug
+}
+
+function reasonOf(error: unknown): ThreadStartReason {
+  if (error instanceof T3Error && error.reason !== 'rpc') return error.reason
+  if (error instanceof T3Error && error.tag === 'ThreadManagementProviderInstanceDisabledError') return 'harness_disabled'
+  return /project not found/i.test(messageOf(error)) ? 'project_not_registered' : 'launch_failed'
+}

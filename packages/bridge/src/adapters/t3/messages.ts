@@ -1,0 +1,72 @@
+import { type RunMessageHow, ZOZU_MESSAGE_PREFIX } from '@varlo/protocol'
+import { messageOf } from '@varlo/protocol/messageOf'
+import { ThreadDeliveryError, type ThreadText } from '../threadTypes'
+import type { T3Client } from './client'
+import type { T3Projection } from './records'
+import { isT3Error } from './t3client'
+import { stateOf, steersCleanly } from './threadRules'
+import { uploadToT3 } from './uploads'
+
+const ACTIVE_RUN = ['preparing', 'starting', 'running', 'waiting']
+const FROM_PERSON = { type: 'message.dispatch', createdBy: 'user', creationSource: 'web' }
+
+type DispatchMode = { type: 'start_immediately' | 'queue_after_active' | 'steer_active'; targetRunId?: string }
+
+/** A driver's own message. Its ids are made from the room's, so that T3 Code takes a repeat only once. */
+export async function sendMessage(client: T3Client, ref: string, message: ThreadText & { messageId: string }) {
+  const { connection, scope, states } = client
+  const { messageId, text, files = [] } = message
+  await connection.ready()
+  scope.sharedId(ref)
+  const attachments = await uploadToT3(connection.require(), connection.session.url, files)
+  if (!message.wanted()) throw new Error('The message was no longer wanted when its files were in.')
+  const threadId = scope.sharedId(ref)
+  const thread = states.environment.threads.get(threadId)
+  const isBusy = thread && (thread.activeRunId || stateOf(thread) === 'working')
+  await connection.dispatch({
+    ...FROM_PERSON,
+    commandId: `varlo-room:message:${messageId}`,
+    threadId,
+    messageId: ZOZU_MESSAGE_PREFIX + messageId,
+    text,
+    attachments,
+    dispatchMode: { type: isBusy ? 'queue_after_active' : 'start_immediately' },
+  })
+  return isBusy ? 'queued' : 'sent'
+}
+
+/** One claim of the messages that people wrote to the run. */
+export async function deliverMessages(
+  { connection, scope, states }: T3Client,
+  ref: string,
+  { id, text, files = [], wanted }: ThreadText & { id: string },
+): Promise<RunMessageHow> {
+  let hasLeft = false
+  try {
+    await connection.ready()
+    const rpc = connection.require()
+    const projection = await connection.projection(scope.sharedId(ref))
+    states.hearing.learn(projection, states.environment.threads.get(scope.sharedId(ref)))
+    const dispatchMode = dispatchModeFor(projection, files.length > 0)
+    const attachments = await uploadToT3(rpc, connection.session.url, files)
+    if (!wanted()) throw new Error('The run was stopped before its messages were sent.')
+    const ids = { commandId: `varlo-room:run-message:${id}`, messageId: `${ZOZU_MESSAGE_PREFIX}run:${id}` }
+    const command = { ...FROM_PERSON, ...ids, threadId: scope.sharedId(ref), text, attachments, dispatchMode }
+    hasLeft = true
+    await connection.dispatch(command, rpc)
+    return dispatchMode.type === 'steer_active' ? 'mid_task' : 'next_turn'
+  } catch (error) {
+    throw new ThreadDeliveryError(messageOf(error), hasLeft && !isT3Error(error, 'rpc'))
+  }
+}
+
+function dispatchModeFor(projection: T3Projection, hasFiles: boolean): DispatchMode {
+  const { runs, providerTurns, providerThreads, providerSessions } = projection
+  const run = runs.findLast(({ status = '' }) => ACTIVE_RUN.includes(status))
+  if (!run) return { type: 'start_immediately' }
+  const isRunning = providerTurns.some((turn) => turn.runAttemptId === run.activeAttemptId && turn.status === 'running')
+  const sessionId = providerThreads.find(({ id }) => id === run.providerThreadId)?.providerSessionId
+  const turns = providerSessions.find(({ id }) => id === sessionId)?.capabilities.turns
+  const canSteer = isRunning && steersCleanly(turns) && !hasFiles
+  return canSteer ? { type: 'steer_active', targetRunId: run.id } : { type: 'queue_after_active' }
+}

@@ -1,0 +1,54 @@
+import { isRecord } from './isRecord'
+
+// What a bridge and the app on the same computer say about its T3 Code threads. None of it goes to the room.
+
+export const T3_ID = /^[A-Za-z0-9_.:-]{1,200}$/
+export const T3_PICKS_MAX = 500
+export const T3_THREAD_STATES = ['working', 'waiting', 'done', 'failed', 'stopped', 'idle'] as const
+export const T3_LIST_STATES = ['ready', 'connecting', 'needs_pairing', 'not_paired', 'sharing_stopped', 'no_t3'] as const
+
+export type T3ThreadState = (typeof T3_THREAD_STATES)[number]
+export type T3Pick = { id: string; title?: string; project?: string }
+
+export type T3ThreadRow = {
+  id: string
+  title: string
+  projectId?: string
+  project: string
+  projectRoot?: string
+  state: T3ThreadState
+  updatedAt?: string
+  shared: boolean
+  /** Launched for a run of the room, and so shared whatever is picked. */
+  fromZozu: boolean
+}
+
+export type T3Catalog = { state: (typeof T3_LIST_STATES)[number]; environmentId?: string; threads: T3ThreadRow[] }
+
+/** The answer to `t3-threads` and `t3-share`. */
+export type T3ThreadList = T3Catalog & {
+  machineId: string | null
+  revision: number
+  /** Picked here, but not in T3 Code's list now. */
+  missing: T3Pick[]
+  /** How many threads were picked in another T3 Code environment. */
+  otherEnvironment?: number
+}
+
+/** Names every thread to share, and the list that the choice was made from. */
+export type T3ShareRequest = { machineId: string; environmentId: string; revision: number; threads: string[] }
+
+export function isT3Id(value: unknown): value is string {
+  return typeof value === 'string' && T3_ID.test(value)
+}
+
+/** The request, or the name of its first wrong field. */
+export function readShareRequest(value: unknown): T3ShareRequest | string {
+  if (!isRecord(value)) return 'not an object'
+  const { machineId, environmentId, revision, threads } = value
+  if (typeof machineId !== 'string' || machineId === '' || machineId.length > 200) return 'machineId'
+  if (!isT3Id(environmentId)) return 'environmentId'
+  if (typeof revision !== 'number' || !Number.isSafeInteger(revision) || revision < 0) return 'revision'
+  if (!Array.isArray(threads) || threads.length > T3_PICKS_MAX || !threads.every(isT3Id)) return 'threads'
+  return { machineId, environmentId, revision, threads: [...new Set(threads)] }
+}
