@@ -18,6 +18,7 @@ import { peopleTables } from './model/people/tables'
 import { profilesTables } from './model/profiles/tables'
 import { projectsTables } from './model/projects/tables'
 import { runsTables } from './model/runs/tables'
+import { surfacesTables } from './model/surfaces/tables'
 import { tasksTables } from './model/tasks/tables'
 import { teamsTables } from './model/teams/tables'
 import { terminalsTables } from './model/terminals/tables'
@@ -33,6 +34,7 @@ export default defineSchema({
   ...pairsTables,
   ...machinesTables,
   ...bridgeTables,
+  ...surfacesTables,
   ...terminalsTables,
   ...profilesTables,
   ...runsTables,

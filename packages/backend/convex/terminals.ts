@@ -5,19 +5,27 @@ import { internal } from './_generated/api'
 import { internalMutation } from './_generated/server'
 import { refuse, requireLimit, teamMutation, teamQuery } from './model/call'
 import { requireMachine } from './model/machines/machines'
-import { memberRef } from './model/members/memberRefs'
 import { requireMember } from './model/members/members'
 import { openViewer } from './model/runs/viewer'
-import { chooseAccess } from './model/terminals/access'
-import { askForControl, passControl, requireDriver, takeControl, wheelRequestsOf } from './model/terminals/control'
+import { chooseAccess } from './model/surfaces/access'
+import {
+  answerRequest,
+  askForControl,
+  passControl,
+  requireDriver,
+  showWheelRequests,
+  takeControl,
+} from './model/surfaces/control'
+import { showSuggestions } from './model/surfaces/suggestions'
+import { checkWatching, recordWatching } from './model/surfaces/watching'
 import { forgetSomeHistory } from './model/terminals/forgetting'
 import { inputLogPage, replyTo, resizeTerminal, typeInto } from './model/terminals/input'
 import { outputPage, PAGE_CHUNKS, statusOf } from './model/terminals/output'
 import { readEnd, readFrom } from './model/terminals/plainText'
 import { listTerminals, showTerminal } from './model/terminals/showTerminal'
-import { addSuggestion, requireCommand, requireDriversSuggestion, suggestionsOf } from './model/terminals/suggestions'
+import { requireCommand, requireDriversSuggestion, suggestCommand } from './model/terminals/suggestions'
+import { requireTerminalSurface } from './model/terminals/surface'
 import { goingTerminalsIn, goingTerminalsOn, isOver, requireTerminal, screenOf } from './model/terminals/terminals'
-import { checkWatching, recordWatching } from './model/terminals/watching'
 
 const USUAL_READ_CHARS = 20_000
 const MAX_READ_CHARS = 50_000
@@ -143,21 +151,21 @@ export const setAccess = teamMutation({
     'Set what teammates may do in a terminal. Its starter may open it up; whoever owns the machine may lower it.',
   args: { terminalId, access: vAccess },
   handler: async (ctx, { terminalId, access }) =>
-    chooseAccess(ctx, ctx.caller, await requireTerminal(ctx, ctx.caller, terminalId), access),
+    chooseAccess(ctx, ctx.caller, await requireTerminalSurface(ctx, terminalId), access),
 })
 
 export const takeWheel = teamMutation({
   scope: 'terminals.drive',
   description: 'Take control of a terminal, where its access allows that.',
   args: { terminalId },
-  handler: async (ctx, args) => takeControl(ctx, ctx.caller, await requireTerminal(ctx, ctx.caller, args.terminalId)),
+  handler: async (ctx, args) => takeControl(ctx, ctx.caller, await requireTerminalSurface(ctx, args.terminalId)),
 })
 
 export const requestWheel = teamMutation({
   scope: 'terminals.drive',
   description: 'Ask whoever is in control of a terminal to hand it to you.',
   args: { terminalId },
-  handler: async (ctx, args) => askForControl(ctx, ctx.caller, await requireTerminal(ctx, ctx.caller, args.terminalId)),
+  handler: async (ctx, args) => askForControl(ctx, ctx.caller, await requireTerminalSurface(ctx, args.terminalId)),
 })
 
 export const passWheel = teamMutation({
@@ -165,7 +173,7 @@ export const passWheel = teamMutation({
   description: 'Hand control of a terminal to a person or an agent.',
   args: { terminalId, to: v.id('members') },
   handler: async (ctx, { terminalId, to }) => {
-    const terminal = await requireTerminal(ctx, ctx.caller, terminalId)
+    const terminal = await requireTerminalSurface(ctx, terminalId)
     await passControl(ctx, ctx.caller, terminal, await requireMember(ctx, ctx.caller, to))
   },
 })
@@ -176,8 +184,7 @@ export const wheelRequests = teamQuery({
   args: { terminalId },
   handler: async (ctx, { terminalId }) => {
     await requireTerminal(ctx, ctx.caller, terminalId)
-    const requests = await wheelRequestsOf(ctx, terminalId)
-    return Promise.all(requests.map(async ({ _id, from }) => ({ requestId: _id, from: await memberRef(ctx, from) })))
+    return showWheelRequests(ctx, terminalId)
   },
 })
 
@@ -185,13 +192,7 @@ export const answerWheelRequest = teamMutation({
   scope: 'terminals.drive',
   description: 'Hand control to someone who asked for it, or turn them down.',
   args: { requestId: v.id('wheelRequests'), grant: v.boolean() },
-  handler: async (ctx, { requestId, grant }) => {
-    const request = (await ctx.db.get(requestId)) ?? refuse('not_found', 'That request is gone.')
-    const terminal = await requireTerminal(ctx, ctx.caller, request.surface)
-    await requireDriver(ctx, ctx.caller, terminal)
-    if (grant) await passControl(ctx, ctx.caller, terminal, await requireMember(ctx, ctx.caller, request.from))
-    else await ctx.db.delete(requestId)
-  },
+  handler: (ctx, args) => answerRequest(ctx, args, requireTerminalSurface),
 })
 
 export const suggest = teamMutation({
@@ -199,7 +200,7 @@ export const suggest = teamMutation({
   description: 'Propose a command to whoever is in control of a terminal.',
   args: { terminalId, command: v.string() },
   handler: async (ctx, { terminalId, command }) =>
-    addSuggestion(ctx, ctx.caller, await requireTerminal(ctx, ctx.caller, terminalId), command),
+    suggestCommand(ctx, ctx.caller, await requireTerminalSurface(ctx, terminalId), command),
 })
 
 export const suggestions = teamQuery({
@@ -208,14 +209,7 @@ export const suggestions = teamQuery({
   args: { terminalId },
   handler: async (ctx, { terminalId }) => {
     await requireTerminal(ctx, ctx.caller, terminalId)
-    const waiting = await suggestionsOf(ctx, terminalId)
-    return Promise.all(
-      waiting.map(async ({ _id, from, text }) => ({
-        suggestionId: _id,
-        from: await memberRef(ctx, from),
-        command: text,
-      })),
-    )
+    return (await showSuggestions(ctx, terminalId)).map(({ text, ...suggestion }) => ({ ...suggestion, command: text }))
   },
 })
 
@@ -243,7 +237,9 @@ export const dismissSuggestion = teamMutation({
 
 export const checkWatcher = internalMutation({
   args: { watcherId: v.id('watchers') },
-  handler: (ctx, { watcherId }) => checkWatching(ctx, watcherId),
+  handler: async (ctx, { watcherId }): Promise<void> => {
+    await checkWatching(ctx, watcherId)
+  },
 })
 
 export const sweepHistory = internalMutation({

@@ -13,6 +13,8 @@ const NEEDS_BRIDGE_FEATURE: Partial<Record<ZozuMessage['type'], BridgeFeature>> 
 
 type WithoutVersion<Message> = Message extends unknown ? Omit<Message, 'v'> : never
 
+export type UnversionedMessage = WithoutVersion<ZozuMessage>
+
 export interface InboxEntry {
   seq: number
   message: ZozuMessage
@@ -22,7 +24,7 @@ export interface InboxEntry {
 export async function queueToBridge(
   ctx: MutationCtx,
   machine: Doc<'machines'>,
-  unversioned: WithoutVersion<ZozuMessage>,
+  unversioned: UnversionedMessage,
   about?: string,
 ): Promise<number | undefined> {
   const feature = NEEDS_BRIDGE_FEATURE[unversioned.type]

@@ -6,11 +6,12 @@ import { profileCreated, profileExpired } from '../profiles/profiles'
 import { getRow } from '../rows'
 import { findClaimOf, settleClaim } from '../runs/claims'
 import { changeRun, takeReportedState } from '../runs/lifecycle'
+import { takeClampedAccess } from '../surfaces/access'
+import { driverRejected } from '../surfaces/control'
 import { machineChanged } from '../tasks/queue'
-import { takeClampedAccess } from '../terminals/access'
-import { driverRejected } from '../terminals/control'
 import { endTerminal, failTerminal } from '../terminals/ending'
 import { appendOutput } from '../terminals/output'
+import { terminalSurface } from '../terminals/surface'
 import { findTerminalOn, isOver } from '../terminals/terminals'
 import { registerMachine, takeFeatures } from './registration'
 import { endingOf, terminalStarted } from './terminalReports'
@@ -68,14 +69,15 @@ async function takeTerminalReport(ctx: MutationCtx, terminal: Doc<'terminals'>, 
     case 'terminal_output':
       return appendOutput(ctx, terminal._id, report)
     case 'terminal_access':
-      return takeClampedAccess(ctx, terminal, report.access)
+      return takeClampedAccess(ctx, terminalSurface(terminal), report.access)
     case 'terminal_ended':
       return endTerminal(ctx, terminal, endingOf(report))
     case 'terminal_start_failed':
       if (terminal.status === 'starting') await failTerminal(ctx, terminal, report.reason)
       return
     case 'input_rejected':
-      if (report.reason === 'driver_change_rejected') await driverRejected(ctx, terminal, report.memberId)
+      if (report.reason === 'driver_change_rejected')
+        await driverRejected(ctx, terminalSurface(terminal), report.memberId)
       return
   }
 }

@@ -8,11 +8,12 @@ import { getRow } from '../rows'
 import { addRun } from '../runs/lifecycle'
 import { workTitle } from '../runs/runs'
 import { tellBridgeOfWaiting } from '../runs/waitingMessages'
+import { takeClampedAccess } from '../surfaces/access'
+import { setDriver } from '../surfaces/control'
 import { queuedRunStarted } from '../tasks/queue'
-import { takeClampedAccess } from '../terminals/access'
 import { addTerminal } from '../terminals/adding'
-import { setDriver } from '../terminals/control'
 import { askToStop, type Ending } from '../terminals/ending'
+import { terminalSurface } from '../terminals/surface'
 import { findTerminalOn, isOver } from '../terminals/terminals'
 import { queueToBridge } from './inbox'
 
@@ -34,7 +35,7 @@ export async function terminalStarted(ctx: MutationCtx, machine: Doc<'machines'>
   const run = await getRow(ctx, terminal.runId)
   const title = (await workTitle(ctx, run)) ?? shortTitle(report)
   await ctx.db.patch(terminal._id, { status: 'live', title, cwd: report.cwd })
-  await takeClampedAccess(ctx, terminal, report.access)
+  await takeClampedAccess(ctx, terminalSurface(terminal), report.access)
   await queuedRunStarted(ctx, run)
   await tellBridgeOfWaiting(ctx, run)
 }
@@ -73,7 +74,7 @@ async function addSharedTerminal(ctx: MutationCtx, machine: Doc<'machines'>, rep
     await queueToBridge(ctx, machine, { type: 'change_access', terminalId: terminal._id, access })
   }
   // A team machine outlasts whoever linked it, and a driver who has left could never hand control on.
-  if (starter.removedAt !== undefined) await setDriver(ctx, terminal, undefined)
+  if (starter.removedAt !== undefined) await setDriver(ctx, terminalSurface(terminal), undefined)
   else await logActivity(ctx, starter, 'run.started', run._id)
 }
 

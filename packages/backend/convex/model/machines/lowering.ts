@@ -1,7 +1,7 @@
 import type { Doc } from '../../_generated/dataModel'
 import type { MutationCtx } from '../../_generated/server'
 import { narrowHearingOn } from '../runs/lifecycle'
-import { keepTerminalsWithin } from '../terminals/access'
+import { keepTerminalsWithin } from '../terminals/surface'
 import { withdrawStartsOn } from '../terminals/withdrawing'
 import { isOnlyWatched } from './machines'
 

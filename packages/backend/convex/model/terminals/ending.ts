@@ -5,11 +5,9 @@ import { queueToBridge, withdraw } from '../bridge/inbox'
 import { getRow } from '../rows'
 import { endRun } from '../runs/lifecycle'
 import type { LastState } from '../runs/runs'
+import { clearSurface } from '../surfaces/leaving'
 import { machineChanged, queuedRunDidNotStart, tryQueue } from '../tasks/queue'
-import { dropWheelRequests } from './control'
-import { dropSuggestions } from './suggestions'
 import { goingTerminalsOn } from './terminals'
-import { dropWatchers } from './watching'
 
 const HISTORY_KEPT_MS = 30 * DAY_MS
 
@@ -42,9 +40,7 @@ export async function closeTerminal(ctx: MutationCtx, terminal: Doc<'terminals'>
   if (terminal.startSeq !== undefined && terminal.localRef === undefined) {
     await withdraw(ctx, terminal.machineId, terminal.startSeq)
   }
-  await dropWheelRequests(ctx, terminal._id)
-  await dropSuggestions(ctx, terminal._id)
-  await dropWatchers(ctx, terminal._id)
+  await clearSurface(ctx, terminal._id)
   const run = await getRow(ctx, terminal.runId)
   if (terminal.status === 'starting') await queuedRunDidNotStart(ctx, run, failReason)
   await endRun(ctx, run, state, failReason)

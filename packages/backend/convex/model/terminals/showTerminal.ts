@@ -4,8 +4,8 @@ import type { QueryCtx } from '../../_generated/server'
 import type { MemberRef } from '../members/memberRefs'
 import { isPrivateTo } from '../runs/rights'
 import type { Viewer } from '../runs/viewer'
+import { watchersOf } from '../surfaces/watching'
 import { screenOf } from './terminals'
-import { watchersOf } from './watching'
 
 export interface TerminalRow {
   terminalId: Id<'terminals'>

@@ -5,9 +5,6 @@ import { v } from 'convex/values'
 const terminalId = v.id('terminals')
 const memberId = v.id('members')
 
-/** What people watch together and one of them drives. */
-const surface = terminalId
-
 export const terminalsTables = {
   // Every window lists the live ones: a row changes only when it starts, ends or changes hands.
   terminals: defineTable({
@@ -73,16 +70,4 @@ export const terminalsTables = {
     kind: oneOf('typed', 'reply'),
     suggestedBy: v.optional(memberId),
   }).index('by_terminal', ['terminalId']),
-
-  watchers: defineTable({ surface, memberId })
-    .index('by_surface', ['surface'])
-    .index('by_member_surface', ['memberId', 'surface']),
-
-  watchBeats: defineTable({ watcherId: v.id('watchers'), at: v.number() }).index('by_watcher', ['watcherId']),
-
-  wheelRequests: defineTable({ surface, from: memberId, at: v.number() }).index('by_surface', ['surface']),
-
-  suggestions: defineTable({ surface, from: memberId, text: v.string(), at: v.number() }).index('by_surface', [
-    'surface',
-  ]),
 }

@@ -4,6 +4,7 @@ import { refuseNotFound } from '../channels/access'
 import { findRow } from '../rows'
 import { isPrivateTo } from '../runs/rights'
 import { openViewer } from '../runs/viewer'
+import type { SurfaceId } from '../surfaces/surface'
 
 const MAX_GOING_TERMINALS = 1_000
 
@@ -11,9 +12,9 @@ const MAX_GOING_TERMINALS = 1_000
 export async function requireTerminal(
   ctx: QueryCtx,
   caller: Doc<'members'>,
-  terminalId: Id<'terminals'>,
+  terminalId: SurfaceId,
 ): Promise<Doc<'terminals'>> {
-  const terminal = await ctx.db.get(terminalId)
+  const terminal = await findRow(ctx, 'terminals', terminalId)
   if (terminal?.teamId !== caller.teamId) return refuseNotFound()
   return (await isPrivateTo(openViewer(ctx, caller), terminal)) ? refuseNotFound() : terminal
 }

@@ -46,7 +46,8 @@ export async function answerQuestion(
   if (kept.prompt.promptId !== promptId) return 'stale_prompt'
   const given = Object.entries(answers)
   const fits = ([id, answer]: (typeof given)[number]) =>
-    questions.some((question) => question.id === id) && [answer].flat().every(({ length }) => length <= ANSWER_LENGTH_MAX)
+    questions.some((question) => question.id === id) &&
+    [answer].flat().every(({ length }) => length <= ANSWER_LENGTH_MAX)
   if (given.length === 0 || !given.every(fits)) return 'invalid_answer'
 
   const isUnchanged = states.whileUnchanged(threadId)

@@ -85,7 +85,10 @@ export class T3Connection {
     return new T3Error('t3_unavailable', this.lastError)
   }
 
-  async dispatch(command: { type: string; commandId: string; threadId: string; [field: string]: unknown }, rpc = this.rpc) {
+  async dispatch(
+    command: { type: string; commandId: string; threadId: string; [field: string]: unknown },
+    rpc = this.rpc,
+  ) {
     await (rpc ?? this.require()).request('orchestration.dispatchCommand', command)
   }
 
@@ -112,7 +115,9 @@ export class T3Connection {
     this.tellConnected(rpc)
     rpc.onClose((error) => this.lost(error))
     const { shellThreadFamilies, shellOlderSettled } = this.config
-    const omitted = shellThreadFamilies ? { omitIdleSubagents: true, omitOlderSettled: shellOlderSettled ? true : undefined } : {}
+    const omitted = shellThreadFamilies
+      ? { omitIdleSubagents: true, omitOlderSettled: shellOlderSettled ? true : undefined }
+      : {}
     const end = () => rpc.close()
     rpc.stream('orchestration.subscribeShell', omitted, this.listener.onShell).then(end, end)
     this.listener.onOpen()

@@ -18,7 +18,8 @@ export class T3Environment {
     for (const { id, workspaceRoot = '', repositoryIdentity } of projects) {
       const known = this.projects.get(id)
       if (known?.workspaceRoot !== workspaceRoot) continue
-      if (resolvedRoots.includes(workspaceRoot) || !known.repositoryIdentity) known.repositoryIdentity = repositoryIdentity
+      if (resolvedRoots.includes(workspaceRoot) || !known.repositoryIdentity)
+        known.repositoryIdentity = repositoryIdentity
     }
   }
 

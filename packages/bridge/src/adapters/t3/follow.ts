@@ -1,6 +1,14 @@
 import { byOrder, type ThreadItem } from '@varlo/protocol'
 import type { ThreadUpdate } from '../threadTypes'
-import { readCheckpoint, readItem, readRequest, readRun, readThreadValue, type T3Item, type T3Projection } from './records'
+import {
+  readCheckpoint,
+  readItem,
+  readRequest,
+  readRun,
+  readThreadValue,
+  type T3Item,
+  type T3Projection,
+} from './records'
 import type { T3Rpc, T3Subscription } from './t3rpc'
 import { newThreadContext, ownItems, shownItems } from './t3thread'
 
@@ -78,8 +86,8 @@ export class Follow {
       this.convert(item)
       this.trim()
     }
-    const run = type === 'run.updated' && readRun(payload)
-    if (run && run.status) {
+    const run = type === 'run.updated' ? readRun(payload) : undefined
+    if (run?.status) {
       this.context.runs.set(run.id, run.status)
       if (run.status !== 'rolled_back' && run.status !== 'cancelled') return
       this.convertThose('runId', run.id)

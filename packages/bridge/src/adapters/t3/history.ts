@@ -30,7 +30,11 @@ export async function readDiff({ connection, scope }: T3Client, ref: string, tur
   const threadId = scope.sharedId(ref)
   const rpc = connection.require()
   if (!Number.isInteger(turn) || turn < 1) throw new T3Error('rpc', 'No such turn.')
-  const answer = await rpc.request('orchestration.getTurnDiff', { threadId, fromTurnCount: turn - 1, toTurnCount: turn })
+  const answer = await rpc.request('orchestration.getTurnDiff', {
+    threadId,
+    fromTurnCount: turn - 1,
+    toTurnCount: turn,
+  })
   scope.sharedId(ref)
   const { diff = '' } = record({ diff: text })(answer)
   if (Buffer.byteLength(diff) <= THREAD_ITEM_LIMITS.turnDiff) return { diff, cut: false }

@@ -76,7 +76,9 @@ function normalizeRepo(repo: string): string {
 
 function chooseProvider(providers: T3Provider[], harness: string): T3Provider {
   const drivers = HARNESS_DRIVERS.get(harness) ?? []
-  const candidates = providers.filter(({ instanceId, driver = '' }) => instanceId === harness || drivers.includes(driver))
+  const candidates = providers.filter(
+    ({ instanceId, driver = '' }) => instanceId === harness || drivers.includes(driver),
+  )
   const provider = candidates.find(isReady)
   if (provider) return provider
   if (candidates.length === 0) throw new ThreadStartError('harness_disabled', `T3 Code has no provider for ${harness}.`)
@@ -90,7 +92,12 @@ function isReady({ enabled, installed, status, availability, models }: T3Provide
 }
 
 function standingOf({ instanceId, enabled, installed, status, auth }: T3Provider): string {
-  const facts = [!enabled && 'disabled', !installed && 'not installed', `status ${status}`, auth.status && `auth ${auth.status}`]
+  const facts = [
+    !enabled && 'disabled',
+    !installed && 'not installed',
+    `status ${status}`,
+    auth.status && `auth ${auth.status}`,
+  ]
   return `${instanceId} is ${facts.filter(Boolean).join(', ')}`
 }
 
@@ -101,6 +108,7 @@ function chooseModel({ defaultModelSelection: chosen }: T3Project, { instanceId,
 
 function reasonOf(error: unknown): ThreadStartReason {
   if (error instanceof T3Error && error.reason !== 'rpc') return error.reason
-  if (error instanceof T3Error && error.tag === 'ThreadManagementProviderInstanceDisabledError') return 'harness_disabled'
+  if (error instanceof T3Error && error.tag === 'ThreadManagementProviderInstanceDisabledError')
+    return 'harness_disabled'
   return /project not found/i.test(messageOf(error)) ? 'project_not_registered' : 'launch_failed'
 }

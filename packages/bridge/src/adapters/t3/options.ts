@@ -25,4 +25,7 @@ export type T3Options = Partial<typeof T3_TIMINGS> & {
 }
 
 export type T3Settings = T3Options &
-  typeof T3_TIMINGS & { executable: string; pairBySelf(options?: { skipWait: boolean }): Promise<T3Session | undefined> }
+  typeof T3_TIMINGS & {
+    executable: string
+    pairBySelf(options?: { skipWait: boolean }): Promise<T3Session | undefined>
+  }

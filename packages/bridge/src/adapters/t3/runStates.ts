@@ -34,7 +34,16 @@ export class RunStates {
   }
 
   onShell(value: unknown): void {
-    const { kind, snapshot, resolvedRepositoryIdentityRoots: roots, project, projectId, thread, threadId, location } = readShellValue(value)
+    const {
+      kind,
+      snapshot,
+      resolvedRepositoryIdentityRoots: roots,
+      project,
+      projectId,
+      thread,
+      threadId,
+      location,
+    } = readShellValue(value)
     const { environment } = this
     if (kind === 'snapshot' && snapshot && roots) environment.takeRepositories(snapshot.projects, roots)
     else if (kind === 'snapshot' && snapshot) {
@@ -59,15 +68,17 @@ export class RunStates {
   }
 
   refresh(thread: T3Thread, fromThreadSnapshot = false): void {
-    const finalState = finalStateOf(thread)
-    if (finalState) return this.finish(thread, finalState)
     this.changed(thread.id)
-    if (!this.scope.allows(thread.id) || !(isListed(thread) || this.scope.isFromZozu(thread.id))) return
+    const finalState = finalStateOf(thread)
+    const isWatched = this.scope.allows(thread.id) && (isListed(thread) || this.scope.isFromZozu(thread.id))
+    if (finalState) this.finish(thread, finalState)
+    if (finalState || !isWatched) return
     this.tellMode(thread)
     const requestId = waitsForPerson(thread) ? thread.pendingRuntimeRequest?.id : undefined
     const kept = this.pending.get(thread.id)
     if (kept && kept.requestId === requestId) {
-      return this.send(thread, { state: 'waiting', prompt: kept.prompt }, fromThreadSnapshot)
+      this.send(thread, { state: 'waiting', prompt: kept.prompt }, fromThreadSnapshot)
+      return
     }
     this.pending.delete(thread.id)
     if (requestId === undefined) this.send(thread, { state: stateOf(thread) }, fromThreadSnapshot)

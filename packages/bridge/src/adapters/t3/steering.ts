@@ -19,9 +19,14 @@ export async function stopThread({ connection, scope, states }: T3Client, ref: s
   }
   if (confirmed()) return confirmed()
 
-  const command = { commandId: requestId ? `varlo-room:stop:${requestId}` : randomUUID(), threadId, reason: STOP_REASON }
+  const command = {
+    commandId: requestId ? `varlo-room:stop:${requestId}` : randomUUID(),
+    threadId,
+    reason: STOP_REASON,
+  }
   const runId = states.environment.threads.get(threadId)?.activeRunId
-  if (connection.config.environment.capabilities.threadStop) await connection.dispatch({ type: 'thread.stop', ...command })
+  if (connection.config.environment.capabilities.threadStop)
+    await connection.dispatch({ type: 'thread.stop', ...command })
   else if (runId) await connection.dispatch({ type: 'run.interrupt', ...command, runId })
   else if (requestId) throw new T3Error('t3_unavailable', 'T3 Code did not report an active run.')
   return confirmed()
@@ -41,6 +46,7 @@ export async function setThreadMode({ connection, scope, states }: T3Client, ref
   await connection.ready()
   const threadId = scope.sharedId(ref)
   const modes = modesOf(connection.providerOf(states.environment.threads.get(threadId)))
-  if (modes && !modes.includes(runtimeMode)) throw new T3Error('rpc', `This thread's provider takes ${modes.join(', ')}.`)
+  if (modes && !modes.includes(runtimeMode))
+    throw new T3Error('rpc', `This thread's provider takes ${modes.join(', ')}.`)
   await connection.dispatch({ type: 'thread.runtime-mode.set', commandId: randomUUID(), threadId, runtimeMode })
 }

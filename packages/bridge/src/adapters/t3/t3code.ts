@@ -19,7 +19,12 @@ export class T3CodeAdapter implements Adapter {
 
   constructor(options: T3Options = {}) {
     this.executable = options.executable ?? 't3'
-    this.settings = { ...T3_TIMINGS, ...options, executable: this.executable, pairBySelf: (how) => this.pairBySelf(how) }
+    this.settings = {
+      ...T3_TIMINGS,
+      ...options,
+      executable: this.executable,
+      pairBySelf: (how) => this.pairBySelf(how),
+    }
     this.selection = { threads: options.sharedThreads ?? [] }
     this.session = options.session
   }

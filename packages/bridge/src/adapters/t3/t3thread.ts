@@ -34,7 +34,9 @@ export function shownItems(items: T3Item[], context: ThreadContext): ThreadItem[
 
 export function isVisible({ runId = '', type, inputIntent }: T3Item, { runs }: ThreadContext): boolean {
   const status = runs.get(runId)
-  return status !== 'rolled_back' && !(type === 'user_message' && inputIntent === 'queued_turn' && status === 'cancelled')
+  return (
+    status !== 'rolled_back' && !(type === 'user_message' && inputIntent === 'queued_turn' && status === 'cancelled')
+  )
 }
 
 /** Nothing for an item of a type that the room doesn't show. */
@@ -126,11 +128,22 @@ function fieldsOf(item: T3Item, context: ThreadContext, cutter: Cutter): Fields 
   const tool = toolOf(item)
   if (tool) {
     const input = cutter.head(tool.input, LIMITS.input)
-    return { kind: 'tool', ...tool, input, title: cutter.head(tool.title, TITLE_LENGTH), output: cutter.tail(tool.output) }
+    return {
+      kind: 'tool',
+      ...tool,
+      input,
+      title: cutter.head(tool.title, TITLE_LENGTH),
+      output: cutter.tail(tool.output),
+    }
   }
   const request = requestOf(item, context.requests.get(item.requestId ?? ''))
   if (request) {
-    return { kind: 'request', ...request, text: cutter.head(request.text), input: cutter.head(request.input, LIMITS.input) }
+    return {
+      kind: 'request',
+      ...request,
+      text: cutter.head(request.text),
+      input: cutter.head(request.input, LIMITS.input),
+    }
   }
   const text = cutter.head(noticeOf(item))
   return text === undefined ? undefined : { kind: 'notice', tone: item.type === 'error' ? 'error' : 'info', text }
@@ -203,7 +216,11 @@ function requestOf(item: T3Item, request: T3Request | undefined): Partial<Fields
         outcome: ended(item.secretStatus),
       }
     case 'link_request':
-      return { request: 'link', text: item.reason || 'Link another machine to T3 Code.', outcome: ended(item.linkStatus) }
+      return {
+        request: 'link',
+        text: item.reason || 'Link another machine to T3 Code.',
+        outcome: ended(item.linkStatus),
+      }
   }
 }
 

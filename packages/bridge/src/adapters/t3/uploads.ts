@@ -37,9 +37,11 @@ function describe(file: ZozuFile, sizeBytes: number): T3Attachment {
 
 async function upload(url: URL, { name, mimeType }: T3Attachment, body: Buffer<ArrayBuffer>): Promise<void> {
   const signal = AbortSignal.timeout(UPLOAD_TIMEOUT_MS)
-  const response = await fetch(url, { method: 'POST', headers: { 'content-type': mimeType }, body, signal }).catch((error) => {
-    throw new T3Error('t3_unavailable', `Couldn't upload ${name} to T3 Code: ${messageOf(error)}`)
-  })
+  const response = await fetch(url, { method: 'POST', headers: { 'content-type': mimeType }, body, signal }).catch(
+    (error) => {
+      throw new T3Error('t3_unavailable', `Couldn't upload ${name} to T3 Code: ${messageOf(error)}`)
+    },
+  )
   const said = await response.text().catch(() => '')
   if (!response.ok) throw new T3Error('rpc', `T3 Code refused ${name}: HTTP ${response.status} ${said.slice(0, 200)}`)
 }

@@ -2,11 +2,12 @@ import { internal } from '../../_generated/api'
 import type { Doc, Id } from '../../_generated/dataModel'
 import type { MutationCtx, QueryCtx } from '../../_generated/server'
 import { MAX_MEMBERS } from '../members/members'
+import type { SurfaceId } from './surface'
 
 // Three beats of an open view.
 const GONE_AFTER_MS = 45_000
 
-export async function recordWatching(ctx: MutationCtx, memberId: Id<'members'>, surface: Id<'terminals'>) {
+export async function recordWatching(ctx: MutationCtx, memberId: Id<'members'>, surface: SurfaceId) {
   const at = Date.now()
   const watcher = await ctx.db
     .query('watchers')
@@ -19,21 +20,24 @@ export async function recordWatching(ctx: MutationCtx, memberId: Id<'members'>, 
   await checkLater(ctx, watcherId, at)
 }
 
-export async function checkWatching(ctx: MutationCtx, watcherId: Id<'watchers'>): Promise<void> {
+/** Gives the surface that they have left, when they have. */
+export async function checkWatching(ctx: MutationCtx, watcherId: Id<'watchers'>): Promise<SurfaceId | undefined> {
   const beat = await findBeat(ctx, watcherId)
-  if (!beat) return
-  if (Date.now() < beat.at + GONE_AFTER_MS) await checkLater(ctx, watcherId, beat.at)
-  else await dropWatcher(ctx, watcherId)
+  if (!beat) return undefined
+  if (Date.now() < beat.at + GONE_AFTER_MS) return void (await checkLater(ctx, watcherId, beat.at))
+  const watcher = await ctx.db.get(watcherId)
+  await dropWatcher(ctx, watcherId)
+  return watcher?.surface
 }
 
-export function watchersOf(ctx: QueryCtx, surface: Id<'terminals'>): Promise<Doc<'watchers'>[]> {
+export function watchersOf(ctx: QueryCtx, surface: SurfaceId): Promise<Doc<'watchers'>[]> {
   return ctx.db
     .query('watchers')
     .withIndex('by_surface', (q) => q.eq('surface', surface))
     .take(MAX_MEMBERS)
 }
 
-export async function dropWatchers(ctx: MutationCtx, surface: Id<'terminals'>): Promise<void> {
+export async function dropWatchers(ctx: MutationCtx, surface: SurfaceId): Promise<void> {
   for (const watcher of await watchersOf(ctx, surface)) await dropWatcher(ctx, watcher._id)
 }
 

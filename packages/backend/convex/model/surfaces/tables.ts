@@ -1,0 +1,21 @@
+import { defineTable } from 'convex/server'
+import { v } from 'convex/values'
+
+const memberId = v.id('members')
+
+/** A thread goes by its run's id. */
+const surface = v.union(v.id('terminals'), v.id('runs'))
+
+export const surfacesTables = {
+  watchers: defineTable({ surface, memberId })
+    .index('by_surface', ['surface'])
+    .index('by_member_surface', ['memberId', 'surface']),
+
+  watchBeats: defineTable({ watcherId: v.id('watchers'), at: v.number() }).index('by_watcher', ['watcherId']),
+
+  wheelRequests: defineTable({ surface, from: memberId, at: v.number() }).index('by_surface', ['surface']),
+
+  suggestions: defineTable({ surface, from: memberId, text: v.string(), at: v.number() }).index('by_surface', [
+    'surface',
+  ]),
+}

@@ -1,0 +1,34 @@
+import type { Doc } from '../../_generated/dataModel'
+import type { MutationCtx, QueryCtx } from '../../_generated/server'
+import { keepWithinMachine } from '../surfaces/access'
+import { leaveSurface } from '../surfaces/leaving'
+import type { Surface, SurfaceId } from '../surfaces/surface'
+import { goingTerminalsIn, goingTerminalsOn, requireTerminal } from './terminals'
+
+export function terminalSurface(terminal: Doc<'terminals'>): Surface {
+  const terminalId = terminal._id
+  return {
+    ...terminal,
+    noun: 'terminal',
+    // The driver stands here as well as on the run, so that the list of terminals doesn't wake with run states.
+    save: (ctx, fields) => ctx.db.patch(terminalId, fields),
+    driverMessage: (driver) => ({ type: 'driver_changed', terminalId, driver }),
+    accessMessage: (access) => ({ type: 'change_access', terminalId, access }),
+  }
+}
+
+export async function requireTerminalSurface(ctx: QueryCtx & { caller: Doc<'members'> }, terminalId: SurfaceId) {
+  return terminalSurface(await requireTerminal(ctx, ctx.caller, terminalId))
+}
+
+export async function keepTerminalsWithin(ctx: MutationCtx, machine: Doc<'machines'>): Promise<void> {
+  for (const terminal of await goingTerminalsOn(ctx, machine._id)) {
+    await keepWithinMachine(ctx, terminalSurface(terminal), machine)
+  }
+}
+
+export async function leaveTerminals(ctx: MutationCtx, member: Doc<'members'>): Promise<void> {
+  for (const terminal of await goingTerminalsIn(ctx, member.teamId)) {
+    await leaveSurface(ctx, member, terminalSurface(terminal))
+  }
+}
