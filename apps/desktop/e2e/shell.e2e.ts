@@ -54,6 +54,8 @@ it('works by keyboard alone with a visible focus, and moves nothing when motion 
   const gear = page.getByRole('button', { name: 'Settings', exact: true })
   await tabTo(page, gear, 'Shift+Tab')
   await page.keyboard.press('Enter')
+  await tabTo(page, page.getByRole('button', { name: 'Members' }))
+  await page.keyboard.press('Enter')
   await tabTo(page, page.getByRole('button', { name: 'Invite someone' }))
   await page.keyboard.press('Enter')
   await page.getByRole('dialog', { name: 'Invite someone' }).waitFor()

@@ -1,4 +1,5 @@
-import { useCallback, useEffect, useRef, useState } from 'react'
+import { firstName } from '@varlo/backend/lib/machineRules'
+import { createContext, use, useCallback, useEffect, useRef, useState } from 'react'
 import type { Desktop, PairingStatus } from '../../../shared/desktopInterface'
 import { errorMessage } from '../room/errorMessage'
 
@@ -14,6 +15,26 @@ export interface Pairing {
   refresh(): void
   /** A failure's message is the sentence to show. */
   pair(machineName: string, options: { replace: boolean }): Promise<void>
+}
+
+/** The shell's view of this computer's link, which setup and the pairing dialog share with it. */
+export interface PairSource extends Omit<Pairing, 'pairing'> {
+  /** Whether this window can link this computer at all. */
+  available: boolean
+  /** Nothing while it is being read, or being linked by itself. */
+  current: (PairingStatus & { name?: string }) | undefined
+}
+
+export const PairContext = createContext<PairSource | undefined>(undefined)
+
+export function usePairSource(): PairSource {
+  const source = use(PairContext)
+  if (!source) throw new Error('usePairSource outside the shell')
+  return source
+}
+
+export function defaultMachineName(memberName: string, isMac: boolean): string {
+  return `${firstName(memberName)}'s ${isMac ? 'Mac' : 'computer'}`
 }
 
 /** This computer's pairing, and the one way in which the window changes it. */

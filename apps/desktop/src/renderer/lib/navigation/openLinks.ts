@@ -4,6 +4,9 @@ import { INBOX_ROUTE, type Route, SETTINGS_SECTIONS } from './routes'
 
 export const NOTHING_TO_OPEN = "This link doesn't open anything you can see."
 
+// These pages act on this computer, so no link from outside leads there.
+const LINKED_SECTIONS = SETTINGS_SECTIONS.filter((key) => !['setup', 'commandLine', 'diagnostics'].includes(key))
+
 /** What the team choice does with an open link, before any shell may act on it. */
 export function openLinkTeamStep(
   teamId: string | undefined,
@@ -27,7 +30,7 @@ export function resolveOpen(
   if (!id || (rest.length > 0 && !namesMessage)) return null
 
   if (kind === 'settings') {
-    const section = SETTINGS_SECTIONS.find((known) => known === id)
+    const section = LINKED_SECTIONS.find((known) => known === id)
     return section ? { name: 'settings', section } : null
   }
   if (kind !== 'channel') return null

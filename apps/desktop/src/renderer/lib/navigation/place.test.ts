@@ -58,7 +58,7 @@ describe('an open link', () => {
     ['channel/channels1/message', null],
     ['channel/channels1/thread/messages1', null],
     ['channel/channels2', null],
-    ['settings/members', SETTINGS_ROUTE],
+    ['settings/machines', SETTINGS_ROUTE],
     ['settings/setup', null],
     ['settings/members/message/messages1', null],
   ])('to "%s" leads to %j', (path, route) => {

@@ -2,7 +2,24 @@ import type { api } from '@varlo/backend/api'
 import type { Id } from '@varlo/backend/dataModel'
 import type { TeamArgs } from '../session'
 
-export const SETTINGS_SECTIONS = ['members', 'appearance'] as const
+export const SETTINGS_SECTIONS = [
+  'machines',
+  'profiles',
+  'setup',
+  'agents',
+  'members',
+  'github',
+  'browsers',
+  'chat',
+  'calls',
+  'appearance',
+  'notifications',
+  'privacy',
+  'commandLine',
+  'updates',
+  'diagnostics',
+  'activity',
+] as const
 export type SettingsSection = (typeof SETTINGS_SECTIONS)[number]
 
 export type SearchSpec = Omit<TeamArgs<typeof api.messages.search>, 'cursor'>
@@ -23,7 +40,7 @@ export type Route = ViewRoute | { name: 'settings'; section: SettingsSection }
 export type Drawer = { name: 'task'; taskId: Id<'tasks'> } | { name: 'run'; runId: Id<'runs'> }
 
 export const INBOX_ROUTE = { name: 'inbox' } as const satisfies Route
-export const SETTINGS_ROUTE = { name: 'settings', section: 'members' } as const satisfies Route
+export const SETTINGS_ROUTE = { name: 'settings', section: 'machines' } as const satisfies Route
 
 /** Equal for routes to the same place: a channel is one place, at whichever message. */
 export function routeKey(route: Route): string {

@@ -31,6 +31,7 @@ export type TaskDetail = NonNullable<FunctionReturnType<typeof api.tasks.get>>
 export type TaskRow = FunctionReturnType<typeof api.tasks.boardPaged>['page'][number]
 export type TaskChoice = FunctionReturnType<typeof api.tasks.openChoices>[number]
 export type Machine = FunctionReturnType<typeof api.machines.list>[number]
+export type Profile = FunctionReturnType<typeof api.profiles.mine>[number]
 export type SharedTerminal = FunctionReturnType<typeof api.terminals.get>
 export type TerminalOutputPage = FunctionReturnType<typeof api.terminals.output>
 

@@ -2,7 +2,7 @@ import { api } from '@varlo/backend/api'
 import { Chip } from '../../components/Chip'
 import { Icon } from '../../components/Icon'
 import { useNav } from '../../lib/navigation/nav'
-import { SETTINGS_SECTIONS } from '../../lib/navigation/routes'
+import type { SettingsSection } from '../../lib/navigation/routes'
 import { useShellDialogs } from '../../lib/navigation/shellDialogs'
 import { useSession, useSoftZozuQuery } from '../../lib/session'
 import './GetStarted.css'
@@ -11,12 +11,12 @@ interface Step {
   title: string
   line: string
   isDone: boolean
-  open: (() => void) | undefined
+  open: () => void
 }
 
 /** A new team's first steps, each opening the place where it is taken. */
 export function GetStarted({ hasMachine }: { hasMachine: boolean }) {
-  const steps = useSteps(hasMachine).filter((step) => step.open)
+  const steps = useSteps(hasMachine)
   const done = steps.filter((step) => step.isDone).length
   const next = steps.find((step) => !step.isDone)
   return (
@@ -50,12 +50,7 @@ function useSteps(hasMachine: boolean): Step[] {
   const { setDialog } = useShellDialogs()
   const kinds = useSession().members.map(({ kind }) => kind)
   const hasTask = useSoftZozuQuery(api.tasks.boardPresence, {})?.hasAny ?? false
-
-  /** A step is offered once Settings has its page. */
-  function inSettings(page: string) {
-    const section = SETTINGS_SECTIONS.find((known) => known === page)
-    return section && (() => nav.go({ name: 'settings', section }))
-  }
+  const inSettings = (section: SettingsSection) => () => nav.go({ name: 'settings', section })
 
   return [
     {

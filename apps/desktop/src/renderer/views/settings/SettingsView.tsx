@@ -1,38 +1,11 @@
-import { type ComponentType, Fragment } from 'react'
+import { Fragment } from 'react'
 import { Heading } from '../../components/Heading'
-import type { IconName } from '../../components/Icon'
 import { Row } from '../../components/Row'
 import { ViewBoundary } from '../../components/ViewBoundary'
 import { SETTINGS_SECTIONS, type SettingsSection } from '../../lib/navigation/routes'
 import type { Preferences } from '../../lib/preferences/theme'
-import { onDemand } from '../onDemand'
+import { PAGES, SECTIONS } from './sections'
 import './settings.css'
-
-interface Section {
-  label: string
-  icon: IconName
-  group: string
-  /** A `TitleRow`, then a `.settings-page`. */
-  Page: ComponentType<{ prefs: Preferences }>
-}
-
-const SECTIONS: Record<SettingsSection, Section> = {
-  members: {
-    label: 'Members',
-    icon: 'user',
-    group: 'Team',
-    Page: onDemand(async () => (await import('./Members')).Members),
-  },
-  appearance: {
-    label: 'Appearance',
-    icon: 'sun',
-    group: 'You',
-    Page: onDemand(async () => (await import('./Appearance')).Appearance),
-  },
-}
-
-/** What belongs to the person, and is there without a team. */
-export const ACCOUNT_SECTIONS: SettingsSection[] = ['appearance']
 
 interface SettingsViewProps {
   section: SettingsSection
@@ -42,8 +15,9 @@ interface SettingsViewProps {
 }
 
 export function SettingsView({ section, prefs, only, onSection }: SettingsViewProps) {
-  const rows = SETTINGS_SECTIONS.filter((key) => only?.includes(key) ?? true).map((key) => ({ key, ...SECTIONS[key] }))
-  const { Page } = SECTIONS[section]
+  const shown = SETTINGS_SECTIONS.filter((key) => PAGES[key] && (only?.includes(key) ?? true))
+  const rows = shown.map((key) => ({ key, ...SECTIONS[key] }))
+  const Page = PAGES[section]
   return (
     <div className="settings">
       <nav aria-label="Settings sections">
@@ -58,9 +32,7 @@ export function SettingsView({ section, prefs, only, onSection }: SettingsViewPr
         ))}
       </nav>
       <div className="settings-pane">
-        <ViewBoundary key={section}>
-          <Page prefs={prefs} />
-        </ViewBoundary>
+        <ViewBoundary key={section}>{Page && <Page prefs={prefs} />}</ViewBoundary>
       </div>
     </div>
   )

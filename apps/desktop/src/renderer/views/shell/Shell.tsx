@@ -1,4 +1,5 @@
 import { useCallback, useEffect, useMemo, useState } from 'react'
+import { PairContext } from '../../lib/app/pairing'
 import { InboxOptionsContext } from '../../lib/navigation/inboxOptions'
 import { Covered, createNav, NavContext, PlaceContext } from '../../lib/navigation/nav'
 import { START_PLACE } from '../../lib/navigation/place'
@@ -36,7 +37,7 @@ export function Shell({ prefs, ...teamChoice }: TeamChoice & { prefs: Preference
 
   useHeartbeat()
   useEffect(fetchWorkScreens, [])
-  useDesktopPair(teamChoice.teams)
+  const pairSource = useDesktopPair(teamChoice.teams)
   useOpenLink(nav, teamId)
   useSettingsMenu(useCallback(() => nav.go(SETTINGS_ROUTE), [nav]))
   useEffect(() => {
@@ -59,7 +60,9 @@ export function Shell({ prefs, ...teamChoice }: TeamChoice & { prefs: Preference
               </main>
             </div>
             {route.name === 'settings' && (
-              <SettingsOverlay section={route.section} prefs={prefs} onClose={() => nav.go(view)} />
+              <PairContext value={pairSource}>
+                <SettingsOverlay section={route.section} prefs={prefs} onClose={() => nav.go(view)} />
+              </PairContext>
             )}
             {dialog && <OpenDialog key={dialog.name} dialog={dialog} />}
             <Signals key={teamId} sounds={prefs.sounds} notifications={prefs.notifications} />

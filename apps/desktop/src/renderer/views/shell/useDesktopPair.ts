@@ -1,8 +1,7 @@
 import { api } from '@varlo/backend/api'
-import { firstName } from '@varlo/backend/lib/machineRules'
-import { useCallback, useEffect, useRef, useState } from 'react'
+import { useCallback, useEffect, useMemo, useRef, useState } from 'react'
 import { desktop } from '../../lib/app/desktop'
-import { usePairing } from '../../lib/app/pairing'
+import { defaultMachineName, type PairSource, usePairing } from '../../lib/app/pairing'
 import { localStore } from '../../lib/preferences/storage'
 import { log } from '../../lib/reports/log'
 import type { Team } from '../../lib/room/records'
@@ -13,7 +12,7 @@ import { errorMessage, useAct, useSession, useSoftZozuQuery, useToast } from '..
 const LINKED_TEAM_KEY = 'varlo.linkedTeam'
 
 /** This computer's link. One that has none is linked to the open team by itself, at most once in a shell's life. */
-export function useDesktopPair(teams: Team[]) {
+export function useDesktopPair(teams: Team[]): PairSource {
   const { teamId, me } = useSession()
   const { show } = useToast()
   const available = useCanPair()
@@ -38,7 +37,7 @@ export function useDesktopPair(teams: Team[]) {
     if (!available || pairing?.status !== 'unpaired' || hasTried.current || wasUnlinked(teams)) return
     hasTried.current = true
     setLinking(true)
-    const name = `${firstName(me.name)}'s ${desktop.platform === 'darwin' ? 'Mac' : 'computer'}`
+    const name = defaultMachineName(me.name, desktop.platform === 'darwin')
     pair(name, { replace: false })
       .then(() => show(`Linked this computer as ${name}.`, true))
       .catch((error: unknown) =>
@@ -47,11 +46,10 @@ export function useDesktopPair(teams: Team[]) {
       .finally(() => setLinking(false))
   }, [available, pairing, teams, me.name, pair, show])
 
-  const named = pairing?.status === 'paired' && {
-    status: pairing.status,
-    name: machineName ?? "this computer's machine",
-  }
-  return { available, current: isLinking ? undefined : named || pairing, pair, refresh }
+  return useMemo(() => {
+    const current = pairing && !isLinking ? { ...pairing, name: machineName } : undefined
+    return { available, current, pair, refresh }
+  }, [available, pairing, isLinking, machineName, pair, refresh])
 }
 
 /** Only an app that carries its own bridge answers with that bridge's path. */

@@ -1,0 +1,94 @@
+import { api } from '@varlo/backend/api'
+import { useState } from 'react'
+import { Button } from '../../../components/Button'
+import { Checkbox } from '../../../components/Checkbox'
+import { Choice } from '../../../components/Choice'
+import { Dialog } from '../../../components/Dialog'
+import { Field } from '../../../components/Field'
+import { Input } from '../../../components/Input'
+import { Notice } from '../../../components/Notice'
+import { Picker } from '../../../components/Picker'
+import type { Machine } from '../../../lib/room/records'
+import { useActOnce, useSession, useZozuQuery } from '../../../lib/session'
+import { DAY, span } from '../../../lib/words/format'
+import { keepChoices } from './keepChoices'
+
+export function CreateProfile({ onClose }: { onClose: () => void }) {
+  const { me } = useSession()
+  const machines = useZozuQuery(api.machines.list, {}) ?? []
+  const [create, isBusy] = useActOnce(api.profiles.create, { success: 'Creating profile…' })
+  const [machineId, setMachineId] = useState<Machine['machineId']>()
+  const [name, setName] = useState('')
+  const [pickedMs, setPickedMs] = useState(7 * DAY)
+  const [isAccepted, setAccepted] = useState(false)
+
+  const machine = machines.find((listed) => listed.machineId === machineId)
+  const person = machine?.belongsTo.kind === 'person' ? machine.belongsTo.member : undefined
+  const owner = person?.memberId === me.memberId ? undefined : person
+  const isAllowed = machine !== undefined && machine.longestProfileMs > 0
+  const isReady = isAllowed && name.trim() !== '' && (!owner || isAccepted)
+  const { options, keepForMs } = keepChoices(pickedMs, machine?.longestProfileMs)
+  const longest = isAllowed ? `${machine.name} keeps profiles for at most ${span(machine.longestProfileMs)}. ` : ''
+
+  async function submit() {
+    if (!isReady) return
+    const accepted = owner && { acceptReadableByOwner: true }
+    if (await create({ machineId: machine.machineId, name, keepForMs, ...accepted })) onClose()
+  }
+
+  const footer = (
+    <>
+      <Button variant="quiet" onClick={onClose}>
+        Cancel
+      </Button>
+      <Button variant="primary" type="submit" disabled={!isReady} pending={isBusy}>
+        Create profile
+      </Button>
+    </>
+  )
+  return (
+    <Dialog title="New profile" onClose={onClose} onSubmit={submit} footer={footer}>
+      <Field label="Machine">
+        <Picker
+          placeholder="Choose a machine"
+          value={machineId}
+          options={machines.map((one) => ({ value: one.machineId, label: `${one.name} (${whose(one, me.memberId)})` }))}
+          onChange={(picked) => {
+            setMachineId(picked)
+            setAccepted(false)
+          }}
+        />
+      </Field>
+      {machine && !isAllowed && <Notice tone="waiting">This machine doesn't allow profiles.</Notice>}
+      <Field label="Name">
+        <Input placeholder="My Claude login" value={name} onChange={(event) => setName(event.target.value)} />
+      </Field>
+      <Field label="Keep it for" help={`${longest}Deleted with its logins when it expires.`}>
+        {options.length > 0 && (
+          <Choice
+            aria-label="How long to keep the profile"
+            value={String(keepForMs)}
+            options={options}
+            onChange={(ms) => setPickedMs(Number(ms))}
+          />
+        )}
+      </Field>
+      {owner && (
+        <Notice tone="waiting" role="alert" className="setting">
+          <p>
+            <b>{owner.name} can read everything in this profile, including your logins.</b> This machine belongs to{' '}
+            {owner.name}.
+          </p>
+          <Checkbox checked={isAccepted} onChange={setAccepted}>
+            I understand {owner.name} can read my logins here.
+          </Checkbox>
+        </Notice>
+      )}
+    </Dialog>
+  )
+}
+
+function whose({ belongsTo }: Machine, viewerId: string): string {
+  if (belongsTo.kind === 'team') return 'team machine'
+  return belongsTo.member.memberId === viewerId ? 'yours' : `${belongsTo.member.name}'s`
+}

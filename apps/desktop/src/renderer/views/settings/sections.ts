@@ -1,0 +1,37 @@
+import type { ComponentType } from 'react'
+import type { IconName } from '../../components/Icon'
+import type { SettingsSection } from '../../lib/navigation/routes'
+import type { Preferences } from '../../lib/preferences/theme'
+import { onDemand } from '../onDemand'
+
+export const SECTIONS: Record<SettingsSection, { label: string; icon: IconName; group: string }> = {
+  machines: { label: 'Machines', icon: 'machine', group: 'Machines' },
+  profiles: { label: 'Profiles', icon: 'lock', group: 'Machines' },
+  setup: { label: 'Setup', icon: 'check', group: 'Machines' },
+  agents: { label: 'Agents', icon: 'terminal', group: 'Team' },
+  members: { label: 'Members', icon: 'user', group: 'Team' },
+  github: { label: 'GitHub', icon: 'repo', group: 'Team' },
+  browsers: { label: 'Shared browsers', icon: 'browser', group: 'Team' },
+  chat: { label: 'Chat', icon: 'comment', group: 'You' },
+  calls: { label: 'Calls', icon: 'volume', group: 'You' },
+  appearance: { label: 'Appearance', icon: 'sun', group: 'You' },
+  notifications: { label: 'Notifications', icon: 'bell', group: 'You' },
+  privacy: { label: 'Privacy', icon: 'eye', group: 'You' },
+  commandLine: { label: 'Command line', icon: 'terminal', group: 'You' },
+  updates: { label: 'Updates', icon: 'download', group: 'App' },
+  diagnostics: { label: 'Diagnostics', icon: 'file', group: 'App' },
+  activity: { label: 'Activity', icon: 'clock', group: 'App' },
+}
+
+/** Each is a `SettingsPage`. A section is listed once it has one. */
+export const PAGES: Partial<Record<SettingsSection, ComponentType<{ prefs: Preferences }>>> = {
+  machines: onDemand(async () => (await import('./machines/Machines')).Machines),
+  profiles: onDemand(async () => (await import('./profiles/Profiles')).Profiles),
+  members: onDemand(async () => (await import('./Members')).Members),
+  chat: onDemand(async () => (await import('./Chat')).Chat),
+  appearance: onDemand(async () => (await import('./Appearance')).Appearance),
+  activity: onDemand(async () => (await import('./Activity')).Activity),
+}
+
+/** What belongs to the person, and is there without a team. */
+export const ACCOUNT_SECTIONS: SettingsSection[] = ['commandLine', 'appearance']
