@@ -2,6 +2,9 @@ import { createHash, randomUUID } from 'node:crypto'
 import { exportJWK, generateKeyPair, SignJWT } from 'jose'
 
 export const CLIENT_ID = 'varlo-command-line'
+const KEY_ID = 'stand-in'
+
+type Person = { name: string; email: string }
 
 export interface Reply {
   status?: number
@@ -12,7 +15,7 @@ export interface Reply {
 /** What a test may change between sign-ins. */
 export interface Behaviour {
   /** Who sits at the browser; without one, sign-ins are denied. */
-  person?: { name: string; email: string }
+  person?: Person
   /** Errors that the next polls of a device get, before the person has answered. */
   pollErrors: string[]
   /** Claims and metadata that replace the right ones. */
@@ -76,7 +79,7 @@ export async function createAuthority(url: string) {
   const routes: Record<string, (fields: Fields) => Reply | Promise<Reply>> = {
     'GET /.well-known/oauth-authorization-server': metadata,
     'GET /.well-known/openid-configuration': metadata,
-    'GET /keys': async () => ({ json: { keys: [await exportJWK(publicKey)] } }),
+    'GET /keys': async () => ({ json: { keys: [{ ...(await exportJWK(publicKey)), kid: KEY_ID }] } }),
     'GET /authorize': forClient(authorize),
     'POST /token': forClient(token),
     'POST /device': forClient((request) => ({
@@ -92,7 +95,21 @@ export async function createAuthority(url: string) {
       return { json: {} }
     }),
   }
-  return { behaviour, revoked, routes }
+
+  /** What a hosted assistant holds once a person has signed it in for `resource`. */
+  function connectorToken(
+    person: Person,
+    resource: string,
+    client: { id: string; name?: string },
+    claims: object = {},
+  ) {
+    const about = { iss: url, aud: resource, sub: person.email, client_id: client.id, client_name: client.name }
+    const iat = Math.floor(Date.now() / 1000)
+    const token = new SignJWT({ ...about, iat, exp: iat + 3600, ...claims })
+    return token.setProtectedHeader({ alg: 'RS256', typ: 'at+jwt', kid: KEY_ID }).sign(privateKey)
+  }
+
+  return { behaviour, revoked, routes, connectorToken }
 }
 
 function isProven(form: Fields, request: Fields): boolean {

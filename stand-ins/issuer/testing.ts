@@ -1,5 +1,6 @@
 import { once } from 'node:events'
 import { mkdtempSync, rmSync } from 'node:fs'
+import { createServer as createPlainServer } from 'node:http'
 import { createServer, get } from 'node:https'
 import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
@@ -10,13 +11,14 @@ import { makeCertificate } from './certificate'
 
 export type Issuer = Awaited<ReturnType<typeof startIssuer>>
 
-export async function startIssuer() {
+/** A room inside the test's own process can't be made to trust a certificate: give it one without `https`. */
+export async function startIssuer({ https = true } = {}) {
   const folder = mkdtempSync(join(tmpdir(), 'varlo-issuer-'))
   const { file, key, cert } = makeCertificate(folder)
-  const server = createServer({ key, cert }).listen(0, '127.0.0.1')
+  const server = (https ? createServer({ key, cert }) : createPlainServer()).listen(0, '127.0.0.1')
   await once(server, 'listening')
-  const url = `https://127.0.0.1:${(server.address() as AddressInfo).port}`
-  const { behaviour, revoked, routes } = await createAuthority(url)
+  const url = `${https ? 'https' : 'http'}://127.0.0.1:${(server.address() as AddressInfo).port}`
+  const { behaviour, revoked, routes, connectorToken } = await createAuthority(url)
 
   server.on('request', async (request, response) => {
     const { pathname, search } = new URL(request.url ?? '', url)
@@ -33,10 +35,11 @@ export async function startIssuer() {
   return {
     url,
     behaviour,
+    connectorToken,
     /** The kinds of the tokens revoked so far, in order. */
     revoked,
     /** For the room's environment. */
-    roomSettings: { CLI_SIGN_IN_ISSUER: url, CLI_SIGN_IN_CLIENT_ID: CLIENT_ID },
+    roomSettings: { CLI_SIGN_IN_ISSUER: url, CLI_SIGN_IN_CLIENT_ID: CLIENT_ID, CONNECTOR_ISSUER: url },
     /** For the environment of every process that is to trust it. */
     trust: { NODE_EXTRA_CA_CERTS: file },
 

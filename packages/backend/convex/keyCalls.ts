@@ -2,7 +2,7 @@ import { v } from 'convex/values'
 import { internalMutation, internalQuery, type QueryCtx } from './_generated/server'
 import { markSeen } from './model/agents/deliveries'
 import { requireFunction } from './model/call/catalogue'
-import { agentCredential, keyCredential } from './model/call/credentials'
+import { agentCredential, type Bearer, keyCredential, vBearer } from './model/call/credentials'
 import { refuseWhatTheDatabaseDid } from './model/call/limits'
 import { answeringRefusals } from './model/call/refuse'
 import { callFunction } from './model/call/roomFunction'
@@ -10,9 +10,9 @@ import { noteSignInUse, workingSignIn } from './model/people/signIns'
 import { REGISTRY } from './registry'
 
 // Arguments travel as JSON text: Convex refuses some field names that a caller may well send.
-const call = { key: v.string(), fn: v.string(), argsJson: v.string() }
+const call = { key: vBearer, fn: v.string(), argsJson: v.string() }
 
-type Call = { key: string; fn: string; argsJson: string }
+type Call = { key: Bearer; fn: string; argsJson: string }
 
 export const read = internalQuery({ args: call, handler: callByName })
 
@@ -33,7 +33,7 @@ export const noteUse = internalMutation({
 })
 
 export const noteRead = internalMutation({
-  args: { key: v.string(), messageIds: v.array(v.string()) },
+  args: { key: vBearer, messageIds: v.array(v.string()) },
   handler: async (ctx, { key, messageIds }): Promise<void> => {
     const credential = await agentCredential(ctx, key)
     if (credential) await markSeen(ctx, credential.member, messageIds)

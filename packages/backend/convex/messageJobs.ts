@@ -3,7 +3,7 @@ import { internal } from './_generated/api'
 import { internalMutation } from './_generated/server'
 import { DAY_MS } from './lib/durations'
 import { getChannel } from './model/channels/access'
-import { dropAlertsOf } from './model/messages/alerts'
+import { dropAlertsOf, noteExpiredAlerts } from './model/messages/alerts'
 import { POST_KEY_LIFE_MS } from './model/messages/postKeys'
 import { vPreview } from './model/messages/tables'
 import { tellInTurns, vReceiver } from './model/messages/telling'
@@ -44,6 +44,10 @@ export const sweepExpired = internalMutation({
         .withIndex('by_storage_at', (q) => q.eq('storageId', undefined).lt('at', now - UPLOAD_LIFE_MS)),
     ]
     const rows = (await Promise.all(expired.map((query) => query.take(SWEPT_AT_ONCE)))).flat()
+    await noteExpiredAlerts(
+      ctx,
+      rows.filter((row) => 'seq' in row),
+    )
     for (const row of rows) await ctx.db.delete(row._id)
     if (rows.length >= SWEPT_AT_ONCE) await ctx.scheduler.runAfter(0, internal.messageJobs.sweepExpired, {})
   },

@@ -3,6 +3,7 @@ import * as agents from './agents'
 import * as canvas from './canvas'
 import * as channels from './channels'
 import * as comments from './comments'
+import * as connectors from './connectors'
 import * as files from './files'
 import * as github from './github'
 import * as inbox from './inbox'
@@ -39,6 +40,7 @@ export const REGISTRY = gatherFunctions({
   profiles,
   github,
   agents,
+  connectors,
   pairs,
   joined,
   invites,

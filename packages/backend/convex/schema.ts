@@ -5,6 +5,7 @@ import { bridgeTables } from './model/bridge/tables'
 import { canvasTables } from './model/canvas/tables'
 import { channelsTables } from './model/channels/tables'
 import { commentsTables } from './model/comments/tables'
+import { connectorsTables } from './model/connectors/tables'
 import { filesTables } from './model/files/tables'
 import { httpTables } from './model/http/tables'
 import { inboxTables } from './model/inbox/tables'
@@ -46,5 +47,6 @@ export default defineSchema({
   ...inboxTables,
   ...httpTables,
   ...agentsTables,
+  ...connectorsTables,
   ...joinedTables,
 })

@@ -1,3 +1,4 @@
+export * from './support/callbacks'
 export * from './support/machines'
 export * from './support/rooms'
 export * from './support/talk'

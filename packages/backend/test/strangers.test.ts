@@ -7,12 +7,14 @@ import { REGISTRY } from '../convex/registry'
 import schema from '../convex/schema'
 import {
   addAgentWithKey,
+  askMcp,
   joinSession,
   makeTeam,
   openRoom,
   pairMachine,
   type Room,
   refusalOf,
+  serveCallback,
   type TestMember,
   uploadTo,
 } from '.'
@@ -145,7 +147,9 @@ async function furnish(room: Room, admin: TestMember, other: TestMember): Promis
   const { uploadId, storageId } = await uploadTo(room, await admin.mutation(api.messages.attachUrl, {}), 'a.txt')
   const taskId = await admin.mutation(api.tasks.create, { title: 'Plan' })
   const { runId, terminalId } = await machine.start(admin, { access: 'drive' })
-  const { agentId, keyId } = await addAgentWithKey(room, admin, 'Scout', ['zozu.read'])
+  const { agentId, keyId, secret } = await addAgentWithKey(room, admin, 'Scout', ['zozu.read'])
+  const subscribed = await askMcp(room, secret, 'events/subscribe', (await serveCallback()).wish())
+  await room.advance(0)
   const projectId = await admin.mutation(api.projects.create, { name: 'Launch', repos: [] })
   const { fileId } = await admin.mutation(api.files.save, { projectId, name: 'shell.md', content: 'shell' })
   const { commentId } = await admin.mutation(api.comments.add, { fileId, body: 'Why?', pin: { kind: 'file' } })
@@ -159,6 +163,18 @@ async function furnish(room: Room, admin: TestMember, other: TestMember): Promis
     invites: (await admin.mutation(api.invites.create, { email: 'x@example.com', role: 'member', sendEmail: false }))
       .inviteId,
     profiles: (await admin.mutation(api.profiles.create, { machineId, name: 'Mine', keepForMs: 1000 })).profileId,
+    eventSubscriptions: subscribed.result.id,
+    connectors: await room.run(async ({ db }) => {
+      const personId = (await db.get(admin.memberId))?.personId ?? expect.fail()
+      return db.insert('connectors', {
+        personId,
+        clientId: 'c',
+        label: 'C',
+        status: 'pending',
+        createdAt: 0,
+        lastSeenAt: 0,
+      })
+    }),
     wheelRequests: (await admin.query(api.terminals.wheelRequests, { terminalId }))[0]?.requestId,
     suggestions: (await admin.query(api.terminals.suggestions, { terminalId }))[0]?.suggestionId,
   }

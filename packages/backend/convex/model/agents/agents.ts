@@ -6,7 +6,7 @@ import { requireName } from '../call/checks'
 import { refuse } from '../call/refuse'
 import { addMember } from '../members/joining'
 import { accountableId } from '../members/memberRefs'
-import { accountableFor, getMember } from '../members/members'
+import { accountableFor, getMember, isAdmin } from '../members/members'
 import type { Character } from '../members/tables'
 
 const MAX_NAME_LENGTH = 24
@@ -35,6 +35,13 @@ export async function requireAgent(ctx: QueryCtx, caller: Doc<'members'>, agentI
   const agent = await ctx.db.get(agentId)
   const member = agent?.teamId === caller.teamId ? await getMember(ctx, agent.memberId) : undefined
   return member && member.removedAt === undefined ? member : refuse('not_found', "There's no such agent in this team.")
+}
+
+/** For how an agent is reached: its endpoint, its webhook and its subscriptions. */
+export async function requireManagedAgent(ctx: QueryCtx, caller: Doc<'members'>, agentId: Id<'agents'>) {
+  const agent = await requireAgent(ctx, caller, agentId)
+  if (agent.addedBy === caller._id || (await isAdmin(ctx, caller))) return agent
+  return refuse('forbidden', `Only ${(await accountableFor(ctx, agent)).name} or an admin can change this.`)
 }
 
 /** Not admins either: whoever holds a key acts in the adder's name. */

@@ -1,14 +1,29 @@
 import { isRecord } from '@varlo/protocol/isRecord'
 import type { Doc, Id } from '../../_generated/dataModel'
 import type { MutationCtx, QueryCtx } from '../../_generated/server'
+import { subscriptionsOf, subscriptionsOwing } from '../connectors/subscriptions'
+import { findAlert } from '../messages/alerts'
 
 const MAX_DELIVERIES = 200
 
-/** An agent that checks in finds the message among its alerts; the delivery tells the writer where it stands. */
+type Standing = Pick<Doc<'deliveries'>, 'via' | 'status' | 'reason'>
+
+/** The agent finds the message among its alerts, or has it pushed; the delivery tells the writer where it stands. */
 export async function sendToAgent(ctx: MutationCtx, agent: Doc<'members'>, messageId: Id<'messages'>): Promise<void> {
-  if (agent.reach !== 'checks_in' || (await findDelivery(ctx, messageId, agent._id))) return
-  await ctx.db.insert('deliveries', { messageId, to: agent._id, via: agent.reach, status: 'waiting' })
+  if (!agent.reach || (await findDelivery(ctx, messageId, agent._id))) return
+  const standing: Standing = (await isPushed(ctx, agent, messageId))
+    ? { via: 'mcp_events', status: 'sending' }
+    : { via: 'checks_in', status: 'waiting' }
+  await ctx.db.insert('deliveries', { messageId, to: agent._id, ...standing })
   await ctx.db.patch(messageId, { wasSentToAgents: true })
+}
+
+/** What became of a message on its way `via`. One that has arrived stays so. */
+export async function setDelivery(ctx: MutationCtx, messageId: Id<'messages'>, to: Id<'members'>, standing: Standing) {
+  const { via, status, reason } = standing
+  const delivery = await findDelivery(ctx, messageId, to)
+  if (delivery?.via !== via || delivery.status === 'sent' || delivery.status === 'seen') return
+  await ctx.db.patch(delivery._id, { status, reason })
 }
 
 export async function markSeen(ctx: MutationCtx, agent: Doc<'members'>, messageIds: string[]): Promise<void> {
@@ -31,6 +46,12 @@ export function deliveriesOf(ctx: QueryCtx, messageId: Id<'messages'>): Promise<
     .query('deliveries')
     .withIndex('by_message_to', (q) => q.eq('messageId', messageId))
     .take(MAX_DELIVERIES)
+}
+
+/** An agent may have subscribed to other things than this. */
+async function isPushed(ctx: QueryCtx, agent: Doc<'members'>, messageId: Id<'messages'>): Promise<boolean> {
+  const alert = agent.reach === 'mcp_events' ? await findAlert(ctx, messageId, agent._id) : null
+  return alert !== null && subscriptionsOwing(await subscriptionsOf(ctx, agent._id), alert).length > 0
 }
 
 function findDelivery(ctx: QueryCtx, messageId: Id<'messages'>, to: Id<'members'>) {

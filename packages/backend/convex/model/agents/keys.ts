@@ -5,9 +5,11 @@ import { logActivity } from '../activity/activity'
 import { requireName } from '../call/checks'
 import { AGENT_KEY_PREFIX } from '../call/credentials'
 import { refuse } from '../call/refuse'
+import { endSubscriptionsOf } from '../connectors/ending'
 import { hashSecret, newSecret, SHOWN_PREFIX_LENGTH } from '../secrets'
 import { requireOwnAgent } from './agents'
 import { MAX_KEYS } from './heldScopes'
+import { updateReach } from './reach'
 
 export type AgentKey = { keyId: Id<'agentKeys'> } & Pick<
   Doc<'agentKeys'>,
@@ -45,32 +47,28 @@ export async function makeKey(ctx: MutationCtx, caller: Doc<'members'>, { agentI
     scopes: [...new Set(scopes)],
     createdAt: Date.now(),
   })
-  await updateReach(ctx, agent, agentId)
+  await updateReach(ctx, agent._id)
   await logActivity(ctx, caller, 'agent.key_created', agent._id)
   return { keyId, secret }
 }
 
 export async function changeScopes(ctx: MutationCtx, caller: Doc<'members'>, keyId: Id<'agentKeys'>, scopes: Scope[]) {
-  const { key } = await requireOwnKey(ctx, caller, keyId)
+  const { key, agent } = await requireOwnKey(ctx, caller, keyId)
   if (key.revokedAt !== undefined) refuse('conflict', 'This key was revoked. Make a new one.')
   await ctx.db.patch(keyId, { scopes: [...new Set(scopes)] })
+  if (!scopes.includes('zozu.read')) await endSubscriptionsOf(ctx, agent._id, 'This key lacks zozu.read.', keyId)
 }
 
 export async function endKey(ctx: MutationCtx, caller: Doc<'members'>, keyId: Id<'agentKeys'>): Promise<void> {
   const { key, agent } = await requireOwnKey(ctx, caller, keyId)
   if (key.revokedAt !== undefined) return
   await ctx.db.patch(keyId, { revokedAt: Date.now() })
-  await updateReach(ctx, agent, key.agentId)
+  await endSubscriptionsOf(ctx, agent._id, 'This key no longer works.', keyId)
+  await updateReach(ctx, agent._id)
   await logActivity(ctx, caller, 'agent.key_revoked', agent._id)
 }
 
 async function requireOwnKey(ctx: QueryCtx, caller: Doc<'members'>, keyId: Id<'agentKeys'>) {
   const key = (await ctx.db.get(keyId)) ?? refuse('not_found', "There's no such agent in this team.")
   return { key, agent: await requireOwnAgent(ctx, caller, key.agentId) }
-}
-
-async function updateReach(ctx: MutationCtx, agent: Doc<'members'>, agentId: Id<'agents'>): Promise<void> {
-  const hasWorkingKey = (await listKeys(ctx, agentId)).some(({ revokedAt }) => revokedAt === undefined)
-  const reach = hasWorkingKey ? 'checks_in' : undefined
-  if (reach !== agent.reach) await ctx.db.patch(agent._id, { reach })
 }

@@ -5,7 +5,7 @@ import { requireWithinLimits } from '../call/limits'
 import { REFUSAL_STATUS, refuse } from '../call/refuse'
 
 const STATUS_BY_CODE: Record<string, number> = REFUSAL_STATUS
-const UNFORESEEN = { code: 'internal', message: 'Something went wrong in the room. Try again.' }
+export const UNFORESEEN = { code: 'internal', message: 'Something went wrong in the room. Try again.' }
 
 /** The window's origin is no web site, and no route relies on cookies. */
 export const ANY_ORIGIN = { 'access-control-allow-origin': '*' }
@@ -14,7 +14,7 @@ export const preflight = httpAction(async () => {
   const headers = {
     ...ANY_ORIGIN,
     'access-control-allow-methods': 'GET, POST, OPTIONS',
-    'access-control-allow-headers': 'authorization, content-type',
+    'access-control-allow-headers': 'authorization, content-type, mcp-protocol-version, mcp-method, mcp-name',
     'access-control-max-age': '86400',
   }
   return new Response(null, { status: 204, headers })
@@ -51,7 +51,7 @@ export function bearerOf(request: Request): string {
   return key ?? refuse('unauthenticated', 'Send a key or a sign-in token as "authorization: Bearer".')
 }
 
-function json(status: number, body: unknown): Response {
-  const headers = { ...ANY_ORIGIN, 'content-type': 'application/json', 'cache-control': 'no-store' }
+export function json(status: number, body: unknown, more: Record<string, string> = {}): Response {
+  const headers = { ...ANY_ORIGIN, ...more, 'content-type': 'application/json', 'cache-control': 'no-store' }
   return new Response(JSON.stringify(body), { status, headers })
 }

@@ -1,8 +1,9 @@
 import { isRecord } from '@varlo/protocol/isRecord'
 import { internal } from '../../_generated/api'
+import type { ActionCtx } from '../../_generated/server'
 import { messageIdsIn } from '../agents/deliveries'
 import { catalogue, type Registry } from '../call/catalogue'
-import { AGENT_KEY_PREFIX } from '../call/credentials'
+import { AGENT_KEY_PREFIX, type Bearer } from '../call/credentials'
 import { refuse } from '../call/refuse'
 import { SIGN_IN_PREFIX } from '../people/signIns'
 import { accepted, bearerOf, jsonRoute, readJsonBody } from './answers'
@@ -16,17 +17,21 @@ export function callRoute(registry: Registry) {
     const { fn, args = {} } = await readJsonBody(request)
     if (typeof fn !== 'string' || !isRecord(args)) refuse('invalid', 'Send fn as a text and args as an object.')
     if (key.startsWith(SIGN_IN_PREFIX)) await ctx.runMutation(internal.keyCalls.noteUse, { key })
-    const call = { key, fn, argsJson: JSON.stringify(args) }
-    if (call.argsJson.length > MAX_ARGUMENT_CHARS)
-      refuse('too_large', 'These arguments are too large. Upload long text as a file.')
-    if (registry.get(fn)?.kind === 'mutation') {
-      return { ok: true, result: accepted(await ctx.runMutation(internal.keyCalls.write, call)) }
-    }
-    const result = accepted(await ctx.runQuery(internal.keyCalls.read, call))
-    const messageIds = key.startsWith(AGENT_KEY_PREFIX) ? messageIdsIn(result) : []
-    if (messageIds.length > 0) await ctx.runMutation(internal.keyCalls.noteRead, { key, messageIds })
-    return { ok: true, result }
+    return { ok: true, result: await callAs(ctx, registry, key, fn, args) }
   })
+}
+
+/** Runs a function for a caller outside the window. A refusal is thrown. */
+export async function callAs(ctx: ActionCtx, registry: Registry, key: Bearer, fn: string, args: object) {
+  const call = { key, fn, argsJson: JSON.stringify(args) }
+  if (call.argsJson.length > MAX_ARGUMENT_CHARS)
+    refuse('too_large', 'These arguments are too large. Upload long text as a file.')
+  if (registry.get(fn)?.kind === 'mutation')
+    return accepted<unknown>(await ctx.runMutation(internal.keyCalls.write, call))
+  const result: unknown = accepted(await ctx.runQuery(internal.keyCalls.read, call))
+  const messageIds = typeof key !== 'string' || key.startsWith(AGENT_KEY_PREFIX) ? messageIdsIn(result) : []
+  if (messageIds.length > 0) await ctx.runMutation(internal.keyCalls.noteRead, { key, messageIds })
+  return result
 }
 
 export function catalogueRoute(registry: Registry) {

@@ -1,9 +1,8 @@
-import { isRecord } from '@varlo/protocol/isRecord'
-import { createLocalJWKSet, type JWTPayload, jwtVerify } from 'jose'
+import { jwtVerify } from 'jose'
 import { internal } from '../../_generated/api'
 import { refuse } from '../call/refuse'
-import type { Account } from '../people/people'
 import { jsonRoute, readJsonBody } from './answers'
+import { accountOf, issuerKeys, textClaim } from './issuer'
 
 const SCOPES = 'openid profile email'
 
@@ -29,33 +28,6 @@ function signInService() {
   const { CLI_SIGN_IN_ISSUER: issuer, CLI_SIGN_IN_CLIENT_ID: clientId } = process.env
   if (issuer && clientId) return { issuer, clientId }
   return refuse('not_found', 'This room has no browser sign-in. Give varlo login --key a token from varlo-room token.')
-}
-
-async function issuerKeys(issuer: string) {
-  const metadata = await fetchRecord(`${issuer.replace(/\/$/, '')}/.well-known/openid-configuration`)
-  const { keys } = await fetchRecord(String(metadata.jwks_uri))
-  return createLocalJWKSet({ keys: Array.isArray(keys) ? keys : [] })
-}
-
-async function fetchRecord(url: string): Promise<Record<string, unknown>> {
-  const response = await fetch(url)
-  const body: unknown = response.ok && (await response.json())
-  if (!isRecord(body)) throw new Error(`The sign-in service answered ${response.status} without an object.`)
-  return body
-}
-
-function accountOf(claims: JWTPayload): Account {
-  return {
-    authId: `${claims.iss}|${claims.sub}`,
-    name: textClaim(claims.name),
-    email: textClaim(claims.email),
-    emailVerified: claims.email_verified === true,
-    avatarUrl: textClaim(claims.picture),
-  }
-}
-
-function textClaim(claim: unknown): string | undefined {
-  return typeof claim === 'string' ? claim : undefined
 }
 
 function refuseSignIn(): never {

@@ -2,6 +2,7 @@ import { internal } from '../../_generated/api'
 import type { Doc } from '../../_generated/dataModel'
 import type { MutationCtx } from '../../_generated/server'
 import { leaveChannels } from '../channels/leaving'
+import { endConnectionsOf } from '../connectors/connectors'
 import { endJoinsOfMember } from '../joined/ending'
 import { unlinkMachinesOf } from '../machines/sharing'
 import { agentLeavesPairs } from '../pairs/leaving'
@@ -28,6 +29,7 @@ export async function clearUpAfter(ctx: MutationCtx, member: Doc<'members'>): Pr
   await forgetPresence(ctx, member)
   await leaveChannels(ctx, member)
   await endJoinsOfMember(ctx, member)
+  await endConnectionsOf(ctx, member)
   await agentLeavesPairs(ctx, member._id)
   await unqueueTasksOf(ctx, member)
   await removeProfilesOf(ctx, member)

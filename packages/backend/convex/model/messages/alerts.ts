@@ -6,12 +6,13 @@ import { refuse } from '../call/refuse'
 import { getChannel } from '../channels/access'
 import { nameFor } from '../channels/listing'
 import type { NamedRun } from '../channels/tables'
+import { wakeSubscriptions } from '../connectors/waking'
 import { type MemberRef, memberReader } from '../members/memberRefs'
 import { MAX_MEMBERS } from '../members/members'
 import type { AlertReason } from './tables'
 import { bodyWithNames, firstWords, MAX_LINE_LENGTH, shortened } from './words'
 
-const MAX_LISTED = 50
+export const MAX_LISTED_ALERTS = 50
 const DROPPED_AT_ONCE = 500
 
 export interface AddressedAlert {
@@ -58,14 +59,33 @@ export async function addAlert(
   { _id: messageId, channelId, rootId, authorId, asRun }: Doc<'messages'>,
   words: { reason: AlertReason; preview: string },
 ): Promise<void> {
-  const earlier = await ctx.db
-    .query('alerts')
-    .withIndex('by_message_member', (q) => q.eq('messageId', messageId).eq('memberId', memberId))
-    .first()
-  if (earlier) return
+  if (await findAlert(ctx, messageId, memberId)) return
   const seq = await nextAlertSeq(ctx, memberId)
   const at = Date.now()
   await ctx.db.insert('alerts', { memberId, seq, at, messageId, channelId, rootId, authorId, asRun, ...words })
+  await wakeSubscriptions(ctx, { alerted: memberId })
+}
+
+export function findAlert(ctx: QueryCtx, messageId: Id<'messages'>, memberId: Id<'members'>) {
+  return ctx.db
+    .query('alerts')
+    .withIndex('by_message_member', (q) => q.eq('messageId', messageId).eq('memberId', memberId))
+    .first()
+}
+
+export function alertCounterOf(ctx: QueryCtx, memberId: Id<'members'>) {
+  return ctx.db
+    .query('alertCounters')
+    .withIndex('by_member', (q) => q.eq('memberId', memberId))
+    .first()
+}
+
+/** By this a reader with an older cursor learns that it has missed some. The alerts come oldest first. */
+export async function noteExpiredAlerts(ctx: MutationCtx, alerts: Doc<'alerts'>[]): Promise<void> {
+  for (const [memberId, expiredSeq] of new Map(alerts.map(({ memberId, seq }) => [memberId, seq]))) {
+    const counter = await alertCounterOf(ctx, memberId)
+    if (counter) await ctx.db.patch(counter._id, { expiredSeq })
+  }
 }
 
 export function alertsAbout(ctx: QueryCtx, messageId: Id<'messages'>): Promise<Doc<'alerts'>[]> {
@@ -93,8 +113,12 @@ export async function dropAlertsOf(
   await ctx.scheduler.runAfter(0, internal.messageJobs.dropMoreAlerts, { memberId, channelId })
 }
 
-async function chooseAlerts(ctx: QueryCtx, memberId: Id<'members'>, { limit = MAX_LISTED, after, since }: AlertChoice) {
-  requireLimit(limit, MAX_LISTED)
+async function chooseAlerts(
+  ctx: QueryCtx,
+  memberId: Id<'members'>,
+  { limit = MAX_LISTED_ALERTS, after, since }: AlertChoice,
+) {
+  requireLimit(limit, MAX_LISTED_ALERTS)
   if (after !== undefined && since !== undefined) refuse('invalid', 'Pass after or since, not both.')
   const alerts = ctx.db.query('alerts')
   if (since !== undefined) {
@@ -110,10 +134,7 @@ async function chooseAlerts(ctx: QueryCtx, memberId: Id<'members'>, { limit = MA
 
 /** The counter outlives the alerts, so that a saved cursor never meets a number twice. */
 async function nextAlertSeq(ctx: MutationCtx, memberId: Id<'members'>): Promise<number> {
-  const counter = await ctx.db
-    .query('alertCounters')
-    .withIndex('by_member', (q) => q.eq('memberId', memberId))
-    .first()
+  const counter = await alertCounterOf(ctx, memberId)
   const seq = (counter?.seq ?? 0) + 1
   if (counter) await ctx.db.patch(counter._id, { seq })
   else await ctx.db.insert('alertCounters', { memberId, seq })

@@ -157,7 +157,10 @@ export const messagesTables = {
     .index('by_message_member', ['messageId', 'memberId'])
     .index('by_at', ['at']),
 
-  alertCounters: defineTable({ memberId: v.id('members'), seq: v.number() }).index('by_member', ['memberId']),
+  alertCounters: defineTable({ memberId: v.id('members'), seq: v.number(), expiredSeq: v.optional(v.number()) }).index(
+    'by_member',
+    ['memberId'],
+  ),
 
   deliveries: defineTable({
     messageId: v.id('messages'),

@@ -4,6 +4,7 @@ import type { Doc, Id } from '../../_generated/dataModel'
 import type { MutationCtx, QueryCtx } from '../../_generated/server'
 import { harnessLabel } from '../../lib/harnesses'
 import { firstName } from '../../lib/machineRules'
+import { wakeSubscriptions } from '../connectors/waking'
 import { isOnlyWatched } from '../machines/machines'
 import { differs, getRow } from '../rows'
 import { itemOf, workChanged } from '../tasks/workChanged'
@@ -33,6 +34,7 @@ export async function addRun(ctx: MutationCtx, { starterName, ...fields }: NewRu
   })
   const run = await getRow(ctx, runId)
   await workChanged(ctx, itemOf(run), { moved: true })
+  await wakeSubscriptions(ctx, { run })
   return run
 }
 
@@ -46,6 +48,7 @@ export async function changeRun(ctx: MutationCtx, run: Run, fields: RunFields): 
   const handOver = driver !== run.driver && { acceptedBy: await acceptedAtOnce(ctx, run, driver) }
   await ctx.db.patch(run._id, { ...handOver, ...fields, ...move })
   await workChanged(ctx, itemOf(run), { moved })
+  if (moved) await wakeSubscriptions(ctx, { run: { ...run, ...fields } })
 }
 
 /** Its driver took the control, asked for it or used it on purpose: from now on the run speaks as them. */

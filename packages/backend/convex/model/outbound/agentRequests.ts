@@ -1,0 +1,34 @@
+'use node'
+
+import { isLocalRoom } from './addressRules'
+import { guardedRequest, isPublicAddress, NotPublicError, type Outgoing, readStart } from './guardedRequest'
+
+const TIME_LIMIT_MS = 10_000
+
+/** Without a `status` no answer came. `problem` is for people, and tells nothing of the room's own network. */
+export type AgentAnswer =
+  | { status: number; location?: string; text: string }
+  | { status?: undefined; problem: string; isRefusedAddress: boolean }
+
+/** One request to an agent's own address: a public one, or one of this computer when the room runs there. */
+export async function requestAgent(
+  address: string,
+  { timeLimitMs = TIME_LIMIT_MS, ...outgoing }: Omit<Outgoing, 'signal'> & { timeLimitMs?: number },
+): Promise<AgentAnswer> {
+  const signal = AbortSignal.timeout(timeLimitMs)
+  try {
+    const url = new URL(address)
+    const mayConnect = (ip: string) =>
+      isLoopback(ip) ? isLocalRoom() : url.protocol === 'https:' && isPublicAddress(ip)
+    const response = await guardedRequest(url, mayConnect, { ...outgoing, signal })
+    const text = new TextDecoder().decode((await readStart(response)).bytes)
+    return { status: response.statusCode ?? 0, location: response.headers.location, text }
+  } catch (error) {
+    if (error instanceof NotPublicError) return { problem: 'Not a public address', isRefusedAddress: true }
+    return { problem: signal.aborted ? 'No answer in time' : "Couldn't connect", isRefusedAddress: false }
+  }
+}
+
+function isLoopback(ip: string): boolean {
+  return ip === '::1' || ip.startsWith('127.')
+}

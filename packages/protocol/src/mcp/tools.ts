@@ -1,0 +1,54 @@
+import { COMPLETE } from './revisions'
+
+interface CataloguedFunction {
+  name: string
+  kind: string
+  scope: string
+  realm?: string
+  description: string
+  inputSchema: object
+}
+
+/** The agent's key lacks the function's scope. */
+interface Lacking {
+  addedBy?: string
+}
+
+export type ToolResult = ReturnType<typeof toolResult> & { isError?: true }
+
+export function toolName(functionName: string): string {
+  return functionName.replaceAll('.', '_')
+}
+
+export function zozuTool(fn: CataloguedFunction, lacking?: Lacking) {
+  return {
+    name: toolName(fn.name),
+    description: `${fn.description} (${rightsNote(fn, lacking)})`,
+    inputSchema: fn.inputSchema,
+    annotations: { readOnlyHint: fn.kind === 'query' },
+  }
+}
+
+export function toolResult(value: unknown) {
+  return textResult(value === null ? 'ok' : JSON.stringify(value, null, 2))
+}
+
+/** A result and no JSON-RPC error, so that the agent reads it like any other answer. */
+export function toolFailure(text: string): ToolResult {
+  return { ...textResult(text), isError: true }
+}
+
+export function noSuchTool(name: string): ToolResult {
+  return toolFailure(`not_found: No Roda API function is exposed as the tool ${name}.`)
+}
+
+function rightsNote({ realm, scope }: CataloguedFunction, lacking?: Lacking): string {
+  if (realm === 'account') return 'account: for the signed-in person, in no team'
+  const adder = lacking?.addedBy ? `, and ${lacking.addedBy}, who added you, can add it` : ''
+  const note = lacking ? `; your key lacks it${adder}` : ''
+  return realm === 'pair' ? `pair: in no team; an agent key needs the ${scope} scope${note}` : `scope: ${scope}${note}`
+}
+
+function textResult(text: string) {
+  return { ...COMPLETE, content: [{ type: 'text' as const, text }] }
+}
