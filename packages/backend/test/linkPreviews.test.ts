@@ -72,10 +72,12 @@ it('never lets a message make the room read this computer', async () => {
 it("keeps its own copy of a preview's picture for as long as the message stands", async () => {
   const { port } = await serveSite()
   // Stands in for the internet: whatever address the room asks is this site.
-  const { get } = http
+  const { request } = http
   const internet = vi
-    .spyOn(http, 'get')
-    .mockImplementation((url, _options, answered) => get(`http://127.0.0.1:${port}${new URL(url).pathname}`, answered))
+    .spyOn(http, 'request')
+    .mockImplementation((url, _options, answered) =>
+      request(`http://127.0.0.1:${port}${new URL(url).pathname}`, answered),
+    )
   onTestFinished(() => internet.mockRestore())
   const { room, ana, post } = await talkingTeam()
   const messageId = await post(ana, 'http://tides.example/guide')

@@ -69,11 +69,12 @@ it('mentions are pushed in order with a good signature, and a renewal changes th
 it('changes of a run that it names are pushed, while its mentions wait for it to check in', async () => {
   const { room, ana, received, wish, subscribe, mention } = await teamWithAgent()
   const machine = await pairMachine(room, ana)
-  const { runId } = await machine.start(ana, {})
+  const run = await machine.start(ana, {})
+  const { runId } = run
   await subscribe({ ...wish('zozu.run.changed'), arguments: { runIds: [runId] } })
-  await ana.mutation(api.runs.stop, { runId })
+  await run.report('working')
   const delivery = await mention('look')
-  expect(received.slice(1)).toMatchObject([{ name: 'zozu.run.changed', data: { runId, state: 'stopped' } }])
+  expect(received.slice(1)).toMatchObject([{ name: 'zozu.run.changed', data: { runId, state: 'working' } }])
   expect(await delivery()).toMatchObject({ via: 'checks_in', status: 'waiting' })
 })
 

@@ -11,6 +11,7 @@ import { isRefusal, refusalReason } from '@varlo/protocol/refusals'
 import { internal } from '../../_generated/api'
 import { type ActionCtx, httpAction } from '../../_generated/server'
 import type { Registry } from '../call/catalogue'
+import { requireWithinLimits } from '../call/limits'
 import { ANY_ORIGIN, accepted, bearerOf, json, jsonRoute, UNFORESEEN } from '../http/answers'
 import { siteUrl } from '../http/site'
 import { bearerOfToken, connectorIssuer, type McpCall, mcpAddress } from './caller'
@@ -25,6 +26,7 @@ const CAPABILITIES = { tools: {}, extensions: { [MCP_EVENTS_EXTENSION]: { delive
 
 const ERROR_BY_REFUSAL: Record<string, number> = {
   invalid: MCP_EVENTS_ERROR.INVALID_PARAMS,
+  too_large: MCP_EVENTS_ERROR.INVALID_PARAMS,
   not_found: MCP_EVENTS_ERROR.NOT_FOUND,
   forbidden: MCP_EVENTS_ERROR.FORBIDDEN,
   unauthenticated: MCP_EVENTS_ERROR.FORBIDDEN,
@@ -67,6 +69,7 @@ async function answer(ctx: ActionCtx, registry: Registry, token: string, message
   if (message === undefined) throw new EventsProtocolError(PARSE_ERROR, 'Send JSON.')
   if (typeof method !== 'string') throw new EventsProtocolError(INVALID_REQUEST, 'Send one JSON-RPC request.')
   if (id === undefined) return undefined
+  requireWithinLimits(given)
   if (params !== given) throw invalidParams('params must be a JSON object.')
   switch (method) {
     case 'initialize': {
