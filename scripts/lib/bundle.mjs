@@ -20,6 +20,8 @@ export function bundleProgram({ entryPoints, outdir, external = [], define = {},
     target: 'node20',
     chunkNames: 'chunks/[name]-[hash]',
     external: [...NATIVE_PACKAGES, ...external],
+    // Scripts for other programs stand in files of their own, and are imported with `?raw`.
+    loader: { '.ps1': 'text', '.cs': 'text' },
     banner: { js: REQUIRE_BANNER },
     define: { VARLO_BUILD_ROOM_URL: JSON.stringify(process.env.VARLO_BUILD_ROOM_URL ?? ''), ...define },
     plugins,

@@ -7,7 +7,7 @@ import { localRequests } from './dispatch'
 import { ConvexLink } from './link/convexLink'
 import { wakeLocalRoom } from './link/roomAddress'
 import { LocalSocket } from './local/localSocket'
-import { ptyHost } from './terminals/ptyHost'
+import { ptyHost, windows } from './terminals/ptyHost'
 import { endOrphanedHelpers } from './terminals/spawnHelper'
 import { Queue } from './timing/queue'
 
@@ -60,12 +60,16 @@ export function makeDaemon(home: string, config: PairedConfig, socketPath: strin
   }
 
   async function start(): Promise<void> {
+    const consoles = join(home, 'consoles')
     try {
       await mkdir(home, { recursive: true, mode: 0o700 })
+      windows?.consoleCleanup.recordIn(consoles)
+      windows?.startHolder()
       await socket.start()
       void endOrphanedHelpers()
       await wakeLocalRoom(url)
       await bridge.start()
+      windows?.consoleCleanup.sweep(consoles).catch(() => {})
     } catch (error) {
       await close()
       throw error

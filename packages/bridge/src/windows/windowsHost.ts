@@ -1,0 +1,61 @@
+import { type IPty, spawn } from '@lydell/node-pty'
+import { libraryProcess } from '../terminals/libraryProcess'
+import type { TerminalHost } from '../terminals/types'
+import { type CleanupOptions, ConsoleCleanup } from './consoleCleanup'
+import { CONSOLE_REQUEST_MS, Holder } from './holder'
+import { CONSOLE_HOLDER_SCRIPT, endProcessTree, startPowerShell } from './powerShell'
+import { PtyGate } from './ptyGate'
+import { withTreeKill } from './treeKill'
+
+/** What a test brings in place of Windows. */
+export interface WindowsPlatform extends Pick<CleanupOptions, 'sleep' | 'bridgePid'> {
+  spawn(...program: Parameters<TerminalHost['spawn']>): IPty
+  holder: Holder
+  /** A process of its own, so that a slow scan never delays a kill. */
+  consoleHolder: Holder
+}
+
+export interface WindowsHost extends Required<TerminalHost> {
+  consoleCleanup: ConsoleCleanup
+  startHolder(): void
+}
+
+export function windowsHost({ spawn, holder, consoleHolder, ...options }: WindowsPlatform = windows()): WindowsHost {
+  const gate = new PtyGate()
+  const consoleCleanup = new ConsoleCleanup({
+    ...options,
+    request: (...request) => consoleHolder.request(...request),
+    newId: () => consoleHolder.newId(),
+    turn: () => gate.idle().then(() => holder.whenIdle()),
+  })
+
+  function startHolder(): void {
+    holder.warm()
+    consoleHolder.warm()
+  }
+
+  return {
+    consoleCleanup,
+    startHolder,
+    get isIdle() {
+      return !gate.busy
+    },
+    whenIdle: () => gate.idle(),
+    spawn(...program) {
+      startHolder()
+      const spawnStarted = Date.now()
+      const pty = spawn(...program)
+      const shell = { pid: pty.pid, spawnStarted, spawnEnded: Date.now() }
+      consoleCleanup.spawned(shell)
+      const afterExit = (stopped: boolean) => void consoleCleanup.afterExit(shell, stopped)
+      const kills = withTreeKill(pty, shell, { hold: (pid) => holder.hold(pid), gate, afterExit })
+      const terminal = libraryProcess(pty)
+      return { ...terminal, ...kills, resize: (cols, rows) => gate.outside(() => terminal.resize(cols, rows)) }
+    },
+  }
+}
+
+function windows(): WindowsPlatform {
+  const consoleHolder = new Holder(() => startPowerShell(CONSOLE_HOLDER_SCRIPT), endProcessTree, CONSOLE_REQUEST_MS)
+  return { spawn, holder: new Holder(), consoleHolder }
+}
