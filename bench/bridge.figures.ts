@@ -4,6 +4,7 @@ import { writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { api } from '@varlo/backend/api'
+import { redact } from '@varlo/bridge/telemetry/scrub'
 import { ptyHost } from '@varlo/bridge/terminals/ptyHost'
 import { teamWithBridge } from '@varlo/bridge/testing/teamWithBridge'
 import { isRecord } from '@varlo/protocol'
@@ -22,6 +23,12 @@ it('echo', async () => {
   const samples = await echoThrough(await teamWithBridge(), KEYS)
   const baseline = { name: 'over a bare WebSocket', value: percentile(await bareEcho(), 95) }
   report({ name: 'Key to its echo, p95', value: percentile(samples, 95), unit: 'ms', atMost: 60, baseline })
+})
+
+it('scrubbing', async () => {
+  const word = 'a'.repeat(MB)
+  const value = percentile(await timeEach(5, () => redact(word)), 50)
+  report({ name: 'Scrubbing one word of 1 MB', value, unit: 'ms', atMost: 100 })
 })
 
 it('echo beside a flood', async () => {

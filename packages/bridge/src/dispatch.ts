@@ -11,7 +11,7 @@ import { shareTerminal, startTerminal } from './terminals/start'
 
 /**
  * Handles one room message. A refusal goes back as a message and counts as handled; a failure that escapes from here
- * stops the link, and the same message comes first at the next start.
+ * stops the link, and the same message comes first at the next start, unless it starts or types something.
  */
 export async function receive(bridge: Bridge, value: unknown): Promise<void> {
   const message = readZozuMessage(value)

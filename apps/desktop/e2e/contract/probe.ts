@@ -13,7 +13,7 @@ export interface Probed {
   see(...what: unknown[]): void
 }
 
-const POLICY = `default-src 'self' 'unsafe-inline' http://127.0.0.1:*; frame-src 'self' ${FRAME_SCHEME}:`
+const POLICY = `default-src 'self' 'unsafe-inline' http://127.0.0.1:*; frame-src 'self' ${FRAME_SCHEME}: http://127.0.0.1:*`
 
 /** The smallest main process: it reports what the shell tells it, and runs what the test sends to its input. */
 export async function startProbe(shell: DesktopShell, launch: Launch): Promise<void> {

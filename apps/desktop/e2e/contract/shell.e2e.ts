@@ -127,6 +127,24 @@ describe(`the ${presentShell().name} shell`, () => {
     expect(await posted?.evaluate(openDevices)).toBe('NotAllowedError')
   })
 
+  it("keeps a sandbox frame, and frames inside it, from this computer's ports, which the page may frame", async () => {
+    const asked: unknown[] = []
+    const server = createServer((request, response) => void response.end(String(asked.push(request.url))))
+    onTestFinished(() => void server.close())
+    await once(server.listen(0, '127.0.0.1'), 'listening')
+    const address = `http://127.0.0.1:${(server.address() as AddressInfo).port}`
+    const posted = page.frames().find((frame) => frame.url().endsWith('/posted')) ?? expect.unreachable()
+    const addFrame = (src: string) =>
+      new Promise((onload) => document.body.append(Object.assign(document.createElement('iframe'), { src, onload })))
+    await posted.evaluate((src) => {
+      document.body.append(Object.assign(document.createElement('iframe'), { src }))
+    }, `${address}/inside`)
+    await posted.evaluate((url) => location.assign(url), `${address}/itself`)
+    await page.evaluate(addFrame, `${address}/space`)
+    expect(asked).toEqual(['/space'])
+    expect(await posted.locator('p').textContent()).toBe('varlo-frame://sandbox/posted')
+  })
+
   it('keeps the window at home, and reports where the page wanted to go', async () => {
     const home = page.url()
     const click = (href: string, target = '') =>

@@ -11,8 +11,10 @@ import { isBusy, retryWhileBusy } from '@varlo/protocol/node/whileBusy'
 export const LOCK_WAIT_MS = 10_000
 // A writer holds the lock for milliseconds, so this matters only when its process id went to another process.
 export const LOCK_STALE_MS = 30_000
+// A lock is empty between its making and its first write. One that stays so was left by a killed process.
+const EMPTY_LOCK_STALE_MS = 2000
 
-type Holder = { pid?: number; nonce?: unknown; at: number }
+type Holder = { pid?: number; nonce?: unknown; at: number; isEmpty?: boolean }
 
 /** The running bridge and any `varlo-bridge` command may write `bridge.json`; each holds this for its whole update. */
 export async function withConfigLock<T>(
@@ -54,8 +56,8 @@ async function create(path: string): Promise<Holder | undefined> {
 
 async function readHolder(path: string): Promise<Holder | undefined> {
   try {
-    // Its maker may not have written into the file yet.
-    return parseHolder(await readFile(path, 'utf8')) ?? { at: (await stat(path)).mtimeMs }
+    const text = await readFile(path, 'utf8')
+    return parseHolder(text) ?? { at: (await stat(path)).mtimeMs, isEmpty: text === '' }
   } catch (error) {
     if (systemErrorCode(error) === 'ENOENT' || isBusy(error)) return undefined
     throw error
@@ -69,8 +71,8 @@ function parseHolder(text: string): Holder | undefined {
   return isSound ? { pid: saved.pid, nonce: saved.nonce, at: saved.at } : undefined
 }
 
-function isStale({ pid, at }: Holder): boolean {
-  return Date.now() - at > LOCK_STALE_MS || (pid !== undefined && !isRunning(pid))
+function isStale({ pid, at, isEmpty }: Holder): boolean {
+  return Date.now() - at > (isEmpty ? EMPTY_LOCK_STALE_MS : LOCK_STALE_MS) || (pid !== undefined && !isRunning(pid))
 }
 
 /** Only the gate's holder removes a stale lock: a second breaker could remove the fresh one that took its place. */

@@ -3,6 +3,7 @@ import { ConvexClient } from 'convex/browser'
 import { makeFunctionReference } from 'convex/server'
 import { Queue } from '../timing/queue'
 import { waitAtMost } from '../timing/waitAtMost'
+import { actsAtMostOnce } from './actsOnce'
 
 // The room shows a machine offline after 90 seconds without a word.
 export const HEARTBEAT_MS = 30_000
@@ -127,14 +128,20 @@ export class ConvexLink implements RoomLink {
     const before = this.afterSeq
     for (const { seq, message } of readInbox(result)) {
       if (!this.isOpen || seq <= this.afterSeq) continue
+      const isSavedFirst = actsAtMostOnce(message)
+      if (isSavedFirst) await this.moveCursor(seq)
       await this.handler(message)
-      this.afterSeq = seq
-      await this.options.onCursor?.(seq)
+      if (!isSavedFirst) await this.moveCursor(seq)
     }
     // After a close, the next start's registration acknowledges in its place.
     if (this.afterSeq === before || this.isClosed) return
     await this.call('ack', { upToSeq: this.afterSeq })
     this.subscribe()
+  }
+
+  private async moveCursor(seq: number): Promise<void> {
+    this.afterSeq = seq
+    await this.options.onCursor?.(seq)
   }
 
   private beat(): void {

@@ -1,4 +1,4 @@
-import { EMAIL_ADDRESS, redact, redactEnv } from './redact'
+import { markAddresses, redact, redactEnv } from './redact'
 
 export const MESSAGE_REMOVED = '(message not sent)'
 const TEMPLATE_LIMIT = 300
@@ -37,15 +37,15 @@ export function safeMessage(type: string, message: string, envValues?: readonly 
 }
 
 export function templateOf(message: string): string {
-  const shape = message
+  const withoutUrls = message
     .replace(/"[^"]*"|'[^']*'|`[^`]*`/g, '<q>')
-    .replace(/[a-z][\w+.-]*:\/\/[^\s"']+/gi, '<url>')
-    .replace(EMAIL_ADDRESS, '<email>')
+    .replace(/(?<![\w+.-])([\d_+.-]*)[a-z][\w+.-]*:\/\/[^\s"']+/gi, '$1<url>')
+  const shape = markAddresses(withoutUrls, '<email>')
     .replace(/\b[0-9a-f]{8,}\b|\b[\w-]{24,}\b/g, '<id>')
     .replace(/\b\d+(?:\.\d+)?\b/g, '<n>')
   return singleSpaced(shape).slice(0, TEMPLATE_LIMIT)
 }
 
 function singleSpaced(text: string): string {
-  return text.replace(/\s+/g, ' ').trim()
+  return text.replace(/\s{2,}|[^\S ]/g, ' ').trim()
 }

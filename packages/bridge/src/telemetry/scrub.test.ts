@@ -9,11 +9,21 @@ it.each([
   ['vrt_abcd-efgh and sk_live_0123456789abcdef', '[secret] and [secret]'],
   ['ABCD-2345 but not ABCO-2341', '[code] but not ABCO-2341'],
   ['to ada+x@example.co.uk', 'to [email]'],
+  ['a@b.c+d@e.f, 1://x?y', '[email][email], 1://x?y'],
   ['at HTTPS://a.test/p?key=1#x then', 'at HTTPS://a.test/p then'],
   [`${'aF'.repeat(16)} ${'z'.repeat(40)}==`, '[hex] [blob]'],
   ['ab '.repeat(101), `${'ab '.repeat(100)}…`],
 ])('redacts %j', (text, redacted) => {
   expect(redact(text)).toBe(redacted)
+})
+
+it.each(['a', 'eyJ-', 'a://', 'a.', 'a@', '1'])('gets through a megabyte of %j in linear time', (piece) => {
+  const text = piece.repeat(1_000_000 / piece.length)
+  const began = performance.now()
+  redact(text)
+  safeMessage('Error', text, [])
+  // Wide enough for a busy computer: a pattern that starts again at every letter takes minutes.
+  expect(performance.now() - began).toBeLessThan(3000)
 })
 
 it('takes out environment values of eight characters and more, the longer first', () => {

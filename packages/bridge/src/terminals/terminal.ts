@@ -3,7 +3,10 @@ import type { RunUpdate } from '../adapters'
 import type { Outbox } from '../link/outbox'
 import type { PendingApproval } from './approvals'
 import { TerminalOutput } from './output'
+import { endGroups } from './processGroups'
 import type { TerminalProcess } from './types'
+
+const HANG_UP_GRACE_MS = 3000
 
 export type TerminalFacts = {
   /** The room's id; for a terminal shared from this computer, the ref that the bridge made up for it. */
@@ -43,6 +46,7 @@ export class BridgeTerminal {
   private readonly sharedLife = new AbortController()
   private readonly output: TerminalOutput
   private killed: Promise<unknown> | undefined
+  private killAt = Number.POSITIVE_INFINITY
 
   constructor(
     facts: TerminalFacts,
@@ -110,8 +114,11 @@ export class BridgeTerminal {
     void this.outbox.emit({ type: 'terminal_ended', terminalId: this.id, ...ending })
   }
 
-  stop(): Promise<unknown> {
-    this.killed ??= Promise.resolve(this.process.kill())
+  /** Hangs up, and kills what ignores that for `graceMs`. A later call can only shorten the wait. */
+  stop(graceMs = HANG_UP_GRACE_MS): Promise<unknown> {
+    this.killAt = Math.min(this.killAt, performance.now() + graceMs)
+    // The groups are read first: after the hang-up nobody may be left to name them.
+    this.killed ??= Promise.all([endGroups(this.process.groups?.() ?? [], () => this.killAt), this.process.kill()])
     return this.killed
   }
 

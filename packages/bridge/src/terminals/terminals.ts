@@ -3,10 +3,15 @@ import type { MachineLimits } from '@varlo/protocol'
 import type { BridgePart } from '../sharing/part'
 import type { BridgeTerminal } from './terminal'
 
+// Within the two seconds that a closing bridge waits.
+const CLOSE_GRACE_MS = 1500
+
 /** Every terminal of the bridge. One that was ended is no longer listed, but is remembered until its program exits. */
 export class Terminals implements BridgePart {
   private readonly listed = new Map<string, BridgeTerminal>()
   private readonly live = new Set<BridgeTerminal>()
+  /** What a program started may outlive it. */
+  private readonly stopping = new Set<BridgeTerminal>()
   private starting = 0
 
   /** How many terminals a close of the bridge would cut short. */
@@ -60,7 +65,8 @@ export class Terminals implements BridgePart {
 
   end(terminal: BridgeTerminal, reason: 'stopped' | 'bridge_stopped' = 'stopped'): void {
     terminal.unshare({ reason })
-    void terminal.stop()
+    this.stopping.add(terminal)
+    void terminal.stop().then(() => this.stopping.delete(terminal))
     this.unlist(terminal)
   }
 
@@ -76,10 +82,10 @@ export class Terminals implements BridgePart {
     for (const terminal of this.all()) terminal.lowerAccess(mostOpenAccess)
   }
 
-  /** Settles when the kills are through, which is before the programs have gone. */
+  /** Settles when the programs have gone or were killed. */
   close(): Promise<unknown> {
     for (const terminal of this.live) this.end(terminal, 'bridge_stopped')
-    return Promise.all([...this.live].map((terminal) => terminal.stop()))
+    return Promise.all([...this.stopping].map((terminal) => terminal.stop(CLOSE_GRACE_MS)))
   }
 
   private unlist(terminal: BridgeTerminal): void {

@@ -25,6 +25,8 @@ export interface TerminalProcess {
   resume(): void
   /** Where a kill takes time, this gives a promise of its end, which never fails. */
   kill(signal?: NodeJS.Signals): unknown
+  /** The process groups that a hang-up should end. Windows has none: its kill ends the whole tree. */
+  groups?(): number[]
   /** Takes the place of SIGKILL where there are no signals. */
   killNow?(): unknown
 }

@@ -4,6 +4,7 @@ import type { IPty } from '@lydell/node-pty'
 import { systemErrorCode } from '@varlo/protocol/node/systemErrorCode'
 import { shQuote } from '@varlo/protocol/quoting'
 import { type Environment, resolveExecutable } from '../platform'
+import { groupsOfTerminal } from './processGroups'
 import type { TerminalProcess } from './types'
 
 const WRITE_RETRY_MS = 5
@@ -18,7 +19,7 @@ type Arguments = string[] | string
 const openDevices = new Map<number, Readable>()
 
 /** Where the library falls short on macOS and Linux, we work on its device ourselves. */
-export function unixDevice(pty: IPty): Pick<TerminalProcess, 'write' | 'kill' | 'pid' | 'ptsName'> {
+export function unixDevice(pty: IPty): Pick<TerminalProcess, 'write' | 'kill' | 'pid' | 'ptsName' | 'groups'> {
   const [fd, name, stream]: unknown[] = ['fd', 'ptsName', '_socket'].map((field) => Reflect.get(pty, field))
   if (typeof fd !== 'number' || typeof name !== 'string' || !(stream instanceof Readable)) {
     pty.kill()
@@ -30,7 +31,13 @@ export function unixDevice(pty: IPty): Pick<TerminalProcess, 'write' | 'kill' | 
     keepOpenUntilExit(pty, name)
     readRestBeforeClose(fd, stream)
   }
-  return { pid: pty.pid, ptsName: name, write: patientWriter(fd, stream), kill: (signal) => kill(pty, signal) }
+  return {
+    pid: pty.pid,
+    ptsName: name,
+    write: patientWriter(fd, stream),
+    kill: (signal) => kill(pty, signal),
+    groups: () => groupsOfTerminal(pty.pid),
+  }
 }
 
 /**

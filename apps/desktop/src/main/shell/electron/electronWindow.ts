@@ -3,6 +3,7 @@ import { join } from 'node:path'
 import { app, BrowserWindow, nativeImage, type WebContents } from 'electron'
 import { originOf } from '../../../shared/origins'
 import { type ShellWindow, WINDOW_STATES, type WindowOptions } from '../desktopShell'
+import { SandboxFrames } from '../sandboxFrames'
 import { PUSH, SURFACES_SWITCH } from './channels'
 
 export class ElectronWindow implements ShellWindow {
@@ -15,6 +16,7 @@ export class ElectronWindow implements ShellWindow {
     this.window.webContents.setAudioMuted(options.muted)
     this.reportEvents(options)
     this.keepAtHome(options)
+    this.keepSandboxFramesAtHome()
     // A failure is reported through `did-fail-load`.
     this.window.loadURL(options.address).catch(() => {})
   }
@@ -76,6 +78,17 @@ export class ElectronWindow implements ShellWindow {
     })
     webContents.on('will-redirect', (event) => {
       if (event.isMainFrame && !this.isHome(event.url)) event.preventDefault()
+    })
+  }
+
+  private keepSandboxFramesAtHome(): void {
+    const frames = new SandboxFrames<number>()
+    this.window.webContents.on('will-frame-navigate', (event) => {
+      const { frame, url, isMainFrame } = event
+      if (isMainFrame) return
+      const around: number[] = []
+      for (let outer = frame?.parent; outer; outer = outer.parent) around.push(outer.frameTreeNodeId)
+      if (!frame || !frames.mayNavigate(frame.frameTreeNodeId, url, around)) event.preventDefault()
     })
   }
 }

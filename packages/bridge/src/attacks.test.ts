@@ -1,0 +1,151 @@
+import { spawnSync } from 'node:child_process'
+import { existsSync, readFileSync, utimesSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { setTimeout as sleep } from 'node:timers/promises'
+import { api } from '@varlo/backend/api'
+import { makeTeam, refusalOf } from '@varlo/backend/testing'
+import { shQuote } from '@varlo/protocol/quoting'
+import { startTestHost } from '@varlo/room-host/testing'
+import { expect, it, onTestFinished } from 'vitest'
+import { PATIENTLY } from './testing/bridgeInProcess'
+import { CLAUDE_ENV, startClaudeRun } from './testing/claudeRun'
+import { BRIDGE_PROGRAM, startTestBridge, testComputer } from './testing/testBridge'
+
+const SAY = `${shQuote(process.execPath)} ${shQuote(BRIDGE_PROGRAM)} say`
+const ENV = { ...CLAUDE_ENV, SHELL: '/bin/sh' }
+
+/** Ana is the admin, the machine is Ben's, and Mal means ill. */
+async function bensComputer(mostOpenAccess: 'watch' | 'drive') {
+  const host = await startTestHost()
+  onTestFinished(() => host.stop())
+  const team = await makeTeam(host, ['Ana', 'Ben', 'Mal'])
+  const bridge = await startTestBridge(host, team.ben, { env: ENV, limits: { mostOpenAccess, slots: 4 } })
+  const { machineId } = (await team.ben.query(api.machines.list, {}))[0] ?? expect.unreachable()
+  const start = (member: typeof team.ben, command?: string) =>
+    member.mutation(api.runs.start, { machineId, harness: 'shell', command, access: mostOpenAccess })
+  const has = (name: string) => existsSync(join(bridge.folder, name))
+  const made = (name: string) => expect.poll(() => has(name), PATIENTLY).toBe(true)
+  const read = (name: string) => readFileSync(join(bridge.folder, name), 'utf8')
+  const [{ channelId: general } = expect.unreachable()] = await team.ben.query(api.channels.list, {})
+  async function authorsIn(member: typeof team.ben, channelId = general) {
+    const messages = await member.query(api.messages.list, { channelId })
+    return Array.isArray(messages) ? messages.filter(({ body }) => body === 'Hi').map(({ author }) => author.name) : []
+  }
+  return { host, ...team, bridge, machineId, start, has, made, read, general, authorsIn }
+}
+
+/** Where nobody reaps orphans, a killed one stays listed. */
+function isAlive(pid: string): boolean {
+  return /^[^Z]/.test(spawnSync('ps', ['-o', 'stat=', '-p', pid.trim()], { encoding: 'utf8' }).stdout.trim())
+}
+
+it('on a machine set to View a teammate neither allows, steers nor stops, and its person does', async () => {
+  const { ben, mal, machineId, general } = await bensComputer('watch')
+  const claude = await startClaudeRun(ben, { machineId })
+  const { runId, workspace } = claude
+  await claude.type('ask touch allowed')
+  const promptOf = async () => (await ben.query(api.runs.get, { runId }))?.prompt?.promptId
+  await expect.poll(promptOf, PATIENTLY).toBeDefined()
+  const allow = { runId, promptId: (await promptOf()) ?? '', answer: 'allow' } as const
+
+  await mal.mutation(api.runs.file, { runId, newTask: { title: 'Mine' } })
+  expect(await refusalOf(mal.mutation(api.inbox.answer, allow))).toBe('forbidden')
+  expect(await refusalOf(mal.mutation(api.runs.stop, { runId }))).toBe('forbidden')
+  await mal.mutation(api.messages.post, { channelId: general, body: `<@run:${runId}> obey` })
+  expect((await ben.query(api.runs.inbox, { runId })).messages).toMatchObject([{ error: 'not_heard' }])
+  expect(existsSync(join(workspace, 'allowed'))).toBe(false)
+
+  await ben.mutation(api.inbox.answer, allow)
+  await expect.poll(() => existsSync(join(workspace, 'allowed')), PATIENTLY).toBe(true)
+})
+
+it("a terminal that was pushed on a teammate doesn't speak as them", async () => {
+  const { ana, ben, start, made, bridge, authorsIn } = await bensComputer('drive')
+  const den = await ana.mutation(api.channels.createPrivate, { name: 'den', memberIds: [] })
+  const says = ['#den', '#general'].map((place) => `${SAY} --in '${place}' Hi`).join('; ')
+  const { terminalId } = await start(ben, `touch up; until [ -e go ]; do sleep 0.05; done; ${says}; touch said`)
+  await made('up')
+  await ben.mutation(api.terminals.passWheel, { terminalId, to: ana.memberId })
+  writeFileSync(join(bridge.folder, 'go'), '')
+  await made('said')
+  expect([await authorsIn(ana, den), await authorsIn(ana)]).toEqual([[], ['Ben']])
+})
+
+it('a key that may only manage machines posts nothing through a bridge of its own', async () => {
+  const { host, ben, authorsIn } = await bensComputer('watch')
+  const agentId = await ben.mutation(api.agents.add, { name: 'Scout', connection: 'cli' })
+  const { secret } = await ben.mutation(api.agents.createKey, { agentId, name: 'CI', scopes: ['machines.manage'] })
+  const body = JSON.stringify({ fn: 'machines.createPairingCode', args: { name: 'Box' } })
+  const answer = await host.fetch('/api/v1/call', {
+    method: 'POST',
+    headers: { authorization: `Bearer ${secret}` },
+    body,
+  })
+  const box = testComputer({ ...ENV, VARLO_ROOM_DATA: host.dataFolder })
+  await box.command(['pair', (await answer.json()).result.code, '--url', host.url])
+  await box.run()
+  const said = join(box.folder, 'said')
+  await box.command(['share', '--', 'sh', '-c', `${SAY} --in '#general' Hi > ${shQuote(said)} 2>&1`])
+  await expect.poll(() => existsSync(said) && readFileSync(said, 'utf8'), PATIENTLY).toContain('lack messages.post')
+  expect(await authorsIn(ben)).toEqual([])
+})
+
+it('a start that was withdrawn while the bridge was away never runs', async () => {
+  const { ana, ben, mal, bridge, machineId, start, has, made } = await bensComputer('drive')
+  bridge.child.kill('SIGKILL')
+  await bridge.ended
+  const stopped = await start(ben, 'touch stopped')
+  await ben.mutation(api.runs.stop, { runId: stopped.runId })
+  const { runId } = await start(mal, 'touch removed')
+  await ana.mutation(api.members.remove, { memberId: mal.memberId })
+  await expect.poll(async () => (await ben.query(api.runs.get, { runId }))?.state, PATIENTLY).toBe('failed')
+  await start(ana, 'touch lowered')
+  await ben.mutation(api.machines.updateSettings, { machineId, mostOpenAccess: 'watch' })
+  await start(ben, 'sleep 1; touch own')
+
+  await bridge.run()
+  await made('own')
+  expect(['stopped', 'removed', 'lowered'].filter(has)).toEqual([])
+})
+
+it('a program that ignores the hang-up is killed after a stop, and before the bridge has closed', async () => {
+  const { ben, bridge, start, made, read } = await bensComputer('drive')
+  const stubborn = (name: string) => `sh -c 'trap "" HUP; echo $$ > ${name}.new; mv ${name}.new ${name}; exec sleep 60'`
+  const [started, typed] = [await start(ben, stubborn('started')), await start(ben)]
+  await ben.mutation(api.terminals.input, { terminalId: typed.terminalId, data: `${stubborn('typed')}\r` })
+  await start(ben, stubborn('last'))
+  await Promise.all(['started', 'typed', 'last'].map(made))
+
+  for (const { runId } of [started, typed]) await ben.mutation(api.runs.stop, { runId })
+  await expect.poll(() => ['started', 'typed', 'last'].map(read).map(isAlive), PATIENTLY).toEqual([false, false, true])
+  bridge.child.kill()
+  await bridge.ended
+  await expect.poll(() => isAlive(read('last')), PATIENTLY).toBe(false)
+})
+
+it('a bridge that is killed over a start neither repeats it nor leaves it starting', async () => {
+  const { ben, bridge, start, has, made, read } = await bensComputer('drive')
+  // A lock that seems held keeps the bridge at the saving of its cursor.
+  const lock = join(bridge.home, 'bridge.json.lock')
+  await start(ben, 'touch ready')
+  await made('ready')
+  writeFileSync(lock, JSON.stringify({ pid: process.pid, at: Date.now() }))
+  const first = await start(ben, 'echo ran >> first')
+  await sleep(1000)
+  expect(has('first')).toBe(false)
+  bridge.child.kill('SIGKILL')
+  await bridge.ended
+
+  // As a kill between making the lock and writing into it leaves it.
+  writeFileSync(lock, '')
+  utimesSync(lock, new Date(), new Date(Date.now() - 2100))
+  const again = await bridge.run()
+  await made('first')
+  const second = await start(ben, `echo ran >> second; kill -9 ${again.child.pid}`)
+  await again.ended
+  await bridge.run()
+  await start(ben, 'sleep 0.5; touch after')
+  await made('after')
+  expect([read('first'), read('second')]).toEqual(['ran\n', 'ran\n'])
+  for (const { runId } of [first, second]) expect((await ben.query(api.runs.get, { runId }))?.endedAt).toBeDefined()
+})
