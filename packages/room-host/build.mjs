@@ -11,6 +11,7 @@ export default async function buildRoom(outdir) {
       entryPoints: { 'varlo-room': here('src/program/main.ts'), host: here('src/program/host.ts') },
       outdir,
     }),
+    bundleProgram({ entryPoints: { 'call-server': here('../call-server/src/program.ts') }, outdir }),
     // Node can't load TypeScript, so the bundler of the functions is itself built first.
     bundleProgram({ entryPoints: { bundler: here('src/functions/bundle.ts') }, outdir, external: ['esbuild'] }),
   ])

@@ -13,7 +13,7 @@ const TARGETS = {
   room: {
     recipe: 'packages/room-host/build.mjs',
     out: 'packages/room-host/dist',
-    sources: ['packages/room-host/src', 'packages/backend/convex'],
+    sources: ['packages/room-host/src', 'packages/call-server/src', 'packages/backend/convex'],
   },
   bridge: {
     recipe: 'packages/bridge/build.mjs',

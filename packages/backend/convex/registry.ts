@@ -1,5 +1,6 @@
 import * as activity from './activity'
 import * as agents from './agents'
+import * as calls from './calls'
 import * as canvas from './canvas'
 import * as channels from './channels'
 import * as comments from './comments'
@@ -28,6 +29,7 @@ export const REGISTRY = gatherFunctions({
   members,
   channels,
   messages,
+  calls,
   inbox,
   projects,
   tasks,

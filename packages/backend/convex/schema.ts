@@ -2,6 +2,7 @@ import { defineSchema } from 'convex/server'
 import { activityTables } from './model/activity/tables'
 import { agentsTables } from './model/agents/tables'
 import { bridgeTables } from './model/bridge/tables'
+import { callsTables } from './model/calls/tables'
 import { canvasTables } from './model/canvas/tables'
 import { channelsTables } from './model/channels/tables'
 import { commentsTables } from './model/comments/tables'
@@ -32,6 +33,7 @@ export default defineSchema({
   ...activityTables,
   ...channelsTables,
   ...messagesTables,
+  ...callsTables,
   ...pairsTables,
   ...machinesTables,
   ...bridgeTables,

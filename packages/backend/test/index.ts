@@ -1,4 +1,5 @@
 export * from './support/callbacks'
+export * from './support/calls'
 export * from './support/machines'
 export * from './support/rooms'
 export * from './support/talk'

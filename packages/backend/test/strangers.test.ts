@@ -8,6 +8,8 @@ import schema from '../convex/schema'
 import {
   addAgentWithKey,
   askMcp,
+  CALL_SETTINGS,
+  callWithNotes,
   joinSession,
   makeTeam,
   openRoom,
@@ -43,7 +45,7 @@ const WRONG_TEXTS = ['', '\0\ud83d', `a${'\u0316\u0301'.repeat(60_000)}`, 'x'.re
 type Ids = Record<string, string | undefined>
 
 it("no function reads or changes another team's row for whoever knows its id", async () => {
-  const room = await openRoom()
+  const room = await openRoom({ env: CALL_SETTINGS })
   const { ana, ben } = await makeTeam(room, ['Ana', 'Ben'])
   const { eve, mal } = await makeTeam(room, ['Eve', 'Mal'])
   const theirs = await furnish(room, ana, ben)
@@ -155,7 +157,9 @@ async function furnish(room: Room, admin: TestMember, other: TestMember): Promis
   const { commentId } = await admin.mutation(api.comments.add, { fileId, body: 'Why?', pin: { kind: 'file' } })
   await other.mutation(api.terminals.requestWheel, { terminalId })
   await other.mutation(api.terminals.suggest, { terminalId, command: 'ls' })
+  const { callId, participationId, proposalIds } = await callWithNotes(room, admin, channelId, [{ title: 'Ship' }])
   return {
+    ...{ calls: callId, callJoins: participationId, callProposals: proposalIds[0] },
     ...{ machines: machineId, channels: channelId, uploads: uploadId, _storage: storageId, tasks: taskId },
     ...{ runs: runId, terminals: terminalId, agents: agentId, agentKeys: keyId, members: other.memberId },
     messages: await admin.mutation(api.messages.post, { channelId, body: 'shell' }),

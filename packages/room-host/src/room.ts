@@ -19,6 +19,8 @@ export interface RoomOptions {
   secrets: Secrets
   url: string
   siteUrl: string
+  /** Those of the local call server. They count only while none of them is set. */
+  callSettings?: Record<string, string>
   clock: Clock
   log(line: string): void
   guard?: LoopGuard
@@ -93,8 +95,10 @@ export class Room {
   }
 
   private applyEnvironment(saved: EnvironmentChanges): void {
+    const { functions, callSettings = {} } = this.options
     const settings = Object.entries({ ...this.builtInEnvironment, ...saved })
     const present = settings.flatMap(([name, value]) => (value === null ? [] : [[name, value] as const]))
-    this.options.functions.setEnvironment(Object.fromEntries(present))
+    const hasOwnCalls = present.some(([name]) => name in callSettings)
+    functions.setEnvironment({ ...(hasOwnCalls ? {} : callSettings), ...Object.fromEntries(present) })
   }
 }

@@ -13,6 +13,7 @@ import { Sqlite } from '../store/sqlite'
 import { Store } from '../store/store'
 import { noteCalls } from './callNote'
 import { DATABASE_FILE, type HostOptions, NOTE_DESCRIPTOR } from './hostMessages'
+import { openLocalCalls } from './localCalls'
 import { logTo } from './logFile'
 import { loadSecrets } from './secretFiles'
 
@@ -34,7 +35,9 @@ export async function openHost(options: HostOptions) {
   const { url, siteUrl } = ports
   const guard = noteCalls(NOTE_DESCRIPTOR, options.endlessCalls ?? [])
   const filesFolder = join(dataFolder, 'files')
-  const room = new Room({ functions, store, filesFolder, secrets, url, siteUrl, clock: realClock, log, guard })
+  const calls = await openLocalCalls(Number(new URL(siteUrl).port) + 1, secrets.sealKey, log)
+  const services = { filesFolder, callSettings: calls.settings, clock: realClock, log, guard }
+  const room = new Room({ functions, store, secrets, url, siteUrl, ...services })
 
   const pid = process.ppid
   const closePorts = serve(room, ports, (request) => {
@@ -49,6 +52,7 @@ export async function openHost(options: HostOptions) {
     localRoom,
     close() {
       closePorts()
+      calls.close()
       return room.close()
     },
   }

@@ -1,5 +1,6 @@
 import type { Doc, Id } from '../../_generated/dataModel'
 import type { MutationCtx } from '../../_generated/server'
+import { putOutOfCallIn } from '../calls/leaving'
 import { dropAlertsOf } from '../messages/alerts'
 import { findSeat, privateChannelsOf } from './access'
 import { findReadState } from './readStates'
@@ -8,6 +9,7 @@ import { findReadState } from './readStates'
 export async function channelLost(ctx: MutationCtx, memberId: Id<'members'>, channelId: Id<'channels'>): Promise<void> {
   await unseat(ctx, memberId, channelId)
   await dropAlertsOf(ctx, memberId, channelId)
+  await putOutOfCallIn(ctx, memberId, channelId)
 }
 
 /** For one who leaves the team. Their direct messages stay as they are for the others. */

@@ -1,6 +1,7 @@
 import type { Doc, Id } from '../../_generated/dataModel'
 import type { QueryCtx } from '../../_generated/server'
 import { harnessLabel } from '../../lib/harnesses'
+import { type InboxProposal, pendingProposals } from '../calls/showCalls'
 import { accountableId, type MemberName, type MemberRef } from '../members/memberRefs'
 import { getRow } from '../rows'
 import { runsOfTask } from '../runs/runs'
@@ -38,6 +39,7 @@ export interface Inbox {
   needsYou: InboxRow[]
   working: InboxRow[]
   done: InboxRow[]
+  proposals: InboxProposal[]
 }
 
 export async function showInbox(ctx: QueryCtx, viewer: Viewer, view: InboxView): Promise<Inbox> {
@@ -56,6 +58,7 @@ export async function showInbox(ctx: QueryCtx, viewer: Viewer, view: InboxView):
     needsYou: await showItems(ctx, viewer, waiting.filter(needsViewer)),
     working: working.sort((a, b) => latestStart(b) - latestStart(a)),
     done: await showItems(ctx, viewer, (await itemsIn('ended')).filter(isAwake)),
+    proposals: await pendingProposals(ctx, viewer, view === 'team' ? undefined : memberId),
   }
 }
 

@@ -1,6 +1,7 @@
 import { internal } from '../../_generated/api'
 import type { Doc } from '../../_generated/dataModel'
 import type { MutationCtx } from '../../_generated/server'
+import { putOutOfCalls } from '../calls/leaving'
 import { leaveChannels } from '../channels/leaving'
 import { endConnectionsOf } from '../connectors/connectors'
 import { endJoinsOfMember } from '../joined/ending'
@@ -28,6 +29,7 @@ export async function memberLeft(ctx: MutationCtx, member: Doc<'members'>): Prom
 export async function clearUpAfter(ctx: MutationCtx, member: Doc<'members'>): Promise<void> {
   await forgetPresence(ctx, member)
   await leaveChannels(ctx, member)
+  await putOutOfCalls(ctx, member)
   await endJoinsOfMember(ctx, member)
   await endConnectionsOf(ctx, member)
   await agentLeavesPairs(ctx, member._id)

@@ -63,14 +63,18 @@ export async function createPlan(
   return made.map((task) => task._id)
 }
 
-/** What an agent makes is owned by the person who added it. */
-async function addTask(ctx: MutationCtx, maker: Doc<'members'>, fields: NewTask): Promise<Id<'tasks'>> {
+/** Unless an owner is named, what an agent makes is owned by the person who added it. */
+export async function addTask(
+  ctx: MutationCtx,
+  maker: Doc<'members'>,
+  fields: NewTask & { ownerId?: Id<'members'> },
+): Promise<Id<'tasks'>> {
   const createdAt = Date.now()
   const taskId = await ctx.db.insert('tasks', {
     ...fields,
     ...placeOnBoard('not_started', { createdAt }),
     teamId: maker.teamId,
-    ownerId: accountableId(maker),
+    ownerId: fields.ownerId ?? accountableId(maker),
     createdBy: maker._id,
     createdAt,
     workerIds: [],

@@ -2,6 +2,7 @@ import type { Doc, Id } from '../../_generated/dataModel'
 import type { MutationCtx, QueryCtx } from '../../_generated/server'
 import { logActivity } from '../activity/activity'
 import { refuse } from '../call/refuse'
+import { canRead, getChannel } from '../channels/access'
 import { accountableId } from '../members/memberRefs'
 import { getMember, requireMember } from '../members/members'
 import { requireProject } from '../projects/projects'
@@ -66,6 +67,9 @@ async function changedFields(ctx: QueryCtx, member: Member, task: Task, change: 
   const isNewOwner = ownerId !== undefined && ownerId !== task.ownerId
   if (isNewOwner && (await requireMember(ctx, member, ownerId)).kind !== 'person') {
     refuse('invalid', 'Only a person can own a task.')
+  }
+  if (isNewOwner && task.channelId && !(await canRead(ctx, ownerId, await getChannel(ctx, task.channelId)))) {
+    refuse('invalid', 'A private task is owned by someone in its conversation.')
   }
   if (projectId) {
     requireShared(task)

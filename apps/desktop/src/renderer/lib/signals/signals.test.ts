@@ -8,7 +8,7 @@ import { bannerAction, changes, reasonFor, snapshot } from './signals'
 /** The room as Ana's window sees it. Something is always left to settle. */
 function seeing(runs: Run[], driver?: object) {
   const terminals = driver ? [{ terminalId: 'terminal', title: 'bash', driver } as ListedTerminal] : []
-  return snapshot({ needsYou: [aRow(runs)], working: [], done: [] }, terminals, ANA.memberId, 0)
+  return snapshot({ needsYou: [aRow(runs)], working: [], done: [], proposals: [] }, terminals, ANA.memberId, 0)
 }
 
 const make = asking('make')

@@ -61,7 +61,7 @@ it.each([
 
 describe('placing', () => {
   const place = (lists: object) =>
-    placeRows({ needsYou: [], working: [], done: [], ...lists }, viewer, {
+    placeRows({ needsYou: [], working: [], done: [], proposals: [], ...lists }, viewer, {
       view: 'mine',
       projectFilter: 'all',
       held: new Set(),

@@ -1,0 +1,65 @@
+import { type ChildProcess, fork } from 'node:child_process'
+import { createHmac } from 'node:crypto'
+import { once } from 'node:events'
+import { type AddressInfo, createServer, type Server } from 'node:net'
+import { dirname, join } from 'node:path'
+import type { CallKeys, FromCallServer, ToCallServer } from '@varlo/call-server/programMessages'
+import { roomProgram } from '../local/launch'
+
+export interface LocalCalls {
+  /** What makes the functions send calls here. */
+  settings: Record<string, string>
+  close(): void
+}
+
+/**
+ * Holds the call server's port and hands it each connection. So it runs only from the first call on, and when it has
+ * died, the windows' next try finds the port open and starts it again.
+ */
+export async function openLocalCalls(
+  preferredPort: number,
+  sealKey: string,
+  log: (line: string) => void,
+): Promise<LocalCalls> {
+  const keys: CallKeys = { key: 'local', secret: createHmac('sha256', sealKey).update('calls').digest('base64url') }
+  const door = await listen(preferredPort).catch(() => listen(0))
+  let running: ChildProcess | undefined
+  let mediaPort: number | undefined
+
+  function start(): ChildProcess {
+    const child = fork(join(dirname(roomProgram()), 'call-server.js'), { stdio: ['ignore', 'ignore', 'pipe', 'ipc'] })
+    const forget = (why: unknown) => {
+      if (running !== child) return
+      running = undefined
+      child.kill()
+      log(`The call server ended: ${why}`)
+    }
+    child.on('error', forget).on('exit', (code, signal) => forget(signal ?? code))
+    child.on('message', (message: FromCallServer) => {
+      mediaPort = message.mediaPort
+    })
+    child.stderr?.on('data', (chunk) => log(`The call server says: ${String(chunk).trim()}`))
+    child.send({ type: 'settings', keys, mediaPort } satisfies ToCallServer)
+    return child
+  }
+
+  door.on('connection', (socket) => {
+    socket.on('error', () => socket.destroy())
+    running ??= start()
+    running.send({ type: 'connection' } satisfies ToCallServer, socket, (error) => error && socket.destroy())
+  })
+  const { port } = door.address() as AddressInfo
+  return {
+    settings: { LIVEKIT_URL: `ws://127.0.0.1:${port}`, LIVEKIT_API_KEY: keys.key, LIVEKIT_API_SECRET: keys.secret },
+    close() {
+      door.close()
+      running?.removeAllListeners('exit').kill()
+    },
+  }
+}
+
+async function listen(port: number): Promise<Server> {
+  const server = createServer({ pauseOnConnect: true, noDelay: true })
+  await once(server.listen(port, '127.0.0.1'), 'listening')
+  return server
+}
