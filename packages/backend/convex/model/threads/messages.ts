@@ -1,0 +1,109 @@
+import { type BridgeMessageOf, THREAD_MESSAGE_LENGTH_MAX, ZOZU_MESSAGE_PREFIX } from '@varlo/protocol'
+import type { PaginationOptions, PaginationResult } from 'convex/server'
+import type { Doc, Id } from '../../_generated/dataModel'
+import type { MutationCtx, QueryCtx } from '../../_generated/server'
+import { queueToBridge } from '../bridge/inbox'
+import { refuse } from '../call/refuse'
+import { type MemberRef, memberReader, named } from '../members/memberRefs'
+import { keepFiles, type UploadedFile } from '../messages/uploads'
+import { findRow } from '../rows'
+import { linkedFiles } from '../runs/deliveries'
+import { acceptControl } from '../runs/lifecycle'
+import { requireDriver } from '../surfaces/control'
+import { addSuggestion, requireMaySuggest } from '../surfaces/suggestions'
+import { requireSteerable, threadSurface } from './surface'
+import { requireFeature, type Thread } from './threads'
+
+// Everyone who has the thread open reads all waiting suggestions at once.
+const MAX_SUGGESTION_LENGTH = 10_000
+
+type Member = Doc<'members'>
+type NewMessage = { text: string; attachments?: UploadedFile[]; suggestedBy?: Id<'members'> }
+
+export interface SentMessage {
+  messageId: Id<'threadMessages'>
+  at: number
+  by: MemberRef
+  text: string
+  suggestedBy?: MemberRef
+  status: Doc<'threadMessages'>['status']
+  error?: string
+}
+
+export async function sendIntoThread(ctx: MutationCtx, member: Member, thread: Thread, message: NewMessage) {
+  const { runId, machine, threadRef } = thread
+  const { text, attachments: uploads = [], suggestedBy } = message
+  await requireMayWrite(ctx, member, thread)
+  if (uploads.length > 0) requireFeature(thread, 'thread_attachments')
+  requireText(text, THREAD_MESSAGE_LENGTH_MAX, uploads.length > 0)
+  const attachments = uploads.length > 0 ? await keepFiles(ctx, member._id, uploads) : undefined
+  const row = { runId, at: Date.now(), by: member._id, text, suggestedBy, attachments }
+  const messageId = await ctx.db.insert('threadMessages', { ...row, status: 'queued' })
+  await queueToBridge(ctx, machine, {
+    type: 'send_thread_message',
+    threadRef,
+    messageId,
+    from: named(member),
+    text,
+    attachments: attachments && linkedFiles(attachments, attachments.length),
+  })
+  await acceptControl(ctx, runId, member)
+  return { messageId }
+}
+
+export async function interruptThread(ctx: MutationCtx, member: Member, thread: Thread): Promise<void> {
+  await requireMayWrite(ctx, member, thread)
+  await queueToBridge(ctx, thread.machine, { type: 'interrupt_thread', threadRef: thread.threadRef, from: named(member) })
+}
+
+export async function suggestMessage(ctx: MutationCtx, member: Member, thread: Thread, text: string): Promise<void> {
+  await requireMaySuggest(ctx, member, threadSurface(thread))
+  requireSteerable(thread)
+  requireFeature(thread, 'thread_messages')
+  requireText(text, MAX_SUGGESTION_LENGTH)
+  await addSuggestion(ctx, member, thread.runId, text)
+}
+
+export async function sentMessagesPage(
+  ctx: QueryCtx,
+  { runId }: Thread,
+  paginationOpts: PaginationOptions,
+): Promise<PaginationResult<SentMessage>> {
+  const memberRef = memberReader(ctx)
+  const result = await ctx.db
+    .query('threadMessages')
+    .withIndex('by_run', (q) => q.eq('runId', runId))
+    .order('desc')
+    .paginate(paginationOpts)
+  const rows = result.page.map(async ({ _id: messageId, at, by, text, suggestedBy, status, error }) => ({
+    ...{ messageId, at, text, status, error },
+    by: await memberRef(by),
+    suggestedBy: suggestedBy && (await memberRef(suggestedBy)),
+  }))
+  return { ...result, page: await Promise.all(rows) }
+}
+
+/** One that T3 Code has queued stays so here until its item comes. */
+export async function takeMessageResult(ctx: MutationCtx, thread: Thread, result: BridgeMessageOf<'thread_message_result'>) {
+  const message = await findSentMessage(ctx, thread.runId, ZOZU_MESSAGE_PREFIX + result.messageId)
+  if (message?.status !== 'queued' || result.status === 'queued') return
+  await ctx.db.patch(message._id, { status: result.status, error: result.error?.slice(0, 300) })
+}
+
+/** By the id that it has in T3 Code. */
+export async function findSentMessage(ctx: QueryCtx, runId: Id<'runs'>, messageRef: string | undefined) {
+  if (!messageRef?.startsWith(ZOZU_MESSAGE_PREFIX)) return null
+  const message = await findRow(ctx, 'threadMessages', messageRef.slice(ZOZU_MESSAGE_PREFIX.length))
+  return message?.runId === runId ? message : null
+}
+
+async function requireMayWrite(ctx: QueryCtx, member: Member, thread: Thread): Promise<void> {
+  requireSteerable(thread)
+  await requireDriver(ctx, member, thread.run)
+  requireFeature(thread, 'thread_messages')
+}
+
+function requireText(text: string, maxLength: number, mayBeBlank = false): void {
+  if (!mayBeBlank && !text.trim()) refuse('invalid', 'Enter a message.')
+  if (text.length > maxLength) refuse('invalid', `Use at most ${maxLength} characters.`)
+}

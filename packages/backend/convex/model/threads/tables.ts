@@ -1,0 +1,73 @@
+import { oneOf, vAccess, vRuntimeMode, vThreadItem } from '@varlo/protocol'
+import { defineTable } from 'convex/server'
+import { v } from 'convex/values'
+import { vAttachment } from '../messages/tables'
+
+const runId = v.id('runs')
+const memberId = v.id('members')
+const error = v.optional(v.string())
+
+export const threadsTables = {
+  // Driver, starter, state and T3 Code's id stand on the run.
+  threads: defineTable({
+    runId,
+    machineId: v.id('machines'),
+    /** The number of its start in the bridge's inbox. Absent for a thread that was found on the machine. */
+    startSeq: v.optional(v.number()),
+    /** Until its first state is reported. */
+    starting: v.optional(v.boolean()),
+    /** Its starter named it, so T3 Code's title doesn't count. */
+    hasOwnTitle: v.optional(v.boolean()),
+    /** Its machine closed it: T3 Code archived or deleted it, or it is shared no longer. */
+    closed: v.optional(v.boolean()),
+    /** Someone has it open. */
+    watched: v.optional(v.boolean()),
+    access: vAccess,
+    loweredFrom: v.optional(vAccess),
+    driverBefore: v.optional(memberId),
+    mode: vRuntimeMode,
+    modes: v.optional(v.array(vRuntimeMode)),
+    modeSetBy: v.optional(memberId),
+    modeSetAt: v.optional(v.number()),
+    modeLoweredFrom: v.optional(vRuntimeMode),
+    /** Without `by` the room itself asked, for the machine's cap. */
+    modePending: v.optional(v.object({ mode: vRuntimeMode, by: v.optional(memberId), at: v.number() })),
+    modeOverCap: v.optional(v.boolean()),
+    /** Items before this order aren't shown: between them and the rest some may be missing. */
+    wholeFrom: v.optional(v.number()),
+    lastTurn: v.optional(v.number()),
+    older: v.boolean(),
+    history: v.optional(
+      v.object({ status: oneOf('loading', 'done', 'failed'), requestId: v.string(), at: v.number(), error }),
+    ),
+  })
+    .index('by_run', ['runId'])
+    .index('by_machine_watched', ['machineId', 'watched']),
+
+  threadItems: defineTable({ runId, order: v.number(), itemId: v.string(), item: vThreadItem })
+    .index('by_run_order', ['runId', 'order', 'itemId'])
+    .index('by_run_item', ['runId', 'itemId']),
+
+  threadMessages: defineTable({
+    runId,
+    at: v.number(),
+    by: memberId,
+    text: v.string(),
+    suggestedBy: v.optional(memberId),
+    attachments: v.optional(v.array(vAttachment)),
+    status: oneOf('queued', 'sent', 'failed'),
+    error,
+  }).index('by_run', ['runId']),
+
+  threadDiffs: defineTable({
+    runId,
+    turn: v.number(),
+    requestId: v.string(),
+    status: oneOf('loading', 'ready', 'failed'),
+    diff: v.optional(v.string()),
+    cut: v.optional(v.boolean()),
+    error,
+  })
+    .index('by_run_turn', ['runId', 'turn'])
+    .index('by_run_request', ['runId', 'requestId']),
+}
