@@ -22,6 +22,7 @@ import * as runs from './runs'
 import * as tasks from './tasks'
 import * as teams from './teams'
 import * as terminals from './terminals'
+import * as threads from './threads'
 
 /** Every function that can be called by name, in the order in which the catalogue lists their modules. */
 export const REGISTRY = gatherFunctions({
@@ -38,6 +39,7 @@ export const REGISTRY = gatherFunctions({
   comments,
   runs,
   terminals,
+  threads,
   machines,
   profiles,
   github,

@@ -77,7 +77,8 @@ export const changesNamed = teamQuery({
 
 export const start = teamMutation({
   scope: 'runs.start',
-  description: 'Start an agent or a shell in a shared terminal on a machine. You are in control of it.',
+  description:
+    'Start an agent or a shell on a machine, in a shared terminal or as a T3 Code thread. You are in control of it.',
   args: { ...vMachineStart.fields, taskId, title: v.optional(v.string()) },
   help: { ...START_HELP, title: 'Names a run without a task.' },
   handler: (ctx, args) => startRun(ctx, ctx.caller, args),

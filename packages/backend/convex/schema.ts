@@ -24,6 +24,7 @@ import { surfacesTables } from './model/surfaces/tables'
 import { tasksTables } from './model/tasks/tables'
 import { teamsTables } from './model/teams/tables'
 import { terminalsTables } from './model/terminals/tables'
+import { threadsTables } from './model/threads/tables'
 
 export default defineSchema({
   ...peopleTables,
@@ -39,6 +40,7 @@ export default defineSchema({
   ...bridgeTables,
   ...surfacesTables,
   ...terminalsTables,
+  ...threadsTables,
   ...profilesTables,
   ...runsTables,
   ...projectsTables,

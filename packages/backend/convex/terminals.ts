@@ -26,6 +26,7 @@ import { listTerminals, showTerminal } from './model/terminals/showTerminal'
 import { requireCommand, requireDriversSuggestion, suggestCommand } from './model/terminals/suggestions'
 import { requireTerminalSurface } from './model/terminals/surface'
 import { goingTerminalsIn, goingTerminalsOn, isOver, requireTerminal, screenOf } from './model/terminals/terminals'
+import { watcherLeft } from './model/threads/viewing'
 
 const USUAL_READ_CHARS = 20_000
 const MAX_READ_CHARS = 50_000
@@ -238,7 +239,8 @@ export const dismissSuggestion = teamMutation({
 export const checkWatcher = internalMutation({
   args: { watcherId: v.id('watchers') },
   handler: async (ctx, { watcherId }): Promise<void> => {
-    await checkWatching(ctx, watcherId)
+    const surface = await checkWatching(ctx, watcherId)
+    if (surface) await watcherLeft(ctx, surface)
   },
 })
 

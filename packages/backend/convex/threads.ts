@@ -6,7 +6,14 @@ import { teamMutation, teamQuery } from './model/call'
 import { requireMember } from './model/members/members'
 import { vUploadedFile } from './model/messages/uploads'
 import { chooseAccess } from './model/surfaces/access'
-import { answerRequest, askForControl, passControl, requireDriver, showWheelRequests, takeControl } from './model/surfaces/control'
+import {
+  answerRequest,
+  askForControl,
+  passControl,
+  requireDriver,
+  showWheelRequests,
+  takeControl,
+} from './model/surfaces/control'
 import { requireSuggestion, showSuggestions } from './model/surfaces/suggestions'
 import { giveUpAttempt } from './model/threads/answering'
 import { checkPendingStop } from './model/threads/ending'
@@ -74,14 +81,16 @@ export const send = teamMutation({
   scope: 'terminals.drive',
   description: 'Write into a thread that you control. While a turn runs, the message waits for the next.',
   args: { runId, text: v.string(), attachments: v.optional(v.array(vUploadedFile)) },
-  handler: async (ctx, { runId, ...message }) => sendIntoThread(ctx, ctx.caller, await requireThread(ctx, runId), message),
+  handler: async (ctx, { runId, ...message }) =>
+    sendIntoThread(ctx, ctx.caller, await requireThread(ctx, runId), message),
 })
 
 export const messages = teamQuery({
   scope: 'zozu.read',
   description: 'Who sent what into a thread from the room, newest first.',
   args: { runId, paginationOpts: paginationOptsValidator },
-  handler: async (ctx, { runId, paginationOpts }) => sentMessagesPage(ctx, await requireThread(ctx, runId), paginationOpts),
+  handler: async (ctx, { runId, paginationOpts }) =>
+    sentMessagesPage(ctx, await requireThread(ctx, runId), paginationOpts),
 })
 
 export const interrupt = teamMutation({
@@ -95,14 +104,17 @@ export const setMode = teamMutation({
   scope: 'terminals.drive',
   description: "Change what a thread's agent may do without asking. Only whoever is in control may allow more.",
   args: { runId, runtimeMode: vRuntimeMode },
-  handler: async (ctx, { runId, runtimeMode }) => askForMode(ctx, ctx.caller, await requireThread(ctx, runId), runtimeMode),
+  handler: async (ctx, { runId, runtimeMode }) =>
+    askForMode(ctx, ctx.caller, await requireThread(ctx, runId), runtimeMode),
 })
 
 export const setAccess = teamMutation({
   scope: 'terminals.drive',
-  description: 'Set what teammates may do in a thread. Its starter may open it up; whoever owns the machine may lower it.',
+  description:
+    'Set what teammates may do in a thread. Its starter may open it up; whoever owns the machine may lower it.',
   args: { runId, access: vAccess },
-  handler: async (ctx, { runId, access }) => chooseAccess(ctx, ctx.caller, await requireThreadSurface(ctx, runId), access),
+  handler: async (ctx, { runId, access }) =>
+    chooseAccess(ctx, ctx.caller, await requireThreadSurface(ctx, runId), access),
 })
 
 export const takeWheel = teamMutation({

@@ -117,7 +117,11 @@ describe('stopping a run', () => {
 
   it('on an offline machine ends it at once, and its program does not start behind the back of the room', async () => {
     const { room, ben, machine, machineId } = await openWorkshop()
-    const { runId, terminalId } = await ben.mutation(api.runs.start, { machineId, harness: 'shell', command: 'deploy' })
+    const { runId, terminalId = '' } = await ben.mutation(api.runs.start, {
+      machineId,
+      harness: 'shell',
+      command: 'deploy',
+    })
     await room.advance(90_000)
     await ben.mutation(api.runs.stop, { runId })
     expect(await machine.take()).toMatchObject([{ type: 'stop_terminal' }])

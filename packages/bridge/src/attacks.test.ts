@@ -3,7 +3,7 @@ import { existsSync, readFileSync, utimesSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { api } from '@varlo/backend/api'
-import { makeTeam, refusalOf } from '@varlo/backend/testing'
+import { makeTeam, refusalOf, terminalOf } from '@varlo/backend/testing'
 import { shQuote } from '@varlo/protocol/quoting'
 import { startTestHost } from '@varlo/room-host/testing'
 import { expect, it, onTestFinished } from 'vitest'
@@ -22,7 +22,9 @@ async function bensComputer(mostOpenAccess: 'watch' | 'drive') {
   const bridge = await startTestBridge(host, team.ben, { env: ENV, limits: { mostOpenAccess, slots: 4 } })
   const { machineId } = (await team.ben.query(api.machines.list, {}))[0] ?? expect.unreachable()
   const start = (member: typeof team.ben, command?: string) =>
-    member.mutation(api.runs.start, { machineId, harness: 'shell', command, access: mostOpenAccess })
+    member
+      .mutation(api.runs.start, { machineId, harness: 'shell', command, access: mostOpenAccess })
+      .then((started) => ({ ...started, terminalId: terminalOf(started) }))
   const has = (name: string) => existsSync(join(bridge.folder, name))
   const made = (name: string) => expect.poll(() => has(name), PATIENTLY).toBe(true)
   const read = (name: string) => readFileSync(join(bridge.folder, name), 'utf8')

@@ -1,4 +1,5 @@
 import { api } from '@varlo/backend/api'
+import { terminalOf } from '@varlo/backend/testing'
 import { startTestBridge } from '@varlo/bridge/testing'
 import type { TestHost } from '@varlo/room-host/testing'
 import type { Locator, Page } from 'playwright-core'
@@ -10,10 +11,8 @@ export async function runOnRealBridge(host: TestHost, member: Teammate, run: { t
   const bridge = await startTestBridge(host, member, { env: { SHELL: '/bin/sh' } })
   const machine = (await member.query(api.machines.list, {})).find(({ machineId }) => machineId === bridge.machineId)
   if (!machine) throw new Error("The room doesn't list the machine.")
-  return {
-    bridge,
-    ...(await member.mutation(api.runs.start, { machineId: machine.machineId, harness: 'shell', ...run })),
-  }
+  const started = await member.mutation(api.runs.start, { machineId: machine.machineId, harness: 'shell', ...run })
+  return { bridge, runId: started.runId, terminalId: terminalOf(started) }
 }
 
 /** Goes to the terminal of the run without a task that has this title. */

@@ -294,6 +294,20 @@ import type * as model_terminals_surface from "../model/terminals/surface.js";
 import type * as model_terminals_tables from "../model/terminals/tables.js";
 import type * as model_terminals_terminals from "../model/terminals/terminals.js";
 import type * as model_terminals_withdrawing from "../model/terminals/withdrawing.js";
+import type * as model_threads_adding from "../model/threads/adding.js";
+import type * as model_threads_answering from "../model/threads/answering.js";
+import type * as model_threads_ending from "../model/threads/ending.js";
+import type * as model_threads_items from "../model/threads/items.js";
+import type * as model_threads_messages from "../model/threads/messages.js";
+import type * as model_threads_modes from "../model/threads/modes.js";
+import type * as model_threads_reports from "../model/threads/reports.js";
+import type * as model_threads_showItems from "../model/threads/showItems.js";
+import type * as model_threads_showThread from "../model/threads/showThread.js";
+import type * as model_threads_surface from "../model/threads/surface.js";
+import type * as model_threads_tables from "../model/threads/tables.js";
+import type * as model_threads_threads from "../model/threads/threads.js";
+import type * as model_threads_upkeep from "../model/threads/upkeep.js";
+import type * as model_threads_viewing from "../model/threads/viewing.js";
 import type * as pairs from "../pairs.js";
 import type * as people from "../people.js";
 import type * as profiles from "../profiles.js";
@@ -304,6 +318,7 @@ import type * as subscriptionJobs from "../subscriptionJobs.js";
 import type * as tasks from "../tasks.js";
 import type * as teams from "../teams.js";
 import type * as terminals from "../terminals.js";
+import type * as threads from "../threads.js";
 
 /**
  * A utility for referencing Convex functions in your app's API.
@@ -595,6 +610,20 @@ declare const fullApi: ApiFromModules<{
   "model/terminals/tables": typeof model_terminals_tables;
   "model/terminals/terminals": typeof model_terminals_terminals;
   "model/terminals/withdrawing": typeof model_terminals_withdrawing;
+  "model/threads/adding": typeof model_threads_adding;
+  "model/threads/answering": typeof model_threads_answering;
+  "model/threads/ending": typeof model_threads_ending;
+  "model/threads/items": typeof model_threads_items;
+  "model/threads/messages": typeof model_threads_messages;
+  "model/threads/modes": typeof model_threads_modes;
+  "model/threads/reports": typeof model_threads_reports;
+  "model/threads/showItems": typeof model_threads_showItems;
+  "model/threads/showThread": typeof model_threads_showThread;
+  "model/threads/surface": typeof model_threads_surface;
+  "model/threads/tables": typeof model_threads_tables;
+  "model/threads/threads": typeof model_threads_threads;
+  "model/threads/upkeep": typeof model_threads_upkeep;
+  "model/threads/viewing": typeof model_threads_viewing;
   pairs: typeof pairs;
   people: typeof people;
   profiles: typeof profiles;
@@ -605,6 +634,7 @@ declare const fullApi: ApiFromModules<{
   tasks: typeof tasks;
   teams: typeof teams;
   terminals: typeof terminals;
+  threads: typeof threads;
 }>;
 export declare const api: FilterApi<
   typeof fullApi,

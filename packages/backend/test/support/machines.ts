@@ -71,7 +71,7 @@ export class TestMachine {
       ...start,
     })
     await this.startWaiting()
-    return new TestRun(this, started.runId, started.terminalId)
+    return new TestRun(this, started.runId, terminalOf(started))
   }
 
   /** Brings up every terminal that the room has asked for. */
@@ -87,6 +87,12 @@ export class TestMachine {
     const ref = { token: this.token, terminalRef: run.terminalId }
     return this.bridge.mutation(api.bridge.claimRunMessages, { ...ref, how: 'mid_task', reserve: 0, ...request })
   }
+}
+
+/** Of what `runs.start` answered for a start in a terminal. */
+export function terminalOf({ terminalId }: { terminalId?: Id<'terminals'> }): Id<'terminals'> {
+  if (!terminalId) throw new Error('This run has no terminal.')
+  return terminalId
 }
 
 /** What a bridge would report of a run in one of its terminals. */

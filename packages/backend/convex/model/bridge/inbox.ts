@@ -9,6 +9,16 @@ const MOST_DELETED_AT_ONCE = 2_000
 
 const NEEDS_BRIDGE_FEATURE: Partial<Record<ZozuMessage['type'], BridgeFeature>> = {
   run_messages_waiting: 'run_messages',
+  change_thread_access: 'thread_driver',
+  thread_driver_changed: 'thread_driver',
+  set_thread_mode: 'thread_modes',
+  send_thread_message: 'thread_messages',
+  interrupt_thread: 'thread_messages',
+  answer_question: 'thread_questions',
+  watch_thread: 'thread_view',
+  unwatch_thread: 'thread_view',
+  thread_history: 'thread_view',
+  thread_diff_request: 'thread_view',
 }
 
 type WithoutVersion<Message> = Message extends unknown ? Omit<Message, 'v'> : never
@@ -63,11 +73,16 @@ export async function numberAfter(ctx: MutationCtx, machineId: Id<'machines'>, a
 
 /** Takes back a message, unless the bridge has acknowledged it. */
 export async function withdraw(ctx: MutationCtx, machineId: Id<'machines'>, seq: number): Promise<void> {
-  const row = await ctx.db
+  const row = await findQueued(ctx, machineId, seq)
+  if (row) await ctx.db.delete(row._id)
+}
+
+/** Null once the bridge has acknowledged it. */
+export function findQueued(ctx: QueryCtx, machineId: Id<'machines'>, seq: number) {
+  return ctx.db
     .query('bridgeInbox')
     .withIndex('by_machine_seq', (q) => q.eq('machineId', machineId).eq('seq', seq))
     .first()
-  if (row) await ctx.db.delete(row._id)
 }
 
 /** Names, titles and keys come from people, and may end in half a character. */

@@ -6,6 +6,7 @@ import { takeLimits } from '../machines/settings'
 import { differs, getRow } from '../rows'
 import { repeatWaitingNotices } from '../runs/waitingMessages'
 import { machineChanged } from '../tasks/queue'
+import { repeatWatches } from '../threads/viewing'
 import { recordBeat } from './beats'
 import { clearInbox, numberAfter, queueToBridge } from './inbox'
 
@@ -37,7 +38,13 @@ export async function registerMachine(
 /** Notices depend on what the bridge takes, so those that it may have missed are repeated only now. */
 export async function takeFeatures(ctx: MutationCtx, machine: Doc<'machines'>, features: string[]): Promise<void> {
   if (differs(machine, { features })) await ctx.db.patch(machine._id, { features })
-  await repeatWaitingNotices(ctx, machine._id)
+  await repeatWatches(ctx, machine._id)
+  await repeatWaitingNotices(ctx, machine)
+}
+
+export async function takeT3Status(ctx: MutationCtx, machine: Doc<'machines'>, status: BridgeMessageOf<'t3_status'>) {
+  const t3 = { state: status.state, expiresAt: status.expiresAt, reason: status.reason }
+  if (differs(machine, { t3 })) await ctx.db.patch(machine._id, { t3 })
 }
 
 function outlives(terminal: Doc<'terminals'>, afterSeq = 0): boolean {

@@ -13,16 +13,19 @@ import { endTerminal, failTerminal } from '../terminals/ending'
 import { appendOutput } from '../terminals/output'
 import { terminalSurface } from '../terminals/surface'
 import { findTerminalOn, isOver } from '../terminals/terminals'
-import { registerMachine, takeFeatures } from './registration'
+import { isThreadReport, takeThreadRejection, takeThreadReport, takeThreadState } from '../threads/reports'
+import { findThreadOn, isOpen } from '../threads/threads'
+import { registerMachine, takeFeatures, takeT3Status } from './registration'
 import { endingOf, terminalStarted } from './terminalReports'
 
 type TerminalReport = Extract<BridgeMessage, { terminalId: string }>
 
 /**
  * Any refusal ends a bridge for good, so nothing here refuses: a report about something that is gone, has ended or is
- * another machine's is passed over, and so are those about agent threads, Vud tabs and Spaces.
+ * another machine's is passed over, and so are those about Vud tabs and Spaces.
  */
 export async function takeReport(ctx: MutationCtx, machineId: Id<'machines'>, report: BridgeMessage): Promise<void> {
+  if (isThreadReport(report)) return takeThreadReport(ctx, machineId, report)
   switch (report.type) {
     case 'register_machine':
       return registerMachine(ctx, await getRow(ctx, machineId), report)
@@ -31,6 +34,8 @@ export async function takeReport(ctx: MutationCtx, machineId: Id<'machines'>, re
       return machineChanged(ctx, machineId)
     case 'bridge_features':
       return takeFeatures(ctx, await getRow(ctx, machineId), report.features)
+    case 't3_status':
+      return takeT3Status(ctx, await getRow(ctx, machineId), report)
     case 'profile_created':
       return profileCreated(ctx, machineId, report)
     case 'profile_expired':
@@ -44,9 +49,14 @@ export async function takeReport(ctx: MutationCtx, machineId: Id<'machines'>, re
     case 'terminal_ended': {
       const terminal = await findTerminalOn(ctx, machineId, report.terminalId)
       if (terminal && !isOver(terminal)) await takeTerminalReport(ctx, terminal, report)
+      if (terminal || report.type !== 'input_rejected') return
+      // A thread's refusals name it in the same field.
+      const thread = await findThreadOn(ctx, machineId, report.terminalId)
+      if (thread) await takeThreadRejection(ctx, thread, report)
       return
     }
     case 'run_state_changed': {
+      if (report.source.kind === 'thread') return takeThreadState(ctx, machineId, report.source.threadRef, report)
       const run = await findGoingRun(ctx, machineId, report.source)
       if (run) await takeReportedState(ctx, run, report)
       return
@@ -83,6 +93,10 @@ async function takeTerminalReport(ctx: MutationCtx, terminal: Doc<'terminals'>, 
 }
 
 async function findGoingRun(ctx: QueryCtx, machineId: Id<'machines'>, source: RunSource) {
-  const terminal = source.kind === 'terminal' ? await findTerminalOn(ctx, machineId, source.terminalId) : null
+  if (source.kind === 'thread') {
+    const thread = await findThreadOn(ctx, machineId, source.threadRef)
+    return thread && isOpen(thread) ? thread.run : null
+  }
+  const terminal = await findTerminalOn(ctx, machineId, source.terminalId)
   return terminal && !isOver(terminal) ? getRow(ctx, terminal.runId) : null
 }

@@ -4,6 +4,7 @@ import type { QueryCtx } from '../../_generated/server'
 import { refuse } from '../call/refuse'
 import { getRow } from '../rows'
 import { findTerminalOn } from '../terminals/terminals'
+import { findThreadOn } from '../threads/threads'
 import { requireLivePairing } from './pairings'
 
 /** How a bridge names one of its runs. */
@@ -11,10 +12,15 @@ export const runRef = { token: v.string(), terminalRef: v.optional(v.string()), 
 
 type RunRef = ObjectType<typeof runRef>
 
-export async function requireRunOfBridge(ctx: QueryCtx, { token, terminalRef }: RunRef): Promise<Doc<'runs'>> {
+export async function requireRunOfBridge(
+  ctx: QueryCtx,
+  { token, terminalRef, threadRef }: RunRef,
+): Promise<Doc<'runs'>> {
   const { machineId } = await requireLivePairing(ctx, token)
   const terminal = terminalRef === undefined ? null : await findTerminalOn(ctx, machineId, terminalRef)
-  return terminal ? getRow(ctx, terminal.runId) : refuse('not_found', "There's no such run on this machine.")
+  if (terminal) return getRow(ctx, terminal.runId)
+  const thread = threadRef === undefined ? null : await findThreadOn(ctx, machineId, threadRef)
+  return thread?.run ?? refuse('not_found', "There's no such run on this machine.")
 }
 
 export async function requireGoingRunOfBridge(ctx: QueryCtx, ref: RunRef): Promise<Doc<'runs'>> {

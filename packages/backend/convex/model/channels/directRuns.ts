@@ -20,9 +20,8 @@ export function showDirectRuns(ctx: QueryCtx, channel: Doc<'channels'>): Promise
   return Promise.all(
     (channel.runs ?? []).map(async (named) => {
       const run = await getRow(ctx, named.runId)
-      if (!isLive(run) || !run.terminalId) return named
-      const { cwd } = await getRow(ctx, run.terminalId)
-      return { ...named, ...(await exposureOf(ctx, run, channel)), files: cwd ? 'saved' : 'stay' }
+      if (!isLive(run) || !run.machineId) return named
+      return { ...named, ...(await exposureOf(ctx, run, channel)), files: await filesOf(ctx, run, run.machineId) }
     }),
   )
 }
@@ -51,6 +50,11 @@ export async function requireWarningsHeeded(
 export async function requireLiveRun(ctx: QueryCtx, member: Doc<'members'>, runId: Id<'runs'>): Promise<Doc<'runs'>> {
   const run = await requireReadableRun(ctx, member, runId)
   return isLive(run) ? run : refuse('forbidden', `${run.label} is no longer live, so it takes no messages.`)
+}
+
+async function filesOf(ctx: QueryCtx, { terminalId }: Doc<'runs'>, machineId: Id<'machines'>) {
+  if (terminalId) return (await getRow(ctx, terminalId)).cwd ? 'saved' : 'stay'
+  return (await getRow(ctx, machineId)).features.includes('run_message_files') ? undefined : 'stay'
 }
 
 async function exposureOf(ctx: QueryCtx, run: Doc<'runs'>, channel: Doc<'channels'>) {

@@ -31,7 +31,8 @@ export async function answerApproval(
   const thread = await threadOf(ctx, run)
   const isConfirmed = thread !== null && bridgeTakes(thread, 'thread_approval_confirmation')
   const isOnItsWay = lastAnswer && lastAnswer.at >= stateChangedAt && Date.now() < lastAnswer.at + DELIVERY_MS
-  if (isConfirmed ? isAnswerLocked(run, promptId) : isOnItsWay) refuse('conflict', 'This approval was already answered.')
+  if (isConfirmed ? isAnswerLocked(run, promptId) : isOnItsWay)
+    refuse('conflict', 'This approval was already answered.')
   const machine = requireAnswerable(await getRow(ctx, machineId))
   // The bridge takes an answer from the driver alone, whoever pressed.
   const from = thread ? await driverForBridge(ctx, thread) : driver && named(await getMember(ctx, driver))
@@ -62,12 +63,21 @@ export async function answerQuestions(
 
   await changeRun(ctx, run, { questionAnswer: { promptId, at: Date.now() } })
   const from = await driverForBridge(ctx, thread)
-  await queueToBridge(ctx, thread.machine, { type: 'answer_question', threadRef: thread.threadRef, from, promptId, answers })
+  await queueToBridge(ctx, thread.machine, {
+    type: 'answer_question',
+    threadRef: thread.threadRef,
+    from,
+    promptId,
+    answers,
+  })
 }
 
 async function requireMayAnswer(ctx: QueryCtx, member: Doc<'members'>, run: Doc<'runs'>): Promise<void> {
   if (await mayAnswerRun(ctx, member, run)) return
-  refuse('forbidden', 'Only whoever is in control of this run, answers for it or owns its task, or an admin can answer.')
+  refuse(
+    'forbidden',
+    'Only whoever is in control of this run, answers for it or owns its task, or an admin can answer.',
+  )
 }
 
 /** Queued, an answer might allow a command hours later. */

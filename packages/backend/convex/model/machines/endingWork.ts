@@ -1,6 +1,7 @@
 import type { Doc } from '../../_generated/dataModel'
 import type { MutationCtx } from '../../_generated/server'
 import { closeTerminalsOn } from '../terminals/ending'
+import { loseThreadsOn } from '../threads/upkeep'
 
 /**
  * The machine stopped sharing, was unlinked or has a new bridge process: one line for each kind of work on it. What is
@@ -13,4 +14,5 @@ export async function endWorkOn(
   isSpared: (terminal: Doc<'terminals'>) => boolean = () => false,
 ): Promise<void> {
   await closeTerminalsOn(ctx, machine, failReason, isSpared)
+  await loseThreadsOn(ctx, machine, failReason)
 }

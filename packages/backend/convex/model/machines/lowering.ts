@@ -3,6 +3,7 @@ import type { MutationCtx } from '../../_generated/server'
 import { narrowHearingOn } from '../runs/lifecycle'
 import { keepTerminalsWithin } from '../terminals/surface'
 import { withdrawStartsOn } from '../terminals/withdrawing'
+import { keepThreadsWithin } from '../threads/upkeep'
 import { isOnlyWatched } from './machines'
 
 /** Its settings changed: one line for each kind of work that must come down to what `machine` now allows. */
@@ -13,5 +14,6 @@ export async function keepWorkWithin(
 ): Promise<void> {
   await withdrawStartsOn(ctx, machine)
   await keepTerminalsWithin(ctx, machine)
+  await keepThreadsWithin(ctx, machine)
   if (isOnlyWatched(machine) && !isOnlyWatched(before)) await narrowHearingOn(ctx, machine)
 }

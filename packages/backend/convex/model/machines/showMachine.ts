@@ -23,6 +23,7 @@ export interface Machine extends OwnedMachine<MemberName> {
   longestProfileMs: number
   limits?: MachineLimits
   sharingStopped: boolean
+  t3?: Doc<'machines'>['t3']
 }
 
 export async function listMachines(ctx: QueryCtx, viewer: Doc<'members'>): Promise<Machine[]> {
@@ -53,6 +54,7 @@ export async function showMachine(ctx: QueryCtx, machine: Doc<'machines'>): Prom
     longestProfileMs: machine.longestProfileMs,
     limits: machine.limits,
     sharingStopped: machine.sharingStopped,
+    t3: machine.t3,
   }
 }
 

@@ -1,4 +1,4 @@
-import { vAccess, vMachineLimits, vRuntimeMode } from '@varlo/protocol'
+import { oneOf, vAccess, vMachineLimits, vRuntimeMode, vT3PairingState } from '@varlo/protocol'
 import { defineTable } from 'convex/server'
 import { v } from 'convex/values'
 
@@ -25,6 +25,14 @@ export const machinesTables = {
     slots: v.number(),
     longestProfileMs: v.number(),
     sharingStopped: v.boolean(),
+    /** How its bridge's pairing with T3 Code stands. */
+    t3: v.optional(
+      v.object({
+        state: vT3PairingState,
+        expiresAt: v.optional(v.number()),
+        reason: v.optional(oneOf('expired', 'refused')),
+      }),
+    ),
     unlinkedAt: v.optional(v.number()),
   })
     .index('by_team', ['teamId', 'unlinkedAt'])

@@ -11,6 +11,7 @@ import { removeProfilesOf } from '../profiles/profiles'
 import { unqueueTasksOf } from '../tasks/queue'
 import { leaveTerminals } from '../terminals/surface'
 import { withdrawStartsOf } from '../terminals/withdrawing'
+import { leaveThreads } from '../threads/upkeep'
 import { agentsAddedBy } from './members'
 import { forgetPresence } from './presence'
 
@@ -38,4 +39,5 @@ export async function clearUpAfter(ctx: MutationCtx, member: Doc<'members'>): Pr
   await unlinkMachinesOf(ctx, member)
   await withdrawStartsOf(ctx, member)
   await leaveTerminals(ctx, member)
+  await leaveThreads(ctx, member)
 }

@@ -70,11 +70,7 @@ export async function settleClaim(
   status: 'delivered' | 'released' | 'unsure',
   how = claim.how,
 ): Promise<void> {
-  const messages = await ctx.db
-    .query('runMessages')
-    .withIndex('by_claim', (q) => q.eq('claimId', claim._id))
-    .take(MAX_CLAIMED)
-  for (const message of messages) {
+  for (const message of await messagesOfClaim(ctx, claim._id)) {
     const handovers = message.handovers + (status === 'released' ? 0 : 1)
     const outcome =
       status === 'delivered'
@@ -82,12 +78,19 @@ export async function settleClaim(
         : handovers < MOST_HANDOVERS
           ? ({ status: 'waiting' } as const)
           : ({ status: 'failed', error: 'unsure' } as const)
-    await ctx.db.patch(message._id, { ...outcome, handovers, claimId: undefined })
+    await ctx.db.patch(message._id, { ...outcome, handovers, claimId: status === 'delivered' ? claim._id : undefined })
   }
   await ctx.db.delete(claim._id)
   if (status !== 'delivered' && claim.machineId) {
     await ctx.scheduler.runAfter(NOTICE_AGAIN_MS, internal.runs.repeatNotice, { runId: claim.runId })
   }
+}
+
+export function messagesOfClaim(ctx: QueryCtx, claimId: Id<'runClaims'>): Promise<Doc<'runMessages'>[]> {
+  return ctx.db
+    .query('runMessages')
+    .withIndex('by_claim', (q) => q.eq('claimId', claimId))
+    .take(MAX_CLAIMED)
 }
 
 /** When a run ends. What it had claimed may have reached it. */

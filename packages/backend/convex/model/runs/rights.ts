@@ -7,6 +7,7 @@ import { isKeptByItsPerson } from '../machines/machines'
 import { accountableId } from '../members/memberRefs'
 import { getMember, isAdmin } from '../members/members'
 import { getRow } from '../rows'
+import { sourceOf } from './runs'
 import { openViewer, type Viewer } from './viewer'
 
 type Run = Doc<'runs'>
@@ -37,7 +38,7 @@ export async function requireReadableRun(ctx: QueryCtx, caller: Member, runId: I
 
 /** It can be mentioned and messaged. */
 export function isLive(run: Run): boolean {
-  return run.endedAt === undefined && (run.terminalId !== undefined || run.joined === true)
+  return run.endedAt === undefined && (sourceOf(run) !== undefined || run.joined === true)
 }
 
 /** Whether the whole team may know what it is: only such a run leaves activity. */
@@ -48,11 +49,11 @@ export async function isKnownToTeam(ctx: QueryCtx, run: Run): Promise<boolean> {
 
 /** The whole team can watch its output, and so read what it is told. */
 export async function isVisibleToTeam(ctx: QueryCtx, run: Run): Promise<boolean> {
-  return run.terminalId !== undefined && isKnownToTeam(ctx, run)
+  return sourceOf(run) !== undefined && isKnownToTeam(ctx, run)
 }
 
 export function isWatchedOutside(run: Run, channel: Doc<'channels'>): boolean {
-  return channel.kind !== 'channel' && run.terminalId !== undefined && !channelsOf(run).includes(channel._id)
+  return channel.kind !== 'channel' && sourceOf(run) !== undefined && !channelsOf(run).includes(channel._id)
 }
 
 /** Its driver, or whoever added an agent that drives it. While nobody drives, its starter stands in. */

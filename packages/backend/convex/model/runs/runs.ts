@@ -1,4 +1,4 @@
-import type { ReportedRunState } from '@varlo/protocol'
+import type { ReportedRunState, RunSource } from '@varlo/protocol'
 import type { Doc, Id } from '../../_generated/dataModel'
 import type { QueryCtx } from '../../_generated/server'
 import { getRow } from '../rows'
@@ -11,6 +11,12 @@ export type LastState = Extract<ReportedRunState, 'done' | 'failed' | 'stopped'>
 /** Its turn is over. The run itself may still be there, idle. */
 export function isFinished({ state }: Pick<Doc<'runs'>, 'state'>): boolean {
   return state === 'done' || state === 'failed' || state === 'stopped'
+}
+
+/** How its bridge names it. Nothing for a run that is in no terminal and no thread. */
+export function sourceOf({ terminalId, threadRef }: Doc<'runs'>): RunSource | undefined {
+  if (terminalId) return { kind: 'terminal', terminalId }
+  return threadRef === undefined ? undefined : { kind: 'thread', threadRef }
 }
 
 /** Those that have not ended, newest first. */

@@ -22,6 +22,11 @@ export interface Run {
   onKeptMachine?: boolean
   repo?: string
   terminalId?: Id<'terminals'>
+  threadRef?: string
+  approvalAttempt?: Omit<NonNullable<Doc<'runs'>['approvalAttempt']>, 'requestId'>
+  questionAnswer?: Doc<'runs'>['questionAnswer']
+  stopConfirmation?: Doc<'runs'>['stopConfirmation']
+  stopFailure?: Doc<'runs'>['stopFailure']
   joined?: boolean
   private?: boolean
   settled?: boolean
@@ -44,13 +49,17 @@ export async function showRun(viewer: Viewer, run: Doc<'runs'>): Promise<Run | n
     machine: machine && { machineId: machine._id, name: machine.name },
     onKeptMachine: (machine && isKeptByItsPerson(machine)) || undefined,
     terminalId,
+    threadRef: run.threadRef,
+    stopConfirmation: run.stopConfirmation,
+    stopFailure: run.stopFailure,
     joined,
     settled: run.settledAt !== undefined || undefined,
   }
   if (await isPrivateTo(viewer, run)) return { ...outside, private: true }
-  const { taskId, title, prompt, repo, failReason } = run
+  const { taskId, title, prompt, repo, failReason, questionAnswer, approvalAttempt: attempt } = run
+  const approvalAttempt = attempt && { promptId: attempt.promptId, status: attempt.status }
   const lastAnswer = run.lastAnswer && { ...run.lastAnswer, by: await viewer.memberRef(run.lastAnswer.by) }
-  return { ...outside, taskId, title, prompt, lastAnswer, repo, failReason }
+  return { ...outside, taskId, title, prompt, lastAnswer, approvalAttempt, questionAnswer, repo, failReason }
 }
 
 export async function showRuns(viewer: Viewer, runs: Doc<'runs'>[]): Promise<Run[]> {

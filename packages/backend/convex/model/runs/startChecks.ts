@@ -1,6 +1,7 @@
+import { THREAD_MESSAGE_LENGTH_MAX } from '@varlo/protocol'
 import type { Doc } from '../../_generated/dataModel'
 import type { QueryCtx } from '../../_generated/server'
-import { isHarness, profileRefusal, STARTABLE_HARNESSES, terminalModes } from '../../lib/harnesses'
+import { isHarness, profileRefusal, STARTABLE_HARNESSES, terminalModes, threadRefusal } from '../../lib/harnesses'
 import { machineBlock, NO_FREE_SLOTS, slotsFree, takesOnlyItsPersonsRuns } from '../../lib/machineRules'
 import { modeBlock } from '../../lib/permissionModes'
 import { refuse } from '../call/refuse'
@@ -8,6 +9,7 @@ import { requireMachine } from '../machines/machines'
 import { showMachine } from '../machines/showMachine'
 import { accountableId } from '../members/memberRefs'
 import { goingTerminalsOn } from '../terminals/terminals'
+import { requireFeature } from '../threads/threads'
 import type { MachineStart } from './tables'
 
 const MAX_COMMAND_LENGTH = 100_000
@@ -42,7 +44,10 @@ export async function requireStartableNow(
   // Slots are judged apart: an agent may start on its person's machine as they do, but it takes a slot there.
   const block = machineBlock(shown, true)
   if (block) refuse('conflict', block)
-  if (usesSlot(member, machine) && slotsFree(shown) <= 0) {
+  if (start.via === 'thread' && (start.runtimeMode ?? 'approval-required') !== 'approval-required') {
+    requireFeature({ machine }, 'thread_modes')
+  }
+  if (start.via !== 'thread' && usesSlot(member, machine) && slotsFree(shown) <= 0) {
     const terminals = await goingTerminalsOn(ctx, machine._id)
     const own = terminals.find((terminal) => terminal.usesSlot && terminal.startedBy === member._id)
     const advice = own ? ` End your terminal "${own.title}" (run ${own.runId}) to free one.` : ''
@@ -59,13 +64,22 @@ function harnessProblem(start: MachineStart, machine: Doc<'machines'>): string |
   const { harness, command, profileId, runtimeMode = 'approval-required' } = start
   if (!isHarness(harness)) return `Pass harness as one of ${STARTABLE_HARNESSES.join(', ')}.`
   if (command !== undefined && harness !== 'shell') return 'Only a shell takes a command.'
+  if (start.via === 'thread') {
+    if (profileId) return "A T3 Code thread uses T3 Code's own logins, so it takes no profile."
+    return (
+      threadRefusal(harness) ?? modeBlock(runtimeMode, { cap: machine.mostPermissiveMode, machineName: machine.name })
+    )
+  }
+  if (start.prompt !== undefined) return 'A shared terminal takes no prompt. Type it once the terminal is up.'
   const profileProblem = profileId && profileRefusal(harness)
   if (profileProblem || runtimeMode === 'approval-required') return profileProblem
   const limits = { cap: machine.mostPermissiveMode, modes: terminalModes(harness), machineName: machine.name }
   return modeBlock(runtimeMode, limits)
 }
 
-function lengthProblem({ command = '', cwd = '', repo = '' }: MachineStart): string | undefined {
+function lengthProblem({ command = '', cwd = '', repo = '', prompt = '' }: MachineStart): string | undefined {
+  if (prompt.length > THREAD_MESSAGE_LENGTH_MAX)
+    return `Pass a prompt of at most ${THREAD_MESSAGE_LENGTH_MAX} characters.`
   if (command.length > MAX_COMMAND_LENGTH) return `Pass a command of at most ${MAX_COMMAND_LENGTH} characters.`
   if (Math.max(cwd.length, repo.length) <= MAX_PLACE_LENGTH) return undefined
   return `Pass cwd and repo with at most ${MAX_PLACE_LENGTH} characters.`

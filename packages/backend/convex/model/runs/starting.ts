@@ -10,6 +10,7 @@ import { named } from '../members/memberRefs'
 import { getMember } from '../members/members'
 import { requireTask, requireTitle } from '../tasks/tasks'
 import { addTerminal } from '../terminals/adding'
+import { launchThread } from '../threads/adding'
 import { addRun } from './lifecycle'
 import { isKnownToTeam } from './rights'
 import { requireAllowedStart, requireStartableNow, usesSlot } from './startChecks'
@@ -19,14 +20,17 @@ export type StartArguments = MachineStart & { taskId?: Id<'tasks'>; title?: stri
 
 export interface StartedRun {
   runId: Id<'runs'>
-  terminalId: Id<'terminals'>
+  /** A thread has none. */
+  terminalId?: Id<'terminals'>
 }
 
 export const START_HELP = {
   harness: `One of ${STARTABLE_HARNESSES.join(', ')}.`,
+  via: 'A shared terminal when left out.',
+  prompt: "A thread's first message.",
   repo: 'The repository that it works on, as owner/name.',
   cwd: "The working folder. A leading ~ is that machine's home.",
-  access: 'What teammates may do in its terminal; watch when left out.',
+  access: 'What teammates may do in its terminal or thread; watch when left out.',
   runtimeMode: 'What the agent may do without asking; as the machine sets it up when left out.',
   command: 'For a shell: one command line that ends by itself. Without it the shell stays open.',
 }
@@ -51,15 +55,29 @@ export async function startRun(ctx: MutationCtx, member: Doc<'members'>, start: 
     startedBy: member._id,
     starterName: member.name,
   })
-  const title = task?.title ?? ownTitle
+  if (await isKnownToTeam(ctx, run)) await logActivity(ctx, member, 'run.started', run._id)
   const access = minAccess(askedAccess, machine.mostOpenAccess)
-  const shared = { access, profileId, cwd: start.cwd?.trim() || undefined, usesSlot: usesSlot(member, machine) }
+  const launch = {
+    access,
+    loweredFrom: access === askedAccess ? undefined : askedAccess,
+    cwd: start.cwd?.trim() || undefined,
+    startedBy: named(member),
+    accountable: member.addedBy && named(await getMember(ctx, member.addedBy)),
+  }
+  if (start.via === 'thread') {
+    await launchThread(ctx, run, machine, { ...launch, prompt: start.prompt, runtimeMode: start.runtimeMode })
+    return { runId: run._id }
+  }
+
+  const title = task?.title ?? ownTitle
+  const { loweredFrom, startedBy, accountable, ...place } = launch
+  const shared = { ...place, profileId, usesSlot: usesSlot(member, machine) }
   const { _id: terminalId } = await addTerminal(ctx, run, machine, {
     ...shared,
     status: 'starting',
     title: title ?? harnessLabel(harness),
     startedBy: member._id,
-    loweredFrom: access === askedAccess ? undefined : askedAccess,
+    loweredFrom,
   })
   const startSeq = await queueToBridge(ctx, machine, {
     ...shared,
@@ -68,13 +86,12 @@ export async function startRun(ctx: MutationCtx, member: Doc<'members'>, start: 
     title,
     harness,
     command: commandLine(start),
-    startedBy: named(member),
-    accountable: member.addedBy && named(await getMember(ctx, member.addedBy)),
+    startedBy,
+    accountable,
     // An agent reads a shell's output as plain text.
     noColor: (member.kind === 'agent' && harness === 'shell') || undefined,
   })
   await ctx.db.patch(terminalId, { startSeq })
-  if (await isKnownToTeam(ctx, run)) await logActivity(ctx, member, 'run.started', run._id)
   return { runId: run._id, terminalId }
 }
 

@@ -5,6 +5,8 @@ import { refuse } from '../call/refuse'
 import { stopJoined } from '../joined/ending'
 import { getRow } from '../rows'
 import { askToStop, closeTerminal, endTerminal } from '../terminals/ending'
+import { stopThread } from '../threads/ending'
+import { threadOf } from '../threads/threads'
 import { isBehindRun, isKnownToTeam } from './rights'
 
 export async function stopRun(ctx: MutationCtx, member: Doc<'members'>, run: Doc<'runs'>): Promise<void> {
@@ -13,6 +15,8 @@ export async function stopRun(ctx: MutationCtx, member: Doc<'members'>, run: Doc
     refuse('forbidden', 'Only whoever started or controls this run, owns its task or machine, or an admin can stop it.')
   }
   if (await isKnownToTeam(ctx, run)) await logActivity(ctx, member, 'run.stopped', run._id)
+  const thread = await threadOf(ctx, run)
+  if (thread) return stopThread(ctx, thread)
   if (!run.terminalId) return stopJoined(ctx, run, member)
 
   const terminal = await getRow(ctx, run.terminalId)

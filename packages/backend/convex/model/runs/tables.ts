@@ -1,4 +1,13 @@
-import { oneOf, vAccess, vPrompt, vReportedRunState, vRunHearing, vRunMessageHow, vRuntimeMode } from '@varlo/protocol'
+import {
+  oneOf,
+  vAccess,
+  vPrompt,
+  vReportedRunState,
+  vRunHearing,
+  vRunMessageHow,
+  vRuntimeMode,
+  vThreadApprovalResultStatus,
+} from '@varlo/protocol'
 import { defineTable } from 'convex/server'
 import { type Infer, v } from 'convex/values'
 
@@ -12,13 +21,14 @@ export const vApprovalAnswer = oneOf('allow', 'deny')
 export const vMachineStart = v.object({
   machineId: v.id('machines'),
   harness: v.string(),
-  via: v.optional(v.literal('terminal')),
+  via: v.optional(oneOf('terminal', 'thread')),
   repo: v.optional(v.string()),
   cwd: v.optional(v.string()),
   access: v.optional(vAccess),
   runtimeMode: v.optional(vRuntimeMode),
   profileId: v.optional(v.id('profiles')),
   command: v.optional(v.string()),
+  prompt: v.optional(v.string()),
 })
 export type MachineStart = Infer<typeof vMachineStart>
 
@@ -43,6 +53,19 @@ export const runsTables = {
     lastAnswer: v.optional(
       v.object({ at: v.number(), by: memberId, answer: vApprovalAnswer, action: v.optional(v.string()) }),
     ),
+    /** What became of the last answer to an approval, where the bridge tells. */
+    approvalAttempt: v.optional(
+      v.object({
+        promptId: v.string(),
+        requestId: v.string(),
+        status: v.union(v.literal('pending'), vThreadApprovalResultStatus),
+      }),
+    ),
+    questionAnswer: v.optional(v.object({ promptId: v.string(), at: v.number() })),
+    /** Of a thread. `unverified`: it was closed here without its machine's word. */
+    stopConfirmation: v.optional(oneOf('pending', 'unverified')),
+    stopRequestId: v.optional(v.string()),
+    stopFailure: v.optional(oneOf('refused', 'unavailable', 'not_confirmed')),
     startedBy: v.optional(memberId),
     driver: v.optional(memberId),
     /** Its driver, once they have taken, asked for or used the control. */
@@ -50,6 +73,8 @@ export const runsTables = {
     machineId: v.optional(v.id('machines')),
     repo: v.optional(v.string()),
     terminalId: v.optional(v.id('terminals')),
+    /** T3 Code's id of its thread; until the bridge has told that, the run's own id. */
+    threadRef: v.optional(v.string()),
     joined: v.optional(v.boolean()),
     open: v.optional(v.boolean()),
     /** The chat that it came from. */
@@ -65,6 +90,7 @@ export const runsTables = {
     .index('by_team_ended', ['teamId', 'endedAt'])
     .index('by_team_task_ended', ['teamId', 'taskId', 'endedAt'])
     .index('by_task', ['taskId'])
+    .index('by_machine_thread', ['machineId', 'threadRef'])
     .index('by_place', ['place.channelId', 'state']),
 
   runMessages: defineTable({
@@ -78,6 +104,7 @@ export const runsTables = {
     fromRun: v.optional(runId),
     at: v.number(),
     status: oneOf('waiting', 'claimed', 'delivered', 'failed'),
+    /** It stays after a delivery: a thread names its message by it. */
     claimId: v.optional(v.id('runClaims')),
     /** How often it was handed over without a confirmation. */
     handovers: v.number(),

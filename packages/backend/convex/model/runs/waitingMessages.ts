@@ -3,8 +3,8 @@ import type { MutationCtx, QueryCtx } from '../../_generated/server'
 import { queueToBridge } from '../bridge/inbox'
 import { getMember } from '../members/members'
 import { getRow } from '../rows'
-import { goingTerminalsOn } from '../terminals/terminals'
 import { runHears } from './rights'
+import { goingRunsIn, sourceOf } from './runs'
 
 const MAX_WAITING = 200
 const MAX_COPIES = 1_000
@@ -57,15 +57,16 @@ export function messagesWithStatus(ctx: QueryCtx, runId: Id<'runs'>, status: Run
 
 /** A bridge claims only after a notice, so every way back to waiting must end here. */
 export async function tellBridgeOfWaiting(ctx: MutationCtx, run: Doc<'runs'>): Promise<void> {
-  const { terminalId, machineId } = run
-  if (!terminalId || !machineId || !(await withStatus(ctx, run._id, 'waiting').first())) return
-  const notice = { type: 'run_messages_waiting', source: { kind: 'terminal', terminalId } } as const
-  await queueToBridge(ctx, await getRow(ctx, machineId), notice, `messages:${run._id}`)
+  const source = sourceOf(run)
+  if (!source || !run.machineId || !(await withStatus(ctx, run._id, 'waiting').first())) return
+  const machine = await getRow(ctx, run.machineId)
+  if (source.kind === 'thread' && !machine.features.includes('thread_run_messages')) return
+  await queueToBridge(ctx, machine, { type: 'run_messages_waiting', source }, `messages:${run._id}`)
 }
 
-export async function repeatWaitingNotices(ctx: MutationCtx, machineId: Id<'machines'>): Promise<void> {
-  for (const terminal of await goingTerminalsOn(ctx, machineId)) {
-    await tellBridgeOfWaiting(ctx, await getRow(ctx, terminal.runId))
+export async function repeatWaitingNotices(ctx: MutationCtx, machine: Doc<'machines'>): Promise<void> {
+  for (const run of await goingRunsIn(ctx, machine.teamId)) {
+    if (run.machineId === machine._id) await tellBridgeOfWaiting(ctx, run)
   }
 }
 

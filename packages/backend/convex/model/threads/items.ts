@@ -67,7 +67,10 @@ export function shortened(text: string, length = LINE_LENGTH): string {
 function storable({ run: { endedAt } }: Thread, items: ThreadItem[]): ThreadItem[] {
   const isOfRun = ({ at = Infinity }: ThreadItem) => endedAt === undefined || at <= endedAt + AFTER_END_MS
   const fits = ({ order, itemId }: ThreadItem) => Number.isFinite(order) && itemId.length <= LINE_LENGTH
-  return items.filter((item) => fits(item) && isOfRun(item)).slice(-MOST_ITEMS_AT_ONCE).map(withinLimits)
+  return items
+    .filter((item) => fits(item) && isOfRun(item))
+    .slice(-MOST_ITEMS_AT_ONCE)
+    .map(withinLimits)
 }
 
 function withinLimits(item: ThreadItem): ThreadItem {
@@ -93,7 +96,11 @@ function withinLimits(item: ThreadItem): ThreadItem {
 /** `items` are all that T3 Code has in this stretch. */
 async function dropOthers(ctx: MutationCtx, runId: Id<'runs'>, items: ThreadItem[], from: number, before: number) {
   const kept = new Set(items.map(({ itemId }) => itemId))
-  const held = await takeFitting(itemsBetween(ctx, runId, from, before).order('desc'), 4 * MOST_ITEMS_AT_ONCE, MOST_READ_BYTES)
+  const held = await takeFitting(
+    itemsBetween(ctx, runId, from, before).order('desc'),
+    4 * MOST_ITEMS_AT_ONCE,
+    MOST_READ_BYTES,
+  )
   for (const row of held) if (!kept.has(row.itemId)) await ctx.db.delete(row._id)
 }
 

@@ -53,7 +53,11 @@ export async function sendIntoThread(ctx: MutationCtx, member: Member, thread: T
 
 export async function interruptThread(ctx: MutationCtx, member: Member, thread: Thread): Promise<void> {
   await requireMayWrite(ctx, member, thread)
-  await queueToBridge(ctx, thread.machine, { type: 'interrupt_thread', threadRef: thread.threadRef, from: named(member) })
+  await queueToBridge(ctx, thread.machine, {
+    type: 'interrupt_thread',
+    threadRef: thread.threadRef,
+    from: named(member),
+  })
 }
 
 export async function suggestMessage(ctx: MutationCtx, member: Member, thread: Thread, text: string): Promise<void> {
@@ -84,7 +88,11 @@ export async function sentMessagesPage(
 }
 
 /** One that T3 Code has queued stays so here until its item comes. */
-export async function takeMessageResult(ctx: MutationCtx, thread: Thread, result: BridgeMessageOf<'thread_message_result'>) {
+export async function takeMessageResult(
+  ctx: MutationCtx,
+  thread: Thread,
+  result: BridgeMessageOf<'thread_message_result'>,
+) {
   const message = await findSentMessage(ctx, thread.runId, ZOZU_MESSAGE_PREFIX + result.messageId)
   if (message?.status !== 'queued' || result.status === 'queued') return
   await ctx.db.patch(message._id, { status: result.status, error: result.error?.slice(0, 300) })

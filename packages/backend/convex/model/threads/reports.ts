@@ -58,7 +58,12 @@ export async function takeThreadReport(ctx: MutationCtx, machineId: Id<'machines
   if (!isOpen(thread)) return
   switch (report.type) {
     case 'thread_start_failed':
-      return endThread(ctx, thread, 'failed', shortened([report.reason, report.detail].filter(Boolean).join(': '), 2_000))
+      return endThread(
+        ctx,
+        thread,
+        'failed',
+        shortened([report.reason, report.detail].filter(Boolean).join(': '), 2_000),
+      )
     case 'thread_access':
       return takeClampedAccess(ctx, threadSurface(thread), report.access)
     case 'thread_mode':

@@ -42,7 +42,8 @@ export async function itemsPage(
 }
 
 async function senderOfClaim(ctx: QueryCtx, runId: Id<'runs'>, messageRef = '') {
-  const claimId = messageRef.startsWith(CLAIM_PREFIX) && ctx.db.normalizeId('runClaims', messageRef.slice(CLAIM_PREFIX.length))
+  const claimId =
+    messageRef.startsWith(CLAIM_PREFIX) && ctx.db.normalizeId('runClaims', messageRef.slice(CLAIM_PREFIX.length))
   const [first, ...others] = claimId ? await messagesOfClaim(ctx, claimId) : []
   return first?.runId === runId && others.every(({ from }) => from === first.from) ? first.from : undefined
 }

@@ -1,6 +1,6 @@
 import type { Doc } from '../../_generated/dataModel'
 import type { MutationCtx } from '../../_generated/server'
-import { isQueued } from '../bridge/inbox'
+import { findQueued } from '../bridge/inbox'
 import { getMember } from '../members/members'
 import { getRow } from '../rows'
 import { changeRun } from '../runs/lifecycle'
@@ -19,7 +19,7 @@ export async function loseThreadsOn(ctx: MutationCtx, { _id, teamId }: Doc<'mach
     const { run, machine, startSeq = 0 } = thread
     const isUnlinked = machine.unlinkedAt !== undefined
     if (thread.starting) {
-      const stillWaits = !isUnlinked && !machine.sharingStopped && (await isQueued(ctx, _id, startSeq))
+      const stillWaits = !isUnlinked && !machine.sharingStopped && (await findQueued(ctx, _id, startSeq))
       if (!stillWaits) await giveUpThread(ctx, thread, failReason)
     } else if (isUnlinked) await endThread(ctx, thread, 'stopped')
     else if (!isFinished(run)) await changeRun(ctx, run, { state: 'unknown', prompt: undefined })

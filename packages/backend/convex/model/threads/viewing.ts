@@ -50,14 +50,20 @@ export async function askForOlder(ctx: MutationCtx, thread: Thread): Promise<voi
 export async function askForDiff(ctx: MutationCtx, thread: Thread, turn: number): Promise<void> {
   const { runId, machine, threadRef, lastTurn = 0 } = thread
   // Turns after the run's end are its person's own.
-  if (!Number.isSafeInteger(turn) || turn < 1 || (!isOpen(thread) && turn > lastTurn)) refuse('invalid', 'No such turn.')
+  if (!Number.isSafeInteger(turn) || turn < 1 || (!isOpen(thread) && turn > lastTurn))
+    refuse('invalid', 'No such turn.')
   await requireReadable(ctx, thread)
   const request = { runId, turn, requestId: crypto.randomUUID(), status: 'loading' } as const
   const earlier = await findDiff(ctx, runId, turn)
   if (earlier) await ctx.db.replace(earlier._id, request)
   else await ctx.db.insert('threadDiffs', request)
   const { requestId } = request
-  await queueToBridge(ctx, machine, { type: 'thread_diff_request', threadRef, requestId, turn }, `diff:${runId}:${turn}`)
+  await queueToBridge(
+    ctx,
+    machine,
+    { type: 'thread_diff_request', threadRef, requestId, turn },
+    `diff:${runId}:${turn}`,
+  )
 }
 
 export async function takeDiff(ctx: MutationCtx, { runId }: Thread, answer: BridgeMessageOf<'thread_diff'>) {

@@ -56,7 +56,7 @@ export function StartRunDialog({ taskId, projectId, from, onClose }: StartRunDia
     track('run_started', { harness, kind: 'terminal', access, has_profile: profileId !== undefined })
     if (!isShown.current) return
     onClose()
-    nav.openTerminal(started.terminalId)
+    if (started.terminalId) nav.openTerminal(started.terminalId)
   }
 
   const footer = (

@@ -1,0 +1,290 @@
+import type { Access, Prompt, ThreadItem, ZozuMessage } from '@varlo/protocol'
+import { describe, expect, it } from 'vitest'
+import { api } from '../convex/_generated/api'
+import { openWorkshop, playThread, refusalOf, startThread, uploadTo } from '.'
+
+const paginationOpts = { numItems: 100, cursor: null }
+const approval: Prompt = { kind: 'approval', text: 'Push?', action: 'git push', promptId: 'first' }
+
+/** Cleo has started it on Ben's machine. */
+async function openThread(access: Access = 'drive') {
+  const workshop = await openWorkshop()
+  const { ana, cleo, machine } = workshop
+  const thread = await startThread(machine, cleo, { access })
+  const { runId, threadRef } = thread
+  return {
+    ...workshop,
+    thread,
+    runId,
+    threadRef,
+    run: () => ana.query(api.runs.get, { runId }),
+    shown: () => ana.query(api.threads.get, { runId }),
+    items: async () => (await ana.query(api.threads.items, { runId, paginationOpts })).page,
+    async asked<Type extends ZozuMessage['type']>(type: Type) {
+      const taken = await machine.take()
+      const message = taken.find((one): one is Extract<ZozuMessage, { type: Type }> => one.type === type)
+      return message ?? expect.fail(`No ${type} in ${JSON.stringify(taken)}`)
+    },
+  }
+}
+
+const said = (...orders: number[]): ThreadItem[] =>
+  orders.map((order) => ({ itemId: `i${order}`, order, kind: 'message', text: `${order}` }))
+const orders = (items: ThreadItem[]) => items.map(({ order }) => order)
+
+describe('a start', () => {
+  it('takes no slot, carries its prompt, and fails in the words of the bridge', async () => {
+    const { cleo, machine, machineId } = await openWorkshop({ limits: { slots: 0, mostOpenAccess: 'drive' } })
+    const start = { machineId, harness: 'codex', via: 'thread', prompt: 'Fix it', access: 'open' } as const
+    const { runId } = await cleo.mutation(api.runs.start, start)
+    expect(await machine.take()).toMatchObject([{ type: 'start_thread', runId, prompt: 'Fix it', access: 'drive' }])
+    await machine.send({ type: 'thread_bound', runId, threadRef: 'theirs' })
+    await machine.send({ type: 'thread_start_failed', runId, reason: 'launch_failed', detail: 'No disk.' })
+    expect(await cleo.query(api.runs.get, { runId })).toMatchObject({
+      state: 'failed',
+      failReason: 'launch_failed: No disk.',
+    })
+    for (const wrong of [{ harness: 'shell' }, { runtimeMode: 'auto' }, { via: 'terminal' }] as const) {
+      expect(await refusalOf(cleo.mutation(api.runs.start, { ...start, ...wrong }))).toBe('invalid')
+    }
+  })
+
+  it.each(['stopped', 'barred', 'left'])('that waits for its bridge is withdrawn: %s', async (why) => {
+    const { room, ana, ben, cleo, machine, machineId } = await openWorkshop()
+    const { runId } = await cleo.mutation(api.runs.start, { machineId, harness: 'codex', via: 'thread' })
+    await machine.register()
+    expect((await ana.query(api.runs.get, { runId }))?.endedAt).toBeUndefined()
+    if (why === 'stopped') await cleo.mutation(api.runs.stop, { runId })
+    if (why === 'barred') await ben.mutation(api.machines.updateSettings, { machineId, mostOpenAccess: 'watch' })
+    if (why === 'left') await ana.mutation(api.members.remove, { memberId: cleo.memberId })
+    await room.advance(1)
+    expect((await machine.take()).map(({ type }) => type)).not.toContain('start_thread')
+    expect((await ana.query(api.runs.get, { runId }))?.endedAt).toBeDefined()
+  })
+})
+
+it('a thread found on the machine is one run until it is closed, and a new one when it is shared again', async () => {
+  const { ana, machine } = await openWorkshop()
+  const thread = playThread(machine, 'picked')
+  const runs = async () => (await ana.query(api.runs.unfiled, {})).map((run) => [run.title, run.state, !run.endedAt])
+  await thread.report('working', { title: 'Draft' })
+  await thread.report('done', { title: 'Better name' })
+  expect(await runs()).toEqual([['Better name', 'done', true]])
+  await machine.send({ type: 'thread_closed', threadRef: 'picked' })
+  await thread.report('working', { title: 'Again' })
+  await machine.register()
+  expect(await runs()).toEqual([
+    ['Again', 'unknown', true],
+    ['Better name', 'done', false],
+  ])
+})
+
+describe('the conversation', () => {
+  it('is asked for from the first watcher to the last, and again by a new bridge', async () => {
+    const { room, ana, ben, machine, runId, threadRef, asked } = await openThread()
+    await ana.mutation(api.threads.watch, { runId })
+    await room.advance(30_000)
+    await ben.mutation(api.threads.watch, { runId })
+    expect(await machine.take()).toMatchObject([{ type: 'watch_thread', threadRef }])
+    await machine.register()
+    await asked('watch_thread')
+    await room.advance(30_000)
+    expect(await machine.take()).toEqual([])
+    await room.advance(15_000)
+    await asked('unwatch_thread')
+  })
+
+  it('doubles no item, drops what was rolled back, and shows no gap after a time unwatched', async () => {
+    const { ana, machine, thread, runId, threadRef, items, asked, shown } = await openThread()
+    await thread.show(said(1, 2, 3, 4), { reset: true })
+    await thread.show(said(2, 3, 5), { reset: true, older: true })
+    await thread.show(said(6), { removed: ['i5'] })
+    expect(orders(await items())).toEqual([6, 3, 2, 1])
+
+    await thread.show(said(20, 21), { reset: true, older: true })
+    expect(orders(await items())).toEqual([21, 20])
+    await ana.mutation(api.threads.loadOlder, { runId })
+    const { requestId, beforeItemId } = await asked('thread_history')
+    expect(beforeItemId).toBe('i20')
+    await machine.send({ type: 'thread_history_page', threadRef, requestId: 'old', items: said(19), older: true })
+    await machine.send({ type: 'thread_history_page', threadRef, requestId, items: said(1, 2, 3, 10), older: false })
+    expect(orders(await items())).toEqual([21, 20, 10, 3, 2, 1])
+    expect(await shown()).toMatchObject({ older: false, history: { status: 'done' } })
+  })
+
+  it('keeps nothing of what its person does in the thread after the run has ended', async () => {
+    const { room, ana, cleo, machine, thread, runId, items } = await openThread()
+    const at = await room.run(async () => Date.now())
+    await thread.report('done')
+    await cleo.mutation(api.runs.stop, { runId })
+    const checkpoint = (turn: number, time: number): ThreadItem => ({
+      itemId: `c${turn}`,
+      order: turn,
+      kind: 'checkpoint',
+      turn,
+      at: time,
+    })
+    await thread.show([checkpoint(1, at), checkpoint(2, at + 120_000)], { reset: true })
+    await machine.heartbeat()
+    expect(orders(await items())).toEqual([1])
+    const ask = (turn: number) => refusalOf(ana.mutation(api.threads.requestDiff, { runId, turn }))
+    expect([await ask(1), await ask(2)]).toEqual(['accepted', 'invalid'])
+  })
+
+  it('says who sent, suggested and attached what', async () => {
+    const { room, ana, cleo, machine, thread, runId, threadRef, items, asked } = await openThread()
+    expect(await refusalOf(ana.mutation(api.threads.send, { runId, text: 'Mine' }))).toBe('forbidden')
+    await ana.mutation(api.threads.suggest, { runId, text: 'Add a test' })
+    const [{ suggestionId } = expect.fail()] = await cleo.query(api.threads.suggestions, { runId })
+    expect(await refusalOf(cleo.mutation(api.terminals.sendSuggestion, { suggestionId }))).toBe('not_found')
+    await cleo.mutation(api.threads.sendSuggestion, { suggestionId })
+    const suggested = await asked('send_thread_message')
+    const file = await uploadTo(room, await cleo.mutation(api.messages.attachUrl, {}), 'a.png', 'image/png')
+    const { messageId } = await cleo.mutation(api.threads.send, { runId, text: '', attachments: [file] })
+    await machine.send({ type: 'thread_message_result', threadRef, messageId, status: 'queued' })
+    const statuses = async () =>
+      (await ana.query(api.threads.messages, { runId, paginationOpts })).page.map(({ status }) => status)
+    expect(await statuses()).toEqual(['queued', 'queued'])
+
+    const refs = [`varlo-room:${suggested.messageId}`, `varlo-room:${messageId}`, 'typed-there']
+    await thread.show(said(0, 1, 2).map((item) => ({ ...item, messageRef: refs[item.order] })))
+    expect(
+      (await items()).map((item) => [item.sentBy?.name, item.suggestedBy?.name, item.zozuFiles?.[0]?.name]),
+    ).toEqual([
+      [undefined, undefined, undefined],
+      ['Cleo', undefined, 'a.png'],
+      ['Cleo', 'Ana', undefined],
+    ])
+    expect(await statuses()).toEqual(['sent', 'sent'])
+  })
+})
+
+it("control follows the machine's limit, and comes back when the bridge refuses a driver", async () => {
+  const { ana, ben, cleo, machine, machineId, runId, threadRef, shown, asked } = await openThread()
+  await cleo.mutation(api.threads.passWheel, { runId, to: ana.memberId })
+  expect(await asked('thread_driver_changed')).toMatchObject({ driver: { name: 'Ana' }, starterId: cleo.memberId })
+  await machine.send({
+    type: 'input_rejected',
+    terminalId: threadRef,
+    memberId: ana.memberId,
+    reason: 'driver_change_rejected',
+  })
+  expect((await shown()).driver?.name).toBe('Cleo')
+  await ben.mutation(api.machines.updateSettings, { machineId, mostOpenAccess: 'watch' })
+  expect(await shown()).toMatchObject({ driver: { name: 'Ben' }, access: 'watch', loweredFrom: 'drive' })
+  expect(await refusalOf(cleo.mutation(api.threads.takeWheel, { runId }))).toBe('forbidden')
+  expect(await refusalOf(cleo.mutation(api.threads.suggest, { runId, text: 'Go' }))).toBe('forbidden')
+})
+
+describe('a mode', () => {
+  it('is raised by the driver alone, within the cap, and lowered by anyone', async () => {
+    const { ana, ben, cleo, machine, machineId, runId, threadRef, shown } = await openThread()
+    await ben.mutation(api.machines.updateSettings, { machineId, mostPermissiveMode: 'auto' })
+    const set = (member: typeof ana, runtimeMode: 'auto' | 'full-access' | 'approval-required') =>
+      refusalOf(member.mutation(api.threads.setMode, { runId, runtimeMode }))
+    expect([await set(ana, 'auto'), await set(cleo, 'full-access'), await set(cleo, 'auto')]).toEqual([
+      'forbidden',
+      'invalid',
+      'accepted',
+    ])
+    expect(await shown()).toMatchObject({ runtimeMode: 'approval-required', runtimeModePending: 'auto' })
+    await machine.send({ type: 'thread_mode', threadRef, runtimeMode: 'auto' })
+    expect(await shown()).toMatchObject({ runtimeMode: 'auto', runtimeModeSetBy: { name: 'Cleo' } })
+    expect(await set(ana, 'approval-required')).toBe('accepted')
+  })
+
+  it.each(['taken', 'refused', 'ignored'])('above the cap is asked down; when that is %s', async (outcome) => {
+    const { room, machine, threadRef, shown, asked } = await openThread()
+    await machine.send({ type: 'thread_mode', threadRef, runtimeMode: 'full-access' })
+    const { runtimeMode, from } = await asked('set_thread_mode')
+    if (outcome === 'taken') await machine.send({ type: 'thread_mode', threadRef, runtimeMode })
+    if (outcome === 'refused') {
+      await machine.send({
+        type: 'input_rejected',
+        terminalId: threadRef,
+        memberId: from.memberId,
+        reason: 'mode_failed',
+        runtimeMode,
+      })
+    } else await room.advance(60_000)
+    const lowered = { open: true, runtimeMode: 'approval-required', runtimeModeLoweredFrom: 'full-access' }
+    expect(await shown()).toMatchObject(outcome === 'taken' ? lowered : { open: false, runtimeModeOverCap: true })
+    if (outcome !== 'taken') await asked('stop_thread')
+  })
+})
+
+describe('a stop', () => {
+  it.each([
+    ['stopped', { state: 'stopped', endedAt: expect.any(Number) }],
+    ['refused', { state: 'working', stopFailure: 'refused' }],
+    ['accepted', { state: 'working', stopFailure: 'not_confirmed' }],
+  ] as const)('is pending until the machine says %s', async (status, expected) => {
+    const { room, cleo, machine, runId, threadRef, run, asked } = await openThread()
+    await cleo.mutation(api.runs.stop, { runId })
+    expect(await run()).toMatchObject({ state: 'working', stopConfirmation: 'pending' })
+    const { requestId = '' } = await asked('stop_thread')
+    await machine.send({ type: 'thread_stop_result', threadRef, requestId, status })
+    await room.advance(60_000)
+    expect(await run()).toMatchObject(expected)
+    expect((await run())?.stopConfirmation).toBeUndefined()
+  })
+
+  it('on an offline machine closes the run unverified, until the machine confirms it', async () => {
+    const { room, ana, cleo, thread, runId, run } = await openThread()
+    await room.advance(90_000)
+    await cleo.mutation(api.runs.stop, { runId })
+    await thread.report('working', { fromThreadSnapshot: true })
+    expect(await run()).toMatchObject({ state: 'stopped', stopConfirmation: 'unverified' })
+    await thread.report('stopped')
+    expect((await run())?.stopConfirmation).toBeUndefined()
+    expect(await ana.query(api.runs.unfiled, {})).toHaveLength(1)
+  })
+})
+
+describe('an answer', () => {
+  it.each([
+    ['delivered', 'conflict'],
+    [undefined, 'conflict'],
+    ['unavailable', 'accepted'],
+  ] as const)('to an approval that was %s is given again: %s', async (status, again) => {
+    const { room, ana, machine, thread, runId, threadRef, run, asked } = await openThread()
+    await thread.report('waiting', { prompt: approval })
+    const allow = () => refusalOf(ana.mutation(api.inbox.answer, { runId, promptId: 'first', answer: 'allow' }))
+    await allow()
+    const { requestId = '', from } = await asked('answer_prompt')
+    expect(from.name).toBe('Cleo')
+    if (status) await machine.send({ type: 'thread_approval_result', threadRef, promptId: 'first', requestId, status })
+    await room.advance(60_000)
+    expect((await run())?.approvalAttempt).toEqual({ promptId: 'first', status: status ?? 'unknown' })
+    expect(await allow()).toBe(again)
+  })
+
+  it('to questions must fit each of them, and the form returns when the bridge refuses it', async () => {
+    const { ben, cleo, machine, thread, runId, threadRef, run } = await openThread()
+    const options = [{ label: 'A' }, { label: 'B' }]
+    const questions = [
+      { id: 'one', header: 'One', question: 'Which?', options },
+      { id: 'many', header: 'Many', question: 'Which?', options, multiSelect: true, allowCustomAnswer: true },
+    ]
+    await thread.report('waiting', { prompt: { kind: 'question', text: 'Which?', promptId: 'q', questions } })
+    const answer = (answers: Record<string, string | string[]>, member = cleo, promptId = 'q') =>
+      refusalOf(member.mutation(api.inbox.answerQuestion, { runId, promptId, answers }))
+    const good = { one: 'A', many: ['B', 'A'] }
+    for (const wrong of [{ one: 'C' }, { one: ['A'] }, { many: [] }, { many: 'x'.repeat(4001) }, { other: 'A' }]) {
+      expect(await answer({ ...good, ...wrong } as typeof good)).toBe('invalid')
+    }
+    expect([await answer(good, ben), await answer(good, cleo, 'p'), await answer(good)]).toEqual([
+      'forbidden',
+      'conflict',
+      'accepted',
+    ])
+    expect((await run())?.questionAnswer?.promptId).toBe('q')
+    await machine.send({
+      type: 'input_rejected',
+      terminalId: threadRef,
+      memberId: cleo.memberId,
+      reason: 'answer_failed',
+    })
+    expect((await run())?.questionAnswer).toBeUndefined()
+  })
+})
