@@ -4,6 +4,8 @@ import { build } from 'esbuild'
 // These load a compiled file from beside their own source, so they stay where npm put them.
 const NATIVE_PACKAGES = ['libsql', '@lydell/node-pty', '@napi-rs/keyring', 'electron', 'bufferutil', 'utf-8-validate']
 
+const ROOM_SETTINGS = ['VARLO_BUILD_ROOM_URL', 'VARLO_BUILD_ROOM_SITE_URL']
+
 // Packages written as CommonJS call `require`. The import has a name of its own: convex declares the usual one.
 const REQUIRE_BANNER =
   "import { createRequire as varloCreateRequire } from 'node:module'; const require = varloCreateRequire(import.meta.url);"
@@ -23,7 +25,10 @@ export function bundleProgram({ entryPoints, outdir, external = [], define = {},
     // Scripts for other programs stand in files of their own, and are imported with `?raw`.
     loader: { '.ps1': 'text', '.cs': 'text' },
     banner: { js: REQUIRE_BANNER },
-    define: { VARLO_BUILD_ROOM_URL: JSON.stringify(process.env.VARLO_BUILD_ROOM_URL ?? ''), ...define },
+    define: {
+      ...Object.fromEntries(ROOM_SETTINGS.map((name) => [name, JSON.stringify(process.env[name] ?? '')])),
+      ...define,
+    },
     plugins,
     logLevel: 'warning',
   })

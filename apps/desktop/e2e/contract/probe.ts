@@ -41,6 +41,7 @@ function openWindow(shell: DesktopShell): ShellWindow {
     buttonsAt: { x: 0, y: 0 },
     hidden: false,
     muted: true,
+    userAgent: 'Probe/1',
     surfaces: { probe: { constants: { answer: 42 }, requests: ['echo', 'fail'], notes: ['tell'], pushes: ['onNews'] } },
     onEvent: ({ name }) => see(name),
     onLeave: (address) => see('leave', address),

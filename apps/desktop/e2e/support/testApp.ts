@@ -19,7 +19,10 @@ export class TestApp {
   private started: StartedProgram | undefined
   private attached: Page | undefined
 
-  constructor(readonly computer: Computer) {}
+  constructor(
+    readonly computer: Computer,
+    private readonly build = join(REPOSITORY, 'apps/desktop/dist'),
+  ) {}
 
   /** A new one after every `start`. */
   get page(): Page {
@@ -43,7 +46,7 @@ export class TestApp {
 
   /** Starts the program on this app's data; while the app runs, that is a second launch. */
   launch(args: string[] = []): StartedProgram {
-    return this.computer.runMain(join(REPOSITORY, 'apps/desktop/dist/main'), args)
+    return this.computer.runMain(join(this.build, 'main'), args)
   }
 
   /** Signs in without the card. */

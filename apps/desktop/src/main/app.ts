@@ -12,6 +12,7 @@ import { QuitGuard } from './quitGuard'
 import { SourcePick } from './screenSources'
 import type { DesktopShell } from './shell/desktopShell'
 import { RoomSignIn } from './signIn/localSignIn'
+import { SignInReturn } from './signIn/signInReturn'
 
 /** What lives for as long as the main process does. */
 export interface App {
@@ -26,6 +27,7 @@ export interface App {
   bridge: BridgeChild
   /** Missing in a build that names a hosted room. */
   localSignIn: RoomSignIn | undefined
+  signInReturn: SignInReturn
   roomUrl(): Promise<string>
 }
 
@@ -61,6 +63,10 @@ export function assembleApp(shell: DesktopShell, launch: Launch, dataFolder: str
       packaged: launch.packaged,
     }),
     localSignIn: BUILT_IN_ROOM_URL ? undefined : signIn,
+    signInReturn: new SignInReturn({
+      openOutside: (address) => shell.openOutside(address),
+      onReturn: () => window.bringForward(),
+    }),
     roomUrl: async () => BUILT_IN_ROOM_URL ?? (await signIn.room()).url,
   }
 }

@@ -1,6 +1,6 @@
 import type { DesktopPushes } from '../shared/desktopInterface'
 import { APP_ORIGIN } from '../shared/origins'
-import { APP_NAME } from './buildSettings'
+import { APP_NAME, APP_VERSION } from './buildSettings'
 import type { Launch } from './launch'
 import { inGym, isWebAddress, opensOutside } from './launchRules'
 import { log } from './log/log'
@@ -36,6 +36,7 @@ export class AppWindow {
     this.window = shell.openWindow({
       address: APP_ORIGIN + launch.startPath,
       title: APP_NAME,
+      userAgent: `${APP_NAME}/${APP_VERSION}`,
       size: { width: 1320, height: 840 },
       minimumSize: { width: 960, height: 600 },
       background: '#121212',

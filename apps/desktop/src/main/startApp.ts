@@ -1,4 +1,6 @@
 import { homedir, tmpdir } from 'node:os'
+import { BUILT_IN_ROOM_URL } from '@varlo/protocol/buildSettings'
+import { siteUrlFor } from '@varlo/protocol/roomAddresses'
 import { deepLinkFromArgv, parseDeepLink } from '../shared/deepLinks'
 import { APP_SCHEME, FRAME_SCHEME } from '../shared/origins'
 import { type App, assembleApp } from './app'
@@ -15,7 +17,7 @@ import { appResponse, frameOriginResponse } from './pages/origins'
 import { MEDIA_RULES } from './permissions'
 import { desktopOffer } from './requests/desktopOffer'
 import { Gate } from './requests/gate'
-import { localSignInOffer, tokenStoreOffer } from './requests/signInOffers'
+import { hostedSignInOffer, localSignInOffer } from './requests/signInOffers'
 import type { DesktopShell } from './shell/desktopShell'
 import { guardedStorage } from './signIn/guardedStorage'
 
@@ -43,17 +45,18 @@ export async function startApp(shell: DesktopShell, launch: Launch): Promise<voi
     .catch((error) => fail(app, error))
 }
 
-function followLinks({ shell, launch, deepLinks }: App): void {
+function followLinks({ shell, launch, deepLinks, signInReturn }: App): void {
   shell.onOpenAddress?.((address) => {
     const link = parseDeepLink(address)
     if (link) deepLinks.push(link)
-    return link !== undefined
+    return link !== undefined || signInReturn.take(address)
   })
   const link = deepLinkFromArgv(launch.args)
   if (link) deepLinks.push(link)
 }
 
-function takeSecondLaunch({ deepLinks, window }: App, args: string[]): void {
+function takeSecondLaunch({ deepLinks, signInReturn, window }: App, args: string[]): void {
+  if (args.some((argument) => signInReturn.take(argument))) return
   const link = deepLinkFromArgv(args)
   if (link) deepLinks.push(link)
   else window.bringForward()
@@ -119,7 +122,8 @@ async function runWhenReady(app: App): Promise<void> {
 }
 
 async function pagePolicy({ localSignIn }: App): Promise<string> {
-  return appCsp(clerkHost(SIGN_IN_KEY), await localSignIn?.room())
+  const hosted = BUILT_IN_ROOM_URL && { url: BUILT_IN_ROOM_URL, siteUrl: siteUrlFor(BUILT_IN_ROOM_URL) }
+  return appCsp(clerkHost(SIGN_IN_KEY), hosted || (await localSignIn?.room()))
 }
 
 function answerWindow(app: App): Gate {
@@ -127,7 +131,7 @@ function answerWindow(app: App): Gate {
   const varlo = desktopOffer(app)
   const gate = localSignIn
     ? new Gate({ varloSignIn: localSignInOffer(localSignIn), varlo })
-    : new Gate({ varloTokens: tokenStoreOffer(guardedStorage(shell.secrets)), varlo })
+    : new Gate({ varloHostedSignIn: hostedSignInOffer(guardedStorage(shell.secrets), app.signInReturn), varlo })
   shell.onRequest((call) => gate.answer(call))
   shell.onNote((call) => gate.takeNote(call))
   return gate

@@ -35,9 +35,17 @@ export interface TokenStore {
   removeItem(key: string): Promise<void>
 }
 
+/** What the sign-in service's widgets need of the app. */
+export interface HostedSignInHelp extends TokenStore {
+  /** Where a provider is to send the person back to. Each call begins a new attempt. */
+  returnAddress(): Promise<string>
+  /** Opens the provider's page in the person's browser, and resolves to the address by which they came back. */
+  openProvider(address: string): Promise<string>
+}
+
 declare global {
   /** Present in builds that name no hosted room. */
   var varloSignIn: LocalSignIn | undefined
   /** Present in the app's window in builds that name a hosted room. */
-  var varloTokens: TokenStore | undefined
+  var varloHostedSignIn: HostedSignInHelp | undefined
 }

@@ -11,9 +11,10 @@ const POSTHOG_HOST = 'https://us.i.posthog.com'
 const POSTHOG_ASSETS_HOST = 'https://us-assets.i.posthog.com'
 const LOOPBACK = 'http://127.0.0.1:*'
 
-export function appCsp(signInHost: string | undefined, localRoom?: RoomAddresses): string {
+export function appCsp(signInHost: string | undefined, ownRoom?: RoomAddresses): string {
   const signIn = [signInHost ? `https://${signInHost}` : SIGN_IN_DEVELOPMENT, SIGN_IN_DEVELOPMENT]
-  const room = localRoom ? [localRoom.url, localRoom.siteUrl] : []
+  const room = ownRoom ? [ownRoom.url, ownRoom.siteUrl].map((address) => new URL(address).origin) : []
+  const roomSocket = room.slice(0, 1).map((origin) => origin.replace(/^http/, 'ws'))
   const directives = {
     'default-src': ["'self'"],
     // The noise filter of calls compiles WebAssembly and loads its code from blobs.
@@ -41,6 +42,7 @@ export function appCsp(signInHost: string | undefined, localRoom?: RoomAddresses
       LOOPBACK,
       'ws://127.0.0.1:*',
       ...room,
+      ...roomSocket,
     ],
     'frame-src': [`${FRAME_SCHEME}:`, "'self'", LOOPBACK, BOT_CHALLENGE, BOT_PROTECTION, ...signIn],
     'worker-src': ["'self'", 'blob:'],

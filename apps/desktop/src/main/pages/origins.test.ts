@@ -46,5 +46,7 @@ it("admits the build's sign-in host and a room on this computer, and nothing tha
   })
   expect(policy).toMatch(/script-src [^;]* https:\/\/sign\.example\.com /)
   expect(policy).toMatch(/img-src [^;]* http:\/\/127\.0\.0\.1:1 http:\/\/127\.0\.0\.1:2;/)
+  const ownDomain = appCsp(undefined, { url: 'https://room.example.com/', siteUrl: 'https://site.example.com' })
+  expect(ownDomain).toMatch(/connect-src [^;]* https:\/\/site\.example\.com wss:\/\/room\.example\.com;/)
   expect([clerkHost(key('a.com; script-src *')), clerkHost('')]).toEqual([undefined, undefined])
 })

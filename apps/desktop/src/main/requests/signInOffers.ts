@@ -1,5 +1,6 @@
-import type { LocalSignIn, TokenStore } from '../../shared/signIn'
+import type { HostedSignInHelp, LocalSignIn, TokenStore } from '../../shared/signIn'
 import type { RoomSignIn } from '../signIn/localSignIn'
+import type { SignInReturn } from '../signIn/signInReturn'
 import { type Handlers, notAllowed, type Offer } from './gate'
 
 export function localSignInOffer(signIn: RoomSignIn): Offer {
@@ -13,9 +14,11 @@ export function localSignInOffer(signIn: RoomSignIn): Offer {
   return { requests }
 }
 
-export function tokenStoreOffer(store: TokenStore): Offer {
+export function hostedSignInOffer(store: TokenStore, signInReturn: SignInReturn): Offer {
   const text = (value: unknown) => (typeof value === 'string' ? value : notAllowed())
-  const requests: Handlers<TokenStore> = {
+  const requests: Handlers<HostedSignInHelp> = {
+    returnAddress: () => signInReturn.returnAddress(),
+    openProvider: (address) => signInReturn.open(text(address)),
     getItem: (key) => store.getItem(text(key)),
     setItem: (key, value) => store.setItem(text(key), text(value)),
     removeItem: (key) => store.removeItem(text(key)),

@@ -100,6 +100,8 @@ export interface WindowOptions {
   /** The window never leaves this address's origin. */
   address: string
   title: string
+  /** Added to the browser's own user agent, by which the call library tells what the browser can do. */
+  userAgent: string
   size: Size
   minimumSize: Size
   background: string

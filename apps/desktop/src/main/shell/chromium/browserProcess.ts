@@ -11,6 +11,7 @@ import { findBrowser } from './findBrowser'
 export interface BrowserProcess {
   pipe: DevToolsPipe
   version: string
+  userAgent: string
   ended: Promise<void>
   close(): Promise<void>
 }
@@ -100,7 +101,7 @@ async function spawnBrowser(program: string, launch: BrowserLaunch): Promise<Bro
   const [, , , toBrowser, fromBrowser] = child.stdio
   if (!(toBrowser instanceof Writable && fromBrowser instanceof Readable)) throw new Error('No pipe to the browser.')
   const pipe = new DevToolsPipe(toBrowser, fromBrowser)
-  const { product } = await pipe.send('Browser.getVersion')
+  const { product, userAgent } = await pipe.send('Browser.getVersion')
 
   async function close(): Promise<void> {
     pipe.tell('Browser.close')
@@ -108,7 +109,7 @@ async function spawnBrowser(program: string, launch: BrowserLaunch): Promise<Bro
     await ended
     clearTimeout(patience)
   }
-  return { pipe, version: product.replace(/^.*\//, ''), ended, close }
+  return { pipe, version: product.replace(/^.*\//, ''), userAgent, ended, close }
 }
 
 function switchesFor({ profile, shell, window }: BrowserLaunch): string[] {

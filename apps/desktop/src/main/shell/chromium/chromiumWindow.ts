@@ -91,6 +91,9 @@ export class ChromiumWindow implements ShellWindow {
     await Promise.all([
       answerRequests(pipe, { topFrameId: targetId, home: this.home, respond: this.host.respond, onLeave }),
       grantPermissions(pipe, this.home, this.host.media),
+      page.send('Emulation.setUserAgentOverride', {
+        userAgent: `${this.browser?.userAgent} ${this.options.userAgent}`,
+      }),
       page.send('Page.enable'),
       page.send('Runtime.enable'),
       page.send('Runtime.addBinding', { name: PAGE_BINDING }),

@@ -30,7 +30,7 @@ interface Events {
 }
 
 interface Results {
-  'Browser.getVersion': { product: string }
+  'Browser.getVersion': { product: string; userAgent: string }
   'Browser.getWindowForTarget': { windowId: number; bounds: { windowState: string } }
   'Target.attachToTarget': { sessionId: string }
   'Page.navigate': { errorText?: string }

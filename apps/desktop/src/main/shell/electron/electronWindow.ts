@@ -14,6 +14,7 @@ export class ElectronWindow implements ShellWindow {
     this.home = originOf(options.address)
     this.window = new BrowserWindow(browserWindowOptions(options))
     this.window.webContents.setAudioMuted(options.muted)
+    this.window.webContents.setUserAgent(`${app.userAgentFallback} ${options.userAgent}`)
     this.reportEvents(options)
     this.keepAtHome(options)
     this.keepSandboxFramesAtHome()

@@ -1,4 +1,5 @@
 import { BUILT_IN_ROOM_URL } from '@varlo/protocol/buildSettings'
+import { siteUrlFor } from '@varlo/protocol/roomAddresses'
 import type { ConnectionState } from 'convex/browser'
 import type { RoomAddresses } from '../../../shared/signIn'
 import { SITE_ORIGIN } from '../app/buildSettings'
@@ -22,9 +23,7 @@ export function siteOrigin(): string {
 }
 
 async function findRoom(): Promise<RoomAddresses> {
-  if (BUILT_IN_ROOM_URL) {
-    return { url: BUILT_IN_ROOM_URL, siteUrl: BUILT_IN_ROOM_URL.replace(/\.convex\.cloud\/?$/, '.convex.site') }
-  }
+  if (BUILT_IN_ROOM_URL) return { url: BUILT_IN_ROOM_URL, siteUrl: siteUrlFor(BUILT_IN_ROOM_URL) }
   if (globalThis.varloSignIn) return globalThis.varloSignIn.room()
   throw new Error('This page has no room to open. Start the app with `npm start`.')
 }

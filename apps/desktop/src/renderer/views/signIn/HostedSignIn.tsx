@@ -1,9 +1,10 @@
-import { ClerkProvider, SignIn as SignInWidget, UserButton, useAuth } from '@clerk/clerk-react'
+import { ClerkProvider as DesktopProvider } from '@clerk/electron/react'
+import { ClerkProvider as BrowserProvider, SignIn as SignInWidget, UserButton, useAuth } from '@clerk/react'
 import { type ReactNode, useMemo } from 'react'
 import type { Preferences } from '../../lib/preferences/theme'
 import { type SignIn, SignInContext } from '../../lib/signIn/signIn'
 import { clerkAppearance } from './clerkAppearance'
-import { keepTokensIn } from './clerkTokens'
+import { offerToClerk } from './clerkDesktop'
 
 interface Props {
   publishableKey: string
@@ -11,19 +12,16 @@ interface Props {
   children: ReactNode
 }
 
-const tokens = globalThis.varloTokens
-if (tokens) keepTokensIn(tokens)
+// The app's origin can hold no cookie of the sign-in service, so there its token travels in a header.
+const help = globalThis.varloHostedSignIn
+const ClerkProvider = help ? DesktopProvider : BrowserProvider
+if (help) offerToClerk(help)
 
 /** Signing in through the sign-in service, with its own widgets. */
 export function HostedSignIn({ publishableKey, theme, children }: Props) {
   const appearance = useMemo(() => clerkAppearance(theme), [theme])
   return (
-    <ClerkProvider
-      publishableKey={publishableKey}
-      appearance={appearance}
-      afterSignOutUrl="/"
-      standardBrowser={!tokens}
-    >
+    <ClerkProvider publishableKey={publishableKey} appearance={appearance} afterSignOutUrl="/">
       <HostedSession>{children}</HostedSession>
     </ClerkProvider>
   )

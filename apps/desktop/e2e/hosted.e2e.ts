@@ -1,0 +1,64 @@
+import { execFile } from 'node:child_process'
+import { existsSync, readFileSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { promisify } from 'node:util'
+import { api } from '@varlo/backend/api'
+import { temporaryFolder } from '@varlo/bridge/testing/temporaryFolder'
+import { expect, it } from 'vitest'
+import { PUBLISHABLE_KEY, startClerk } from '../../../stand-ins/clerk/testing'
+import { PATH_WITH_STAND_INS } from '../../../stand-ins/testing'
+import { findBrowser } from '../src/main/shell/presentShell'
+import { freshComputer, openHost } from './support/openApp'
+import { REPOSITORY } from './support/startedProgram'
+import { TestApp } from './support/testApp'
+
+const ANA = { name: 'Ana', email: 'ana@example.com' }
+
+it('a hosted build signs in through a provider, takes only its own return, and makes a first team', async () => {
+  const host = await openHost()
+  const clerk = await startClerk(ANA, () => host.signIn(ANA.name, ANA.email))
+  const folder = temporaryFolder()
+  const [browser, opened] = [join(folder, 'browser'), join(folder, 'opened')]
+  const switches = clerk.browserSwitches.map((word) => `'${word}'`).join(' ')
+  writeFileSync(browser, `#!/bin/sh\nexec '${findBrowser()}' ${switches} "$@"\n`, { mode: 0o755 })
+  const env = {
+    VARLO_SHELL: 'chromium',
+    VARLO_CHROMIUM: browser,
+    PATH: PATH_WITH_STAND_INS,
+    XDG_OPEN_STAND_IN_LOG: opened,
+  }
+  const app = new TestApp(freshComputer({ env }), await buildFor(host.url))
+  await app.start()
+  const { page } = app
+
+  await page.getByRole('button', { name: /GitHub/ }).click()
+  const providerPage = await app.main.waitFor('the browser', () => existsSync(opened) && readFileSync(opened, 'utf8'))
+  const back = clerk.approve(providerPage.trim())
+  expect(back).toMatch(/^varlo-room:\/\/app\/\?/)
+  // Had this one been taken, the right one would find nobody waiting.
+  await app.launch(['varlo-room://app/?attempt=guessed&rotating_token_nonce=forged']).exited
+  await app.launch([back]).exited
+
+  await page.getByRole('textbox', { name: 'Create a team' }).fill('Kelp')
+  await page.keyboard.press('Enter')
+  await expect.poll(() => host.as(ANA).query(api.teams.mine, {})).toMatchObject([{ name: 'Kelp' }])
+  await page.reload()
+  await page.getByRole('button', { name: 'Open user menu' }).click()
+  await page.getByText('Sign out').click()
+  await page.getByRole('button', { name: /GitHub/ }).waitFor()
+  expect([...clerk.userAgents]).toEqual([expect.stringMatching(/ Varlo Roda\/\d/)])
+  expect(app.pageErrors).toEqual([])
+}, 240_000)
+
+/** Inside the clone, where the main process finds its packages. */
+async function buildFor(roomUrl: string): Promise<string> {
+  const build = join(REPOSITORY, '.cache', 'hosted')
+  const script = `
+    const build = process.argv[1]
+    ;(await import('node:fs')).rmSync(build, { recursive: true, force: true })
+    await (await import('./apps/desktop/build-main.mjs')).default(build + '/main')
+    await (await import('./apps/desktop/build-window.mjs')).default(build + '/renderer')`
+  const env = { ...process.env, VARLO_BUILD_ROOM_URL: roomUrl, VARLO_BUILD_SIGN_IN_KEY: PUBLISHABLE_KEY }
+  await promisify(execFile)(process.execPath, ['--input-type=module', '-e', script, build], { cwd: REPOSITORY, env })
+  return build
+}
