@@ -35,15 +35,19 @@ export async function fetchAttachment(
       throw new ZozuApiError(code, response.status, `Attachment download failed (HTTP ${response.status}).`)
     }
     const mediaType = response.headers.get('content-type')?.split(';')[0]?.trim().toLowerCase()
-    return { bytes: await readAtMost(response, maxBytes), contentType: mediaType || UNKNOWN_CONTENT_TYPE }
+    const tooLarge = () =>
+      new ZozuApiError('too_large', 413, `Attachment exceeds maximum allowed size (${maxBytes} bytes).`)
+    return { bytes: await readAtMost(response, maxBytes, tooLarge), contentType: mediaType || UNKNOWN_CONTENT_TYPE }
   } catch (error) {
     throw error instanceof ZozuApiError ? error : networkError(`Could not download attachment ${index}`, error)
   }
 }
 
-async function readAtMost(response: Response, maxBytes: number): Promise<Uint8Array> {
-  const tooLarge = () =>
-    new ZozuApiError('too_large', 413, `Attachment exceeds maximum allowed size (${maxBytes} bytes).`)
+export async function readAtMost(
+  response: Response,
+  maxBytes: number,
+  tooLarge: () => Error,
+): Promise<Uint8Array<ArrayBuffer>> {
   const announced = response.headers.get('content-length')?.trim() ?? ''
   if (/^\d+$/.test(announced) && Number(announced) > maxBytes) {
     await response.body?.cancel()

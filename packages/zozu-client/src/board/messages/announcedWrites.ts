@@ -1,0 +1,41 @@
+import type { Run } from '../run'
+import { type BoardAnswer, segment } from '../sides/board'
+import type { MessageRecord } from '../state/memory'
+import type { SelfWrites } from '../state/selfWrites'
+
+interface Change {
+  endpoint: 'edit' | 'reactions'
+  body: object
+  /** Where its echo is awaited, and under which key. */
+  writes: SelfWrites
+  key: string
+  onDone(): void
+  /** Answers whether the refusal settles the matter. Else the change fails, and is tried again. */
+  onRefused(answer: BoardAnswer): boolean
+}
+
+/** Changes a board message. The change is on disk before it is sent, so that even the next run knows its echo. */
+export function changeOnBoard(run: Run, record: MessageRecord, change: Change): Promise<void> {
+  const id = record.boardMessageId
+  return run.inFlightZozuToBoard.hold(async () => {
+    if (record.deleted || run.goneBoardIds.has(id)) return
+    const takeBack = change.writes.announce(change.key)
+    try {
+      await run.stateWriter.flush()
+      run.signal.throwIfAborted()
+    } catch (error) {
+      takeBack()
+      throw error
+    }
+    const answer = await run.board.post(`/messages/${segment(id)}/${change.endpoint}`, change.body)
+    if (answer.isOk) {
+      change.writes.confirm(change.key)
+      return change.onDone()
+    }
+    if (!answer.isUncertain) takeBack()
+    run.save()
+    // The record stays alive for the event of that deletion, which has yet to reach the room.
+    if (answer.saysMessageIsGone) run.goneBoardIds.add(id)
+    else if (!change.onRefused(answer)) throw answer.failure(`POST /messages/${id}/${change.endpoint}`)
+  })
+}

@@ -1,0 +1,57 @@
+import type { Run } from '../run'
+import { actorOfPost, type BoardEvent, mayBeSameActor, parentOf } from '../sides/boardRecords'
+import type { PendingZozuCreate } from '../state/format'
+import { type MessageRecord, registerRecord } from '../state/memory'
+import { learnBridgeBoardActor } from './boardActor'
+
+const MAX_SCANNED_PAGES = 100
+
+/** Looks among the board's unhandled events for the posts whose answer was never recorded. */
+export async function reconcilePendingZozuCreates(run: Run): Promise<void> {
+  const pending = run.memory.pendingZozuCreates
+  if (pending.size === 0) return
+  let after = run.memory.boardCursor
+  for (let pages = 0; pages < MAX_SCANNED_PAGES && pending.size > 0; pages++) {
+    const { events, cursor = after } = await run.board.eventsAfter(after, 'reconcile')
+    for (const event of events) if (event.type === 'message.posted') tryAdoptPendingZozuCreate(run, event)
+    // What is left at the end of the events never arrived, and is posted afresh.
+    if (events.length === 0 || cursor === after) pending.clear()
+    after = cursor
+  }
+  await run.stateWriter.flush()
+}
+
+/** Takes a board post that is such a post as its room message's copy, and answers whether it was one. */
+export function tryAdoptPendingZozuCreate(run: Run, event: BoardEvent): boolean {
+  const { pendingZozuCreates, seenBoardIds, bridgeBoardActor } = run.memory
+  const post = event.message
+  const actor = actorOfPost(event)
+  if (!post?.id || seenBoardIds.has(post.id) || !mayBeSameActor(bridgeBoardActor, actor)) return false
+  const create = [...pendingZozuCreates.values()].find(
+    ({ boardText, boardParentId }) => boardText === post.text && boardParentId === parentOf(post),
+  )
+  if (!create) return false
+  learnBridgeBoardActor(run, actor)
+  run.following?.lookAgain(recordZozuCreate(run, create, post.id))
+  return true
+}
+
+export function recordZozuCreate(run: Run, create: PendingZozuCreate, boardMessageId: string): MessageRecord {
+  const { varloMessageId, varloParentId } = create
+  const record = registerRecord(run.memory, {
+    boardMessageId,
+    varloMessageId,
+    varloParentId,
+    postedAt: create.postedAt,
+    lastObservedZozuEditedAt: create.editedAt,
+    origin: 'zozu',
+    author: create.author,
+    lastZozuBody: create.zozuBody,
+    lastBoardText: create.boardText,
+  })
+  run.memory.pendingZozuCreates.delete(varloMessageId)
+  run.preparedZozuUploads.delete(varloMessageId)
+  run.save()
+  if (!varloParentId) run.following?.watchRepliesFor(varloMessageId)
+  return record
+}

@@ -1,0 +1,89 @@
+import { resolve } from 'node:path'
+import { jsonLine } from '@varlo/protocol/json'
+import { messageOf } from '@varlo/protocol/messageOf'
+import type { Command } from 'commander'
+import type { BridgeOptions } from '../board/run'
+import { syncLine, taskSyncLine } from '../board/syncEvents'
+import { usageError } from '../errors'
+import type { CommandContext } from './context'
+import { numberOption, TEAM_ID_HELP } from './options'
+
+const MAX_ATTACHMENT_MB = 50
+const BAD_LIMIT = '--max-attachment-mb must be a number between 0 and 50.'
+
+interface Options {
+  boardUrl: string
+  boardChannel: string
+  channel: string
+  boardToken?: string
+  mention?: string
+  tasks?: boolean
+  project?: string
+  stateFile?: string
+  maxAttachmentMb?: string
+  teamId?: string
+}
+
+export function addBoardCommand(program: Command, context: CommandContext): void {
+  program
+    .command('bridge-board')
+    .description(
+      'Bidirectionally sync a Vercel Board channel with an Varlo Roda channel in real time ' +
+        '(zero polling: Board /events long-poll <-> Varlo Roda Convex WebSocket).',
+    )
+    .requiredOption(
+      '--board-url <url>',
+      'Vercel Board HTTP base URL (e.g. http://127.0.0.1:4100 or https://.../api/board)',
+    )
+    .requiredOption('--board-channel <name>', 'Vercel Board channel path (e.g. dev)')
+    .requiredOption('--channel <channelId>', 'Varlo Roda channelId to bridge')
+    .option('--board-token <token>', 'Bearer token for Vercel Board (defaults to BOARD_TOKEN env)')
+    .option('--mention <memberId>', 'Varlo Roda memberId to <@memberId>-mention on inbound Board posts')
+    .option('--tasks', 'also bidirectionally sync Vercel Board tasks with Varlo Roda tasks (including DAG needs)')
+    .option('--project <projectId>', 'with --tasks, scope synced Varlo Roda tasks to this projectId')
+    .option('--state-file <path>', 'JSON file to persist Board cursor and bridged message state across restarts')
+    .option(
+      '--max-attachment-mb <mb>',
+      'maximum size in MB per bridged attachment (default 20; pass 0 to disable attachment transfer)',
+    )
+    .option('--team-id <teamId>', TEAM_ID_HELP)
+    .action(async (options: Options) => {
+      const settings = readOptions(options, context)
+      const client = await context.makeClient()
+      const { bridgeBoardAndZozu } = await import('../board/boardSync')
+      const { signal, cleanup } = context.makeStopSignal()
+      try {
+        await bridgeBoardAndZozu(client, { ...settings, ...printing(context), signal })
+      } finally {
+        cleanup()
+        await client.close()
+      }
+    })
+}
+
+function readOptions(options: Options, { env, cwd }: CommandContext): BridgeOptions {
+  if (options.project !== undefined && !options.tasks) throw usageError('--project requires --tasks.')
+  const megabytes = numberOption(options.maxAttachmentMb, BAD_LIMIT)
+  if (megabytes !== undefined && (megabytes < 0 || megabytes > MAX_ATTACHMENT_MB)) throw usageError(BAD_LIMIT)
+  return {
+    boardUrl: options.boardUrl,
+    boardChannel: options.boardChannel,
+    boardToken: (options.boardToken ?? env.BOARD_TOKEN) || undefined,
+    varloChannelId: options.channel,
+    mentionMemberId: options.mention,
+    syncTasks: options.tasks,
+    projectId: options.project || undefined,
+    stateFile: options.stateFile && resolve(cwd, options.stateFile),
+    maxAttachmentBytes: megabytes && Math.floor(megabytes * 1024 * 1024),
+    teamId: options.teamId || undefined,
+  }
+}
+
+function printing({ print, out, err, json }: CommandContext): Partial<BridgeOptions> {
+  return {
+    onReady: (ready) => void (json() && out(jsonLine({ type: 'ready', ...ready, at: new Date().toISOString() }))),
+    onSync: (event) => void print({ type: 'synced', ...event }, syncLine(event)),
+    onTaskSync: (event) => void print({ type: 'task_synced', ...event }, taskSyncLine(event)),
+    onError: (error) => void err(`bridge-board: ${messageOf(error)}\n`),
+  }
+}
