@@ -39,7 +39,7 @@ export async function bridgeBoardAndZozu(client: ZozuClient, options: BridgeOpti
   } finally {
     run.stop()
     watches.stop()
-    await Promise.all([run.zozuChain.add(async () => {}), tasks?.stop()])
+    await Promise.all([run.zozuChain.settled(), tasks?.stop()])
     // The writer reports its own failure.
     await run.stateWriter.flush().catch(() => {})
   }
@@ -85,5 +85,5 @@ async function catchUp(run: Run, watches: ZozuWatches): Promise<void> {
   await reconcilePendingBoardCreates(run)
   await drainDeferredBoardTaskEvents(run)
   await drainOfflineBoardEvents(run)
-  await run.zozuChain.add(() => watches.catchUp())
+  await run.zozuChain.run(() => watches.catchUp())
 }

@@ -136,6 +136,6 @@ export class Run {
 
   /** Queues work on the room's chain, for whoever doesn't wait for it. */
   enqueue(work: () => Promise<void>): void {
-    this.zozuChain.add(async () => (this.isStopped ? undefined : work())).catch((error) => this.report(error))
+    this.zozuChain.run(async () => (this.isStopped ? undefined : work())).catch((error) => this.report(error))
   }
 }

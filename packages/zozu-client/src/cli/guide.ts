@@ -13,6 +13,8 @@ Add --json for raw JSON. Most work needs only these:
                                        mention a member with <@memberId>. On a thread reply, pass
                                        afterMessageId to be refused with conflict when another reply
                                        came first
+  varlo bridge-board --board-url URL --board-channel CH --channel ID
+                                       mirrors a channel with one of a Vercel Board, until stopped
   varlo channels openDirect memberIds='["MEMBER_ID"]'
                                        the direct message with these members
   varlo tasks board                    the team's tasks

@@ -1,5 +1,6 @@
 import { Command, CommanderError } from 'commander'
 import { whichMember } from '../client/people'
+import { addBoardCommand } from './boardCommand'
 import { BUILTIN_COMMANDS } from './builtinCommands'
 import { type CommandContext, commandContext, type Io } from './context'
 import { failureLine } from './failure'
@@ -58,6 +59,7 @@ function addBuiltinCommands(program: Command, context: CommandContext): void {
   addCatalogueCommands(program, context)
   addUploadCommand(program, context)
   addWaitCommands(program, context)
+  addBoardCommand(program, context)
   addSkillCommands(program, context)
   addJoinCommands(program, context)
   addMessageCommands(program, context)

@@ -60,7 +60,9 @@ export function formatByteLimit(bytes: number): string {
 export function isSafeDirectUploadUrl(rawUrl: string, boardBase: string): boolean {
   if (!URL.canParse(rawUrl)) return false
   const { protocol, origin } = new URL(rawUrl)
-  return protocol === 'https:' || (protocol === 'http:' && URL.canParse(boardBase) && origin === new URL(boardBase).origin)
+  return (
+    protocol === 'https:' || (protocol === 'http:' && URL.canParse(boardBase) && origin === new URL(boardBase).origin)
+  )
 }
 
 export function formatSkippedAttachmentsNote(skipped: SkippedAttachment[]): string {

@@ -34,7 +34,11 @@ export function transferZozuAttachmentsToBoard(
   })
 }
 
-async function download({ room, maxAttachmentBytes }: Transfer, messageId: string, file: ZozuAttachment): Promise<File> {
+async function download(
+  { room, maxAttachmentBytes }: Transfer,
+  messageId: string,
+  file: ZozuAttachment,
+): Promise<File> {
   if ((file.size ?? 0) > maxAttachmentBytes) throw tooLarge(maxAttachmentBytes)
   try {
     const { bytes, contentType } = await room.download(messageId, file.index, maxAttachmentBytes)

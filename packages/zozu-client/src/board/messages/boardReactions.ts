@@ -30,7 +30,7 @@ export async function mirrorBoardReaction(run: Run, event: BoardEvent): Promise<
     setPresence(record.zozuToBoardReactions, name, isAdded)
     return run.following?.lookAgain(record)
   }
-  await run.ownReactions.add(async () => {
+  await run.ownReactions.run(async () => {
     const actors = new Set(record.boardActorsByEmoji.get(name))
     setPresence(actors, actor || UNNAMED_ACTOR, isAdded)
     const isMirrored = record.boardToZozuReactions.has(name)

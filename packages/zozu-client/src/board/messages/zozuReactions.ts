@@ -10,7 +10,7 @@ import { about } from './records'
 
 /** The bridge shows an emoji on the board for as long as anyone in the room, itself aside, holds it. */
 export async function syncZozuReactionsToBoard(run: Run, record: MessageRecord, view: MessageView): Promise<void> {
-  const wanted = await run.ownReactions.add(() => settleOwnReactions(run, record, view))
+  const wanted = await run.ownReactions.run(() => settleOwnReactions(run, record, view))
   if (!wanted) return
   for (const name of new Set([...wanted, ...record.zozuToBoardReactions])) {
     const isAdded = wanted.has(name)

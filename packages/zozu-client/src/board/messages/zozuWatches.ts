@@ -109,7 +109,10 @@ export class ZozuWatches implements Following {
     if (run.isStopped) return
     const take = (view?: MessageView) => run.enqueue(() => (view ? this.#forwardAll([view]) : this.#check(messageId)))
     const onUpdate = (result: unknown) => take(readMessage(result))
-    run.scrolledRootUnwatches.set(messageId, run.room.watch('messages.get', { messageId }, onUpdate, this.#whenGone(take)))
+    run.scrolledRootUnwatches.set(
+      messageId,
+      run.room.watch('messages.get', { messageId }, onUpdate, this.#whenGone(take)),
+    )
   }
 
   #whenGone(act: () => void): (error: ZozuApiError) => void {

@@ -78,7 +78,8 @@ export function registerRecord(memory: Records, fields: NewRecord): MessageRecor
   memory.seenVarloIds.add(varloMessageId)
   memory.byBoardId.set(boardMessageId, record)
   memory.byVarloId.set(varloMessageId, record)
-  if (varloParentId) memory.repliesByRoot.set(varloParentId, [...(memory.repliesByRoot.get(varloParentId) ?? []), record])
+  if (varloParentId)
+    memory.repliesByRoot.set(varloParentId, [...(memory.repliesByRoot.get(varloParentId) ?? []), record])
   return record
 }
 

@@ -28,7 +28,9 @@ export function baselineTextKeyFromBoardText(tasks: TaskRun, task: TaskCard, boa
 /** Brings in the tasks from before the first start that a mirrored task waits for, or it would wait for ever. */
 export function promoteNeededHistoricalTasks(tasks: TaskRun, snapshot: Map<string, TaskCard>): void {
   const { historicalVarloTaskIds, seenVarloTaskIds, byVarloId } = tasks.memory
-  const active = new Set([...snapshot.values()].filter((task) => isOpen(task) && !historicalVarloTaskIds.has(task.taskId)))
+  const active = new Set(
+    [...snapshot.values()].filter((task) => isOpen(task) && !historicalVarloTaskIds.has(task.taskId)),
+  )
   // The loop also visits what is added on its way.
   for (const { needs = [] } of active) {
     for (const { taskId, closed } of needs) {

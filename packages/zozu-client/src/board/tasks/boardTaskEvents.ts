@@ -31,7 +31,7 @@ const TASK_STATE_EVENTS = new Set([
 export async function handleBoardEvent(tasks: TaskRun, event: BoardEvent): Promise<boolean> {
   const isEdit = event.type === 'message.edited'
   if (!isEdit && !event.type.startsWith('task.')) return false
-  return tasks.turns.add(async () => {
+  return tasks.turns.run(async () => {
     // Else the report of a create whose answer was lost would pass for somebody's new task.
     await reconcilePendingCreates(tasks)
     const boardTaskId = event.message?.id ?? event.payload?.id ?? ''
@@ -45,7 +45,8 @@ export async function handleBoardEvent(tasks: TaskRun, event: BoardEvent): Promi
 async function changeTwin(tasks: TaskRun, mapping: Mapping, event: BoardEvent): Promise<void> {
   if (event.type === 'message.edited') return mirrorText(tasks, mapping, event)
   if (event.type === 'task.needs_changed') return mirrorNeeds(tasks, mapping, needsIn(event))
-  if (TASK_STATE_EVENTS.has(event.type) && !isOwnOrLate(tasks, mapping, event)) return mirrorState(tasks, mapping, event)
+  if (TASK_STATE_EVENTS.has(event.type) && !isOwnOrLate(tasks, mapping, event))
+    return mirrorState(tasks, mapping, event)
 }
 
 /** A board task without a twin gets one when it is new, or comes to wait for a mirrored task. */
@@ -96,7 +97,8 @@ function isOwnOrLate(tasks: TaskRun, mapping: Mapping, event: BoardEvent): boole
   const { memory } = tasks
   const id = mapping.boardTaskId
   const isOwn = (remove: boolean) => memory.consumeSelfClaimEpoch(id, event.payload?.epoch, { remove })
-  if (event.type === 'task.claimed') return isOwn(false) || memory.completedBoardTaskIds.has(id) || showsCompleted(event)
+  if (event.type === 'task.claimed')
+    return isOwn(false) || memory.completedBoardTaskIds.has(id) || showsCompleted(event)
   if (event.type === 'task.released') return isOwn(true)
   if (event.type !== 'task.completed' || !isOwn(true)) return false
   memory.noteCompleted(id)

@@ -15,7 +15,7 @@ export interface BoardTaskBridge extends TaskLane {
   /** Nothing while a first start is still looking around: cut short, it has to be a first start again. */
   exportState(): TaskSyncState | undefined
   /** After the run's stop. It ends the watch and waits for the pass under way. */
-  stop(): Promise<void>
+  stop(): Promise<unknown>
 }
 
 /** Mirrors the board channel's tasks with those of the team, or of one project. */
@@ -37,7 +37,7 @@ export function createBoardTaskBridge(run: Run, saved: TaskSyncState | undefined
       for (const mapping of tasks.memory.byVarloId.values()) mapping.needsReconcile = undefined
       tasks.isLive = true
       if (tasks.memory.byVarloId.size > 0 || saved) {
-        await tasks.taskChain.add(async () => processTasksSnapshot(tasks, await tasks.readTasks()))
+        await tasks.taskChain.run(async () => processTasksSnapshot(tasks, await tasks.readTasks()))
         await run.stateWriter.flush()
       }
       unwatch = run.room.watch(
@@ -49,12 +49,12 @@ export function createBoardTaskBridge(run: Run, saved: TaskSyncState | undefined
     },
 
     handleBoardEvent: (event) => handleBoardEvent(tasks, event),
-    reconcilePendingCreates: () => tasks.turns.add(() => reconcilePendingCreates(tasks)),
+    reconcilePendingCreates: () => tasks.turns.run(() => reconcilePendingCreates(tasks)),
     exportState: () => (isInitialized ? tasks.memory.export(projectId) : undefined),
 
     stop() {
       unwatch()
-      return tasks.taskChain.add(async () => {})
+      return tasks.taskChain.settled()
     },
   }
 }

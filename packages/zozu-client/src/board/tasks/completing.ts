@@ -7,7 +7,11 @@ import type { TaskRun } from './taskRun'
 const RESULT = 'Closed in Varlo Roda'
 
 /** Claims and completes a board task, so that its dependents there become ready. False when the board won't have it. */
-export async function completeBoardTaskOnZozuClose(tasks: TaskRun, mapping: Mapping, mayRetry = true): Promise<boolean> {
+export async function completeBoardTaskOnZozuClose(
+  tasks: TaskRun,
+  mapping: Mapping,
+  mayRetry = true,
+): Promise<boolean> {
   const id = mapping.boardTaskId
   const post = (step: string, body: object) => tasks.run.board.post(`/tasks/${segment(id)}/${step}`, body)
   const liveState = async () => (await probeLiveBoardTask(tasks, id))?.task?.state

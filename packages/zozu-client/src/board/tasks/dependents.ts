@@ -39,7 +39,12 @@ async function removeNeeds(tasks: TaskRun, task: TaskCard, removed: string[], fa
     await tasks.update(task.taskId, { removeNeeds: removed })
     const boardTaskId = tasks.memory.byVarloId.get(task.taskId)?.boardTaskId ?? fallbackBoardId
     const needs = idsOfNeeds(task).filter((taskId) => !removed.includes(taskId))
-    tasks.emit('board_to_zozu', 'needs_changed', { boardTaskId, varloTaskId: task.taskId, title: task.title }, { needs })
+    tasks.emit(
+      'board_to_zozu',
+      'needs_changed',
+      { boardTaskId, varloTaskId: task.taskId, title: task.title },
+      { needs },
+    )
   })
 }
 

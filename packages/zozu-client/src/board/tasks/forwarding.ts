@@ -18,7 +18,7 @@ type Outcome = 'ok' | 'deferred' | 'blocked'
 /** Queues a pass over the room's tasks: over this list, or over what the room has when its turn comes. */
 export function enqueueTasksSnapshot(tasks: TaskRun, list?: TaskCard[]): void {
   tasks.taskChain
-    .add(async () => processTasksSnapshot(tasks, list ?? (await tasks.readTasks())))
+    .run(async () => processTasksSnapshot(tasks, list ?? (await tasks.readTasks())))
     .catch((error) => {
       tasks.run.report(error)
       scheduleZozuRetry(tasks)
@@ -28,12 +28,12 @@ export function enqueueTasksSnapshot(tasks: TaskRun, list?: TaskCard[]): void {
 /** Sends the board each task's difference from what was last synced, prerequisites first. */
 export async function processTasksSnapshot(tasks: TaskRun, list: TaskCard[]): Promise<void> {
   const snapshot = new Map(list.map((task) => [task.taskId, task]))
-  await tasks.turns.add(async () => promoteNeededHistoricalTasks(tasks, snapshot))
+  await tasks.turns.run(async () => promoteNeededHistoricalTasks(tasks, snapshot))
   let needsRetry = false
   for (const task of orderTasksForSync(list)) {
     if (tasks.run.isStopped) return
     try {
-      if ((await tasks.turns.add(() => forwardZozuTask(tasks, task, snapshot))) === 'deferred') needsRetry = true
+      if ((await tasks.turns.run(() => forwardZozuTask(tasks, task, snapshot))) === 'deferred') needsRetry = true
     } catch (error) {
       tasks.run.report(error)
       needsRetry = true
@@ -83,7 +83,8 @@ async function forwardNewTask(tasks: TaskRun, task: TaskCard, snapshot: Snapshot
     tasks.run.save()
     return 'ok'
   }
-  const outcome = tasks.pendingInboundCreates.size > 0 ? 'deferred' : classifyUnmappedPrerequisites(tasks, task, snapshot)
+  const outcome =
+    tasks.pendingInboundCreates.size > 0 ? 'deferred' : classifyUnmappedPrerequisites(tasks, task, snapshot)
   if (outcome !== 'ok') return outcome
   await createOnBoard(tasks, task)
   await releaseCompletedBoardNeedsOnZozuTask(tasks, task)

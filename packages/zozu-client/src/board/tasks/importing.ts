@@ -42,7 +42,11 @@ export function registerInboundBoardTask(tasks: TaskRun, create: PendingInboundT
 }
 
 /** `visiting` holds the tasks whose imports wait for this one. Completed prerequisites never become needs. */
-async function resolveBoardNeedsToVarlo(tasks: TaskRun, needs: string[], visiting: string[]): Promise<Resolved | Failure> {
+async function resolveBoardNeedsToVarlo(
+  tasks: TaskRun,
+  needs: string[],
+  visiting: string[],
+): Promise<Resolved | Failure> {
   const { byBoardId, completedBoardTaskIds } = tasks.memory
   const resolved: Resolved = { varloNeeds: [], bridgedBoardNeeds: [] }
   for (const id of new Set(needs.filter(Boolean))) {

@@ -27,7 +27,8 @@ export async function restoreResumed(tasks: TaskRun): Promise<void> {
     const { boardTaskId } = mapping
     if (marker?.completed) tasks.memory.completedBoardTaskIds.add(boardTaskId)
     mapping.needsKey = baselineNeedsKey(tasks, task, live)
-    mapping.textKey = (!marker && live?.text?.trim()) || baselineTextKeyFromBoardText(tasks, task, boardTaskId, live?.text)
+    mapping.textKey =
+      (!marker && live?.text?.trim()) || baselineTextKeyFromBoardText(tasks, task, boardTaskId, live?.text)
     mapping.needsReconcile = true
   }
 }
@@ -67,14 +68,20 @@ async function findTwins(tasks: TaskRun, list: TaskCard[], mayBePosted: (task: T
     else if (mayBePosted(task)) candidates.push(task)
   }
   const probed = [
-    ...(await inBatches([...marked], async ([id, twin]) => ({ ...twin, id, live: await probeLiveBoardTask(tasks, id) }))),
+    ...(await inBatches([...marked], async ([id, twin]) => ({
+      ...twin,
+      id,
+      live: await probeLiveBoardTask(tasks, id),
+    }))),
     ...(await inBatches(candidates, async (task) => {
       const live = await probePostedBoardTask(tasks, task.taskId)
       return { task, id: live?.id, live }
     })),
   ]
   return probed.flatMap(({ id, ...twins }) =>
-    id && !tasks.memory.byBoardId.has(id) ? { ...twins, mapping: adopt(tasks, twins.task, id, twins.live?.task?.state) } : [],
+    id && !tasks.memory.byBoardId.has(id)
+      ? { ...twins, mapping: adopt(tasks, twins.task, id, twins.live?.task?.state) }
+      : [],
   )
 }
 
@@ -87,7 +94,8 @@ async function catchUpOnState(tasks: TaskRun, { task, mapping, live, marker }: T
   if (isNews && isOpen(task)) {
     await tasks.unlessRefused(() => tasks.writeStatus(task.taskId, tasks.linkTo(mapping.boardTaskId), state))
   }
-  const isNeeded = () => list.some((other) => isOpen(other) && other.needs?.some(({ taskId }) => taskId === task.taskId))
+  const isNeeded = () =>
+    list.some((other) => isOpen(other) && other.needs?.some(({ taskId }) => taskId === task.taskId))
   if (isCompleted && isNeeded()) await releaseZozuDependents(tasks, mapping)
   if (!isCompleted && isNews) await reconcileDependentsForReopenedBoardTask(tasks, mapping)
 }

@@ -76,7 +76,8 @@ export class TaskMemory {
 
   /** The room's ids of what a room task waits for although the board has finished it. */
   findCompletedBoardNeedsInZozu({ needs = [] }: TaskCard): string[] {
-    const isCompleted = (taskId: string) => this.completedBoardTaskIds.has(this.byVarloId.get(taskId)?.boardTaskId ?? '')
+    const isCompleted = (taskId: string) =>
+      this.completedBoardTaskIds.has(this.byVarloId.get(taskId)?.boardTaskId ?? '')
     return needs.filter(({ taskId, closed }) => !closed && isCompleted(taskId)).map(({ taskId }) => taskId)
   }
 
