@@ -70,10 +70,13 @@ async function send(run: Run, create: PendingZozuCreate, attachmentIds: string[]
     text: create.boardText,
     attachments: attachmentIds.length > 0 ? attachmentIds : undefined,
   })
+  if (boardParentId && answer.saysMessageIsGone) {
+    run.goneBoardIds.add(boardParentId)
+    return send(run, { ...create, boardParentId: undefined }, attachmentIds)
+  }
   if (!answer.isOk) {
     if (!answer.isUncertain) run.memory.pendingZozuCreates.delete(varloMessageId)
     if (answer.status === 400 || answer.status === 404) run.preparedZozuUploads.delete(varloMessageId)
-    if (boardParentId && answer.saysMessageIsGone) run.goneBoardIds.add(boardParentId)
     run.save()
     throw answer.failure('POST /messages')
   }
