@@ -1,6 +1,7 @@
 import type { ZozuApiError } from '../../errors'
 import type { Following, Run } from '../run'
-import { type MessageView, readMessage, readMessages, WINDOW_SIZE } from '../sides/room'
+import { pacedWatch } from '../sides/pacedWatch'
+import { type MessageView, type Room, readMessage, readMessages, WINDOW_SIZE } from '../sides/room'
 import type { MessageRecord } from '../state/memory'
 import { confirmChannelAccess, stopIfAccessIsLost } from './channelAccess'
 import { messagesSinceHighWater, reachesHighWater, syncHighWaterFromObserved } from './highWater'
@@ -13,8 +14,11 @@ export class ZozuWatches implements Following {
   /** Until then the board's missed events are replayed, and a view of the room would be judged by outdated records. */
   #isLive = false
   #unwatchChannel?: () => void
+  readonly #watchMessage: Room['watch']
 
-  constructor(private readonly run: Run) {}
+  constructor(private readonly run: Run) {
+    this.#watchMessage = pacedWatch(run.room)
+  }
 
   /** Sends what was written in the room while nobody watched. It must run on the room's chain. */
   async catchUp(): Promise<void> {
@@ -39,7 +43,7 @@ export class ZozuWatches implements Following {
         run.report(error)
       },
     )
-    for (const record of run.memory.byVarloId.values()) {
+    for (const record of this.#newestFirst()) {
       if (!record.varloParentId && !record.hardDeleted) this.watchRepliesFor(record.varloMessageId)
     }
   }
@@ -54,7 +58,7 @@ export class ZozuWatches implements Following {
   watchRepliesFor(rootId: string): void {
     const { run } = this
     if (!this.#isLive || run.isStopped || run.replyUnwatches.has(rootId)) return
-    const unwatch = run.room.watch(
+    const unwatch = this.#watchMessage(
       'messages.replies',
       { messageId: rootId },
       (result) => run.enqueue(() => this.#takeReplies(rootId, readMessages(result))),
@@ -80,7 +84,7 @@ export class ZozuWatches implements Following {
     await this.#forwardAll(views)
     const listed = new Set(views.map((view) => view.messageId))
     for (const messageId of listed) stopWatch(run.scrolledRootUnwatches, messageId)
-    for (const record of [...run.memory.byVarloId.values()]) {
+    for (const record of this.#newestFirst()) {
       const id = record.varloMessageId
       if (record.varloParentId || record.deleted || listed.has(id) || run.scrolledRootUnwatches.has(id)) continue
       // In a full window it may only have scrolled out. Its own watch tells, now and from now on.
@@ -111,8 +115,12 @@ export class ZozuWatches implements Following {
     const onUpdate = (result: unknown) => take(readMessage(result))
     run.scrolledRootUnwatches.set(
       messageId,
-      run.room.watch('messages.get', { messageId }, onUpdate, this.#whenGone(take)),
+      this.#watchMessage('messages.get', { messageId }, onUpdate, this.#whenGone(take)),
     )
+  }
+
+  #newestFirst(): MessageRecord[] {
+    return [...this.run.memory.byVarloId.values()].reverse()
   }
 
   #whenGone(act: () => void): (error: ZozuApiError) => void {
