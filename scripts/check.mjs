@@ -5,7 +5,7 @@ import { runScript, StepError, toolSucceeds } from './lib/steps.mjs'
 await runScript(async () => {
   await install()
   const results = [
-    apiTypesAreCurrent(),
+    await apiTypesAreCurrent(),
     toolSucceeds('typescript/bin/tsc', ['-p', '.']),
     toolSucceeds('@biomejs/biome/bin/biome', ['check', '--error-on-warnings']),
   ]

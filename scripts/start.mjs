@@ -3,7 +3,7 @@ import { once } from 'node:events'
 import { delimiter, join } from 'node:path'
 import { pathToFileURL } from 'node:url'
 import { install } from './lib/install.mjs'
-import { ROOT, runScript, toolSucceeds } from './lib/steps.mjs'
+import { ROOT, runScript, succeeds, toolSucceeds } from './lib/steps.mjs'
 import { build } from './lib/targets.mjs'
 
 const MAIN = join(ROOT, 'apps/desktop/dist/main')
@@ -13,10 +13,17 @@ await runScript(async () => {
   await install()
   const isDevelopment = args.includes('--dev')
   await build(isDevelopment ? ['room', 'bridge', 'cli', 'main'] : [])
-  const { name, program, switches = [] } = await chooseShell()
+  const shell = await chooseShell()
   const devServer = isDevelopment ? await startDevServer() : undefined
-  if (name !== 'browser') console.log('Opening Varlo Roda…')
-  process.exitCode = await runApp(program, [join(MAIN, `${name}.js`), ...switches], devServer?.resolvedUrls.local[0])
+  if (shell.name !== 'browser') console.log('Opening Varlo Roda…')
+  const pages = devServer?.resolvedUrls.local[0]
+  process.exitCode = await runApp(shell, pages)
+  if (process.exitCode !== 0 && shell.name === 'electron' && !canStart(shell)) {
+    console.log(
+      "Electron can't start on this computer, so Varlo Roda opens in Chromium. VARLO_SHELL=chromium skips the try.",
+    )
+    process.exitCode = await runApp({ name: 'chromium', program: process.execPath }, pages)
+  }
   await devServer?.close()
 })
 
@@ -41,8 +48,14 @@ async function startDevServer() {
   return server.listen()
 }
 
-async function runApp(program, firstWords, devServer) {
-  const app = spawn(program, [...firstWords, ...args], {
+/** Tells a failure of the app from one of Electron itself, such as a sandbox helper that newer Ubuntu won't let run. */
+function canStart({ program, switches }) {
+  const env = { ...process.env, ELECTRON_RUN_AS_NODE: undefined }
+  return succeeds(program, [...switches, '--version'], { env, stdio: 'ignore', timeout: 10_000 })
+}
+
+async function runApp({ name, program, switches = [] }, devServer) {
+  const app = spawn(program, [join(MAIN, `${name}.js`), ...switches, ...args], {
     // npm runs us in the clone; a folder on the command line is meant from where the person stood.
     cwd: process.env.INIT_CWD,
     env: { ...withoutNpm(process.env), VARLO_DEV_SERVER: devServer, ELECTRON_RUN_AS_NODE: undefined },
@@ -51,7 +64,7 @@ async function runApp(program, firstWords, devServer) {
   process.on('SIGTERM', () => app.kill('SIGTERM'))
   // A terminal sends Ctrl+C to the app as well, and a second one would cut its quit short.
   process.on('SIGINT', () => process.stdin.isTTY || app.kill('SIGINT'))
-  const [code] = await once(app, 'exit')
+  const [code] = await once(app, 'exit').catch(() => [1])
   return code ?? 1
 }
 

@@ -19,7 +19,8 @@ import {
 import { showSuggestions } from './model/surfaces/suggestions'
 import { checkWatching, recordWatching } from './model/surfaces/watching'
 import { forgetSomeHistory } from './model/terminals/forgetting'
-import { inputLogPage, replyTo, resizeTerminal, typeInto } from './model/terminals/input'
+import { replyTo, resizeTerminal, typeInto } from './model/terminals/input'
+import { inputLogPage, judgeTyped } from './model/terminals/inputLog'
 import { outputPage, PAGE_CHUNKS, statusOf } from './model/terminals/output'
 import { readEnd, readFrom } from './model/terminals/plainText'
 import { listTerminals, showTerminal } from './model/terminals/showTerminal'
@@ -249,4 +250,9 @@ export const sweepHistory = internalMutation({
   handler: async (ctx): Promise<void> => {
     if (await forgetSomeHistory(ctx)) await ctx.scheduler.runAfter(0, internal.terminals.sweepHistory, {})
   },
+})
+
+export const judgeInput = internalMutation({
+  args: { inputId: v.id('terminalInputs') },
+  handler: (ctx, { inputId }): Promise<void> => judgeTyped(ctx, inputId),
 })

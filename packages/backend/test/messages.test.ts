@@ -270,10 +270,20 @@ describe('search', () => {
     expect(await found('" * (')).toEqual([])
   })
 
-  it('takes half characters and control characters, in a message and in what is asked', async () => {
+  it('takes control characters, in a message and in what is asked, but no half character', async () => {
     const { ana, post } = await talkingTeam()
-    await post(ana, 'odd \ud83d \0 \x03 ends')
-    expect((await ana.query(api.messages.search, { query: 'ends \0 \ud83d "*' })).results).toHaveLength(1)
+    await post(ana, 'odd \0 \x03 ends')
+    expect((await ana.query(api.messages.search, { query: 'ends \0 "*' })).results).toHaveLength(1)
+    expect(await refusalOf(post(ana, 'odd \ud83d'))).toBe('invalid')
+  })
+
+  it('finds a commit by its whole hash or its start, though the index takes no word that long', async () => {
+    const { ana, post } = await talkingTeam()
+    const hash = '9aae5950c61ed31bb82a5e768d6c224a97df911d'
+    await post(ana, `Reverted ${hash} today`)
+    const found = async (query: string) => (await ana.query(api.messages.search, { query })).results.length
+    const queries = [hash, hash.slice(0, 7), hash.slice(0, 35), `${hash.slice(0, -1)}0`]
+    expect(await Promise.all(queries.map(found))).toEqual([1, 1, 1, 0])
   })
 
   it('answers in pages of 20', async () => {

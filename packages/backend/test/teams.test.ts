@@ -14,6 +14,8 @@ describe('a team', () => {
     const members = await ana.watch(api.teams.members, { teamId })
     await room.as({ name: 'Ana Duarte', email: ana.email }).mutation(api.people.ensure, {})
     expect(members.value).toMatchObject([{ name: 'Ana Duarte', kind: 'person' }])
+    await room.as({ name: `a${'😀'.repeat(90)}`, email: ana.email }).mutation(api.people.ensure, {})
+    expect(members.value).toMatchObject([{ name: expect.stringMatching(/^a😀+$/u) }])
   })
 
   it('is managed by its admins only, and always keeps one', async () => {

@@ -171,6 +171,8 @@ it('searches by relevance, with the last word unfinished, and follows edits', as
   expect(watch.value).toEqual(['Deploy the Büro bridge', 'deploy later'])
   expect(await search('"büro" NEAR(* -')).toEqual(['Deploy the Büro bridge'])
   expect([await search('dep nothing'), await search('?!')]).toEqual([[], []])
+  await add('t', `${'a'.repeat(32)} ${'b'.repeat(33)}`)
+  expect([(await search('aaa')).length, (await search('bbb')).length]).toEqual([1, 0])
   await room.run(({ db }) => db.patch(edited, { text: 'never mind' }))
   expect(watch.value).toEqual(['Deploy the Büro bridge'])
 })

@@ -22,6 +22,8 @@ describe('a mutation that fails keeps nothing, and spoils nothing for those comm
     ['fetch', "can't use fetch"],
     ['schema', '`place.shelf` must be of type number'],
     ['largeDocument', 'document is too large'],
+    ['halfStored', 'half a character'],
+    ['halfAnswered', 'half a character'],
     ['longArray', 'too many elements'],
     ['manyRanges', 'Too many index ranges'],
     ['twoPages', 'Too many paginated queries'],

@@ -8,11 +8,6 @@
  * @module
  */
 
-import type {
-  ApiFromModules,
-  FilterApi,
-  FunctionReference,
-} from "convex/server";
 import type * as activity from "../activity.js";
 import type * as agents from "../agents.js";
 import type * as bridge from "../bridge.js";
@@ -285,6 +280,7 @@ import type * as model_terminals_adding from "../model/terminals/adding.js";
 import type * as model_terminals_ending from "../model/terminals/ending.js";
 import type * as model_terminals_forgetting from "../model/terminals/forgetting.js";
 import type * as model_terminals_input from "../model/terminals/input.js";
+import type * as model_terminals_inputLog from "../model/terminals/inputLog.js";
 import type * as model_terminals_output from "../model/terminals/output.js";
 import type * as model_terminals_plainText from "../model/terminals/plainText.js";
 import type * as model_terminals_secretPrompts from "../model/terminals/secretPrompts.js";
@@ -320,14 +316,12 @@ import type * as teams from "../teams.js";
 import type * as terminals from "../terminals.js";
 import type * as threads from "../threads.js";
 
-/**
- * A utility for referencing Convex functions in your app's API.
- *
- * Usage:
- * ```js
- * const myFunctionReference = api.myModule.myFunction;
- * ```
- */
+import type {
+  ApiFromModules,
+  FilterApi,
+  FunctionReference,
+} from "convex/server";
+
 declare const fullApi: ApiFromModules<{
   activity: typeof activity;
   agents: typeof agents;
@@ -601,6 +595,7 @@ declare const fullApi: ApiFromModules<{
   "model/terminals/ending": typeof model_terminals_ending;
   "model/terminals/forgetting": typeof model_terminals_forgetting;
   "model/terminals/input": typeof model_terminals_input;
+  "model/terminals/inputLog": typeof model_terminals_inputLog;
   "model/terminals/output": typeof model_terminals_output;
   "model/terminals/plainText": typeof model_terminals_plainText;
   "model/terminals/secretPrompts": typeof model_terminals_secretPrompts;
@@ -636,11 +631,31 @@ declare const fullApi: ApiFromModules<{
   terminals: typeof terminals;
   threads: typeof threads;
 }>;
+
+/**
+ * A utility for referencing Convex functions in your app's public API.
+ *
+ * Usage:
+ * ```js
+ * const myFunctionReference = api.myModule.myFunction;
+ * ```
+ */
 export declare const api: FilterApi<
   typeof fullApi,
   FunctionReference<any, "public">
 >;
+
+/**
+ * A utility for referencing Convex functions in your app's internal API.
+ *
+ * Usage:
+ * ```js
+ * const myFunctionReference = internal.myModule.myFunction;
+ * ```
+ */
 export declare const internal: FilterApi<
   typeof fullApi,
   FunctionReference<any, "internal">
 >;
+
+export declare const components: {};

@@ -11,5 +11,5 @@ export function normalizeEmail(text: string): string {
 }
 
 export function maskEmail(email: string): string {
-  return `${email.slice(0, 1)}…${email.slice(email.lastIndexOf('@'))}`
+  return `${[...email][0]}…${email.slice(email.lastIndexOf('@'))}`
 }

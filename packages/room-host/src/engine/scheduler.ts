@@ -1,3 +1,4 @@
+import { cutWhole } from '@varlo/protocol/cutWhole'
 import { messageOf } from '@varlo/protocol/messageOf'
 import type { Clock } from '../clock'
 import { describeFailure, NOBODY } from '../functions/call'
@@ -114,7 +115,7 @@ export class Scheduler {
       return { kind: 'success' } as const
     } catch (error) {
       this.report(job.name, error)
-      return { kind: 'failed', error: messageOf(error).slice(0, 2000) } as const
+      return { kind: 'failed', error: cutWhole(messageOf(error), 2000) } as const
     }
   }
 

@@ -1,6 +1,6 @@
 import { isRecord } from '@varlo/protocol/isRecord'
 import type { actionGeneric, mutationGeneric } from 'convex/server'
-import { checkValue } from '../transaction/limits'
+import { checkCharacters, checkValue } from '../transaction/limits'
 import { describeMismatch, type TableNameOf, type Validator } from '../values/validators'
 import type { Call, FunctionKind } from './call'
 import type { Syscalls } from './globals'
@@ -58,6 +58,8 @@ export class Copy {
 
     const result = await callable.invoke(args, requestId)
     checkValue('The result is', result)
+    // Of all characters beyond the basic plane, JSON.stringify escapes only halves.
+    if (result.includes('\\ud')) checkCharacters(JSON.parse(result))
     const badResult = callable.returns && describeMismatch(callable.returns, JSON.parse(result), tableNameOf)
     if (badResult) throw new Error(`ReturnsValidationError: ${badResult}`)
     return result

@@ -5,6 +5,8 @@ import type { SearchIndex } from './catalog'
 import type { Sqlite } from './sqlite'
 
 const MAX_WORDS = 16
+const MAX_WORD_BYTES = 32
+const WORD = /[\p{L}\p{N}][\p{L}\p{N}\p{M}]*/gu
 const MAX_HITS = 1024
 
 export type SearchFilter = { fieldPath: string; value: Json | undefined }
@@ -32,13 +34,13 @@ export function updateSearchIndex(
   if (old) sqlite.run(`DELETE FROM ${table} WHERE rowid = CAST(? AS INTEGER)`, row)
   if (!next) return
   const insert = `INSERT INTO ${table} (rowid, words, filters) VALUES (CAST(? AS INTEGER), ?, ?)`
-  sqlite.run(insert, row, next.words, next.filters)
+  sqlite.run(insert, row, withoutLongWords(next.words), next.filters)
 }
 
 /** Row numbers of the documents with any of the words, the best first. The last word may be unfinished. */
 export function searchRows(sqlite: Sqlite, index: SearchIndex, text: string, filters: SearchFilter[]): number[] {
   // Only letters and digits reach the quotes, so nothing that a person types is search syntax.
-  const words = text.match(/[\p{L}\p{N}][\p{L}\p{N}\p{M}]*/gu)?.slice(0, MAX_WORDS)
+  const words = withoutLongWords(text).match(WORD)?.slice(0, MAX_WORDS)
   if (!words) return []
   const anyWord = `words: (${words.map((word) => `"${word}"`).join(' OR ')} *)`
   const match = [anyWord, ...filters.map((filter) => `filters: ${filterWord(filter)}`)].join(' AND ')
@@ -46,6 +48,11 @@ export function searchRows(sqlite: Sqlite, index: SearchIndex, text: string, fil
   const best = `SELECT rowid AS key, '' AS value FROM ${table} WHERE ${table} MATCH ?
     ORDER BY bm25(${table}, 1, 0), rowid DESC LIMIT ${MAX_HITS}`
   return sqlite.pairs(best, match).map(([row]) => Number(row))
+}
+
+/** A hosted deployment neither indexes them nor looks for them. */
+function withoutLongWords(text: string): string {
+  return text.replace(WORD, (word) => (Buffer.byteLength(word) > MAX_WORD_BYTES ? '' : word))
 }
 
 function searchable(index: SearchIndex, document: Document | undefined) {

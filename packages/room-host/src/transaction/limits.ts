@@ -41,6 +41,7 @@ export class Budget {
 /** Answers the document's size in bytes. */
 export function checkDocument(document: JsonObject): number {
   const size = sizeOf(document, MAX_DOCUMENT_LEVELS)
+  checkCharacters(document)
   if (size > MAX_DOCUMENT_BYTES) throw new Error(`The document is too large (limit: ${MAX_DOCUMENT_BYTES} bytes).`)
   return size
 }
@@ -57,6 +58,12 @@ export function checkValue(what: string, json: string): void {
   if (sizeOf(JSON.parse(json), MAX_VALUE_LEVELS) > MAX_VALUE_BYTES) {
     throw new Error(`${what} too large (limit: ${MAX_VALUE_BYTES} bytes).`)
   }
+}
+
+/** For what a function stores or answers. A hosted deployment keeps text as UTF-8, which has no half characters. */
+export function checkCharacters(value: Json): void {
+  if (typeof value === 'string' && /\p{Surrogate}/u.test(value)) throw new Error('A text holds half a character.')
+  if (typeof value === 'object' && value !== null) Object.values(value).forEach(checkCharacters)
 }
 
 function sizeOf(value: Json, levelsLeft: number): number {

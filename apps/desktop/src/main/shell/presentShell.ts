@@ -14,7 +14,7 @@ export interface PresentShell {
 
 /** Electron where its binary is installed and has a display, unless `VARLO_SHELL` says "chromium". */
 export function presentShell(env: NodeJS.ProcessEnv = process.env): PresentShell {
-  const electron = env.VARLO_SHELL !== 'chromium' && hasDisplay(env) && findElectron()
+  const electron = env.VARLO_SHELL !== 'chromium' && hasDisplay(env) && findElectron(env)
   if (!electron) return { name: 'chromium', program: process.execPath, switches: [] }
   // Electron refuses to sandbox itself as root.
   return { name: 'electron', program: electron, switches: process.getuid?.() === 0 ? ['--no-sandbox'] : [] }
@@ -25,7 +25,9 @@ export function hasDisplay(env: NodeJS.ProcessEnv = process.env): boolean {
 }
 
 /** Not by importing the package: that starts a download when the binary is missing. */
-function findElectron(): string | undefined {
+function findElectron(env: NodeJS.ProcessEnv): string | undefined {
+  // The package's own setting for a binary that lies elsewhere.
+  if (env.ELECTRON_OVERRIDE_DIST_PATH) return join(env.ELECTRON_OVERRIDE_DIST_PATH, 'electron')
   const folder = dirname(createRequire(import.meta.url).resolve('electron'))
   const pathFile = join(folder, 'path.txt')
   const binary = existsSync(pathFile) && join(folder, 'dist', readFileSync(pathFile, 'utf8'))

@@ -1,3 +1,4 @@
+import { wellFormed } from '@varlo/protocol'
 import { isRecord } from '@varlo/protocol/isRecord'
 import { messageOf } from '@varlo/protocol/messageOf'
 import { refuse } from './refuse'
@@ -9,6 +10,7 @@ const MAX_FIELDS = 1_024
 
 /** For any value from outside, before anything walks or stores it. */
 export function requireWithinLimits(value: unknown, levelsLeft = MAX_LEVELS): void {
+  if (typeof value === 'string' && wellFormed(value) !== value) refuse('invalid', 'A text holds half a character.')
   if (!Array.isArray(value) && !isRecord(value)) return
   if (levelsLeft === 0) refuse('invalid', 'These arguments are nested too deeply.')
   const items = Object.values(value)

@@ -1,3 +1,4 @@
+import { cutWhole } from '@varlo/protocol/cutWhole'
 import { refuse } from '../call/refuse'
 
 const MAX_NAME_LENGTH = 80
@@ -14,7 +15,7 @@ export function requireChannelName(typed: string): string {
 /** A channel's name from any text, such as a project's name. */
 export function fittedName(text: string, suffix = ''): string {
   const dashed = (tidied(text).match(/[\p{L}\p{N}_]+/gu) ?? []).join('-')
-  const cut = dashed.slice(0, MAX_NAME_LENGTH - suffix.length).replace(/\p{Surrogate}$/u, '')
+  const cut = cutWhole(dashed, MAX_NAME_LENGTH - suffix.length)
   return (hasLetterOrDigit(cut) ? cut : 'channel') + suffix
 }
 

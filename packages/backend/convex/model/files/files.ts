@@ -1,3 +1,4 @@
+import { cutWhole } from '@varlo/protocol/cutWhole'
 import type { Doc, Id } from '../../_generated/dataModel'
 import type { MutationCtx, QueryCtx } from '../../_generated/server'
 import { requireName } from '../call/checks'
@@ -31,7 +32,7 @@ export function findByName(ctx: QueryCtx, projectId: Id<'projects'>, name: strin
 
 /** By name. */
 export function filesOf(ctx: QueryCtx, projectId: Id<'projects'>, prefix = '', limit = MAX_PROJECT_FILES) {
-  const from = prefix.slice(0, MAX_NAME_LENGTH * 2).toLowerCase()
+  const from = cutWhole(prefix, MAX_NAME_LENGTH * 2).toLowerCase()
   return ctx.db
     .query('files')
     .withIndex('by_project_nameKey', (q) =>

@@ -16,6 +16,9 @@ const PAGE_SIZE = 20
 // What Convex's text search takes, and gives.
 const MAX_WORDS = 16
 const MAX_HITS = 1_000
+// It passes over words from about 32 bytes on, so a commit hash or a line of Chinese goes by its start.
+const MAX_WORD_BYTES = 30
+const WORD = /[\p{L}\p{N}]+/gu
 
 export const searchChoice = {
   query: v.string(),
@@ -55,7 +58,9 @@ export async function searchMessages(ctx: QueryCtx, viewer: Doc<'members'>, choi
 
 export async function indexWords(ctx: MutationCtx, message: Doc<'messages'>): Promise<void> {
   const { _id: messageId, teamId, channelId, authorId, postedAt, body, format, attachments } = message
-  const text = format === 'html' ? htmlWords(body) : await bodyWithNames(ctx, message)
+  const whole = format === 'html' ? htmlWords(body) : await bodyWithNames(ctx, message)
+  const longStarts = (whole.match(WORD) ?? []).filter((word) => startOf(word) !== word).map(startOf)
+  const text = [whole, ...new Set(longStarts)].join(' ')
   const facts = { hasFile: attachments.length > 0, hasLink: /https?:\/\//i.test(body) }
   await ctx.db.insert('messageTexts', { messageId, text, postedAt, teamId, channelId, authorId, ...facts })
 }
@@ -69,7 +74,7 @@ export async function forgetWords(ctx: MutationCtx, messageId: Id<'messages'>): 
 }
 
 async function findHits(ctx: QueryCtx, viewer: Doc<'members'>, choice: SearchChoice, wanted: number): Promise<Hit[]> {
-  const words = (choice.query.match(/[\p{L}\p{N}]+/gu) ?? []).slice(0, MAX_WORDS)
+  const words = (choice.query.match(WORD) ?? []).slice(0, MAX_WORDS)
   if (words.length === 0) return []
   // The index finds texts with any of the words, and only the last from its start.
   const starts = words.map((word) => new RegExp(`(?<![\\p{L}\\p{N}])${word}`, 'iu'))
@@ -88,11 +93,16 @@ async function findHits(ctx: QueryCtx, viewer: Doc<'members'>, choice: SearchCho
 
 function lookUp(ctx: QueryCtx, teamId: Id<'teams'>, words: string[], { channelId, authorId, has }: SearchChoice) {
   return ctx.db.query('messageTexts').withSearchIndex('by_words', (q) => {
-    let search = q.search('text', words.join(' ')).eq('teamId', teamId)
+    let search = q.search('text', words.map(startOf).join(' ')).eq('teamId', teamId)
     if (channelId) search = search.eq('channelId', channelId)
     if (authorId) search = search.eq('authorId', authorId)
     return has ? search.eq(has === 'link' ? 'hasLink' : 'hasFile', true) : search
   })
+}
+
+function startOf(word: string): string {
+  if (word.length * 3 <= MAX_WORD_BYTES) return word
+  return word.slice(0, new TextEncoder().encodeInto(word, new Uint8Array(MAX_WORD_BYTES)).read)
 }
 
 async function showHit(

@@ -1,3 +1,4 @@
+import { cutWhole } from '@varlo/protocol/cutWhole'
 import type { Doc, Id } from '../../_generated/dataModel'
 import type { QueryCtx } from '../../_generated/server'
 import { decodeMentions } from '../../lib/mentions'
@@ -32,11 +33,11 @@ export async function membersNamedIn(ctx: QueryCtx, { teamId, body, format }: Wr
 
 /** The start of a body as one line of plain text. Tokens that it holds stay whole. */
 export function firstWords({ body, format }: Pick<Written, 'body' | 'format'>): string {
-  const words = format === 'html' ? htmlWords(body) : plainWords(body.slice(0, LINE_SOURCE_LENGTH))
+  const words = format === 'html' ? htmlWords(body) : plainWords(cutWhole(body, LINE_SOURCE_LENGTH))
   return shortened(words, MAX_LINE_LENGTH).replace(/<@[a-z0-9:]*…$/, '…')
 }
 
 export function shortened(text: string, maxLength: number): string {
   if (text.length <= maxLength) return text
-  return `${text.slice(0, maxLength - 1).replace(/\p{Surrogate}$/u, '')}…`
+  return `${cutWhole(text, maxLength - 1)}…`
 }

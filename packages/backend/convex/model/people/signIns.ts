@@ -1,3 +1,4 @@
+import { cutWhole } from '@varlo/protocol/cutWhole'
 import { internal } from '../../_generated/api'
 import type { Doc, Id } from '../../_generated/dataModel'
 import type { MutationCtx, QueryCtx } from '../../_generated/server'
@@ -25,7 +26,7 @@ export async function makeSignIn(ctx: MutationCtx, personId: Id<'people'>, name:
   const expiresAt = createdAt + SIGN_IN_LIFE_MS
   const signInId = await ctx.db.insert('signIns', {
     personId,
-    name: name.trim().slice(0, MAX_SIGN_IN_NAME_LENGTH) || 'Command line',
+    name: cutWhole(name.trim(), MAX_SIGN_IN_NAME_LENGTH) || 'Command line',
     tokenHash: hashSecret(token),
     prefix: token.slice(0, SHOWN_PREFIX_LENGTH),
     createdAt,

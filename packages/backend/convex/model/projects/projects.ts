@@ -1,3 +1,4 @@
+import { cutWhole } from '@varlo/protocol/cutWhole'
 import type { Doc, Id } from '../../_generated/dataModel'
 import type { MutationCtx, QueryCtx } from '../../_generated/server'
 import { looksLikeRepo, normalizeRepo, repoKey } from '../../lib/repos'
@@ -55,7 +56,7 @@ export function requireRepos(typed: string[]): string[] {
   const repos = new Map<string, string>()
   for (const text of typed) {
     if (text.length > MAX_REPO_LENGTH || !looksLikeRepo(text)) {
-      refuse('invalid', `"${text.slice(0, MAX_REPO_LENGTH)}" isn't a repository. Write it as owner/name.`)
+      refuse('invalid', `"${cutWhole(text, MAX_REPO_LENGTH)}" isn't a repository. Write it as owner/name.`)
     }
     if (!repos.has(repoKey(text))) repos.set(repoKey(text), normalizeRepo(text))
   }

@@ -93,10 +93,13 @@ function storable(prompt: Prompt): Prompt {
 }
 
 async function freeLabel(ctx: QueryCtx, teamId: Id<'teams'> | undefined, harness: string, starterName: string) {
-  const taken = new Set((await goingRunsIn(ctx, teamId)).map((run) => run.label))
   for (let number = 1; ; number++) {
     const label = `${harnessLabel(harness)}${number > 1 ? ` ${number}` : ''} (${firstName(starterName)})`
-    if (!taken.has(label)) return label
+    const taken = await ctx.db
+      .query('runs')
+      .withIndex('by_team_ended_label', (q) => q.eq('teamId', teamId).eq('endedAt', undefined).eq('label', label))
+      .first()
+    if (!taken) return label
   }
 }
 

@@ -88,6 +88,7 @@ export const runsTables = {
     .index('by_driver_changed', ['driver', 'stateChangedAt'])
     .index('by_starter_changed', ['startedBy', 'stateChangedAt'])
     .index('by_team_ended', ['teamId', 'endedAt'])
+    .index('by_team_ended_label', ['teamId', 'endedAt', 'label'])
     .index('by_team_task_ended', ['teamId', 'taskId', 'endedAt'])
     .index('by_task', ['taskId'])
     .index('by_machine_thread', ['machineId', 'threadRef'])

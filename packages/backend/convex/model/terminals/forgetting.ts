@@ -1,6 +1,6 @@
 import type { MutationCtx } from '../../_generated/server'
 import { takeFitting } from '../rows'
-import { inputsOf } from './input'
+import { inputsOf } from './inputLog'
 import { chunksAfter } from './output'
 
 const ROWS_AT_ONCE = 2_000

@@ -1,35 +1,21 @@
 import { clampTerminalSize, type TerminalSize } from '@varlo/protocol'
-import type { PaginationOptions, PaginationResult } from 'convex/server'
 import type { Doc, Id } from '../../_generated/dataModel'
 import type { MutationCtx, QueryCtx } from '../../_generated/server'
 import { queueToBridge } from '../bridge/inbox'
 import { refuse } from '../call/refuse'
 import { requireOnline } from '../machines/machines'
-import { type MemberName, named } from '../members/memberRefs'
+import { named } from '../members/memberRefs'
 import { getRow } from '../rows'
 import { acceptControl } from '../runs/lifecycle'
-import type { Viewer } from '../runs/viewer'
 import { requireDriver } from '../surfaces/control'
-import { readEnd } from './plainText'
-import { asksForSecret, masked } from './secretPrompts'
+import { logReply, logTyped } from './inputLog'
 import { isOver, screenOf } from './terminals'
 
 const MAX_INPUT_BYTES = 256 * 1024
 const MAX_REPLY_LENGTH = 256
-const PROMPT_CHARS = 400
-// A prompt that echoes lies one chunk further back with every key.
-const PROMPT_CHUNKS = 256
 // What a program can make a screen send while someone only looks at it: reports of focus and pointer, the wheel as
 // arrow keys, and answers to its questions. All are escape sequences.
 const ONLY_LOOKING = /^\x1b[[\]OP]/
-
-export interface InputLogEntry {
-  at: number
-  by: MemberName
-  data: string
-  kind: 'typed' | 'reply'
-  suggestedBy?: MemberName
-}
 
 export async function typeInto(
   ctx: MutationCtx,
@@ -41,11 +27,8 @@ export async function typeInto(
   const terminalId = terminal._id
   const machine = await requireKeyboard(ctx, member, terminal)
   const data = requireSendable(typed)
-  const { text: output } = await readEnd(ctx, terminalId, PROMPT_CHARS, PROMPT_CHUNKS)
-  // The whole team reads the log.
-  const logged = asksForSecret(output) ? masked(data) : data
   await queueToBridge(ctx, machine, { type: 'input', terminalId, from: named(member), data })
-  await logInput(ctx, { terminalId, by: member._id, data: logged, kind: 'typed', suggestedBy })
+  await logTyped(ctx, { terminalId, by: member._id, data, suggestedBy })
   if (!ONLY_LOOKING.test(data)) await acceptControl(ctx, terminal.runId, member)
 }
 
@@ -65,7 +48,7 @@ export async function replyTo(
   const { responderScreenId } = await screenOf(ctx, terminalId)
   if (screenId !== responderScreenId) refuse('conflict', 'Another screen answers this terminal.')
   await queueToBridge(ctx, machine, { type: 'input', terminalId, from: named(member), data, reply: true })
-  await logInput(ctx, { terminalId, by: member._id, data, kind: 'reply' })
+  await logReply(ctx, { terminalId, by: member._id, data })
 }
 
 export async function resizeTerminal(
@@ -77,27 +60,6 @@ export async function resizeTerminal(
   const machine = await requireKeyboard(ctx, member, terminal)
   const size = clampTerminalSize(wanted) ?? refuse('invalid', 'Pass cols and rows as numbers.')
   await queueToBridge(ctx, machine, { type: 'resize_terminal', terminalId: terminal._id, from: named(member), ...size })
-}
-
-export async function inputLogPage(
-  ctx: QueryCtx,
-  viewer: Viewer,
-  terminalId: Id<'terminals'>,
-  paginationOpts: PaginationOptions,
-): Promise<PaginationResult<InputLogEntry>> {
-  const result = await inputsOf(ctx, terminalId).order('desc').paginate(paginationOpts)
-  const entries = result.page.map(async ({ at, by, data, kind, suggestedBy }) => ({
-    at,
-    by: await viewer.memberRef(by),
-    data,
-    kind,
-    suggestedBy: suggestedBy && (await viewer.memberRef(suggestedBy)),
-  }))
-  return { ...result, page: await Promise.all(entries) }
-}
-
-export function inputsOf(ctx: QueryCtx, terminalId: Id<'terminals'>) {
-  return ctx.db.query('terminalInputs').withIndex('by_terminal', (q) => q.eq('terminalId', terminalId))
 }
 
 /** The machine that the driver's input goes to, or the reason why it goes nowhere. */
@@ -113,8 +75,4 @@ function requireSendable(data: string): string {
   if (!data) refuse('invalid', 'Pass at least one character.')
   if (new TextEncoder().encode(data).length > MAX_INPUT_BYTES) refuse('invalid', 'Send at most 256 KiB at once.')
   return data
-}
-
-async function logInput(ctx: MutationCtx, input: Omit<Doc<'terminalInputs'>, '_id' | '_creationTime' | 'at'>) {
-  await ctx.db.insert('terminalInputs', { ...input, at: Date.now() })
 }

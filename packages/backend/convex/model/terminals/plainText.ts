@@ -49,11 +49,12 @@ export async function readEnd(
   terminalId: Id<'terminals'>,
   maxChars: number,
   mostChunks = MOST_CHUNKS,
+  lastSeq = Number.MAX_SAFE_INTEGER - 1,
 ): Promise<PlainText> {
   const wanted = maxChars * RAW_CHARS_PER_TEXT_CHAR
   const read: Chunk[] = []
   let rawChars = 0
-  for await (const chunk of newestFirst(ctx, terminalId)) {
+  for await (const chunk of newestFirst(ctx, terminalId, lastSeq)) {
     read.push(chunk)
     rawChars += chunk.data.length
     if (rawChars >= wanted || read.length >= mostChunks) break
@@ -67,8 +68,8 @@ export async function readEnd(
 }
 
 /** Every typed key comes through here. An open-ended read would fetch megabytes ahead where one chunk is enough. */
-async function* newestFirst(ctx: QueryCtx, terminalId: Id<'terminals'>): AsyncGenerator<Chunk> {
-  for (let [beforeSeq, count] = [Number.MAX_SAFE_INTEGER, 1]; ; count = Math.min(count * 4, PAGE_CHUNKS)) {
+async function* newestFirst(ctx: QueryCtx, terminalId: Id<'terminals'>, lastSeq: number): AsyncGenerator<Chunk> {
+  for (let [beforeSeq, count] = [lastSeq + 1, 1]; ; count = Math.min(count * 4, PAGE_CHUNKS)) {
     const chunks = await ctx.db
       .query('terminalChunks')
       .withIndex('by_terminal_seq', (q) => q.eq('terminalId', terminalId).lt('seq', beforeSeq))

@@ -57,16 +57,17 @@ export const terminalsTables = {
     bytes: v.number(),
   }).index('by_terminal', ['terminalId']),
 
-  terminalChunks: defineTable({ terminalId, seq: v.number(), data: v.string(), bytes: v.number() }).index(
-    'by_terminal_seq',
-    ['terminalId', 'seq'],
-  ),
+  terminalChunks: defineTable({ terminalId, seq: v.number(), data: v.string(), bytes: v.number() })
+    .index('by_terminal_seq', ['terminalId', 'seq'])
+    .index('by_terminal', ['terminalId']),
 
   terminalInputs: defineTable({
     terminalId,
     at: v.number(),
     by: memberId,
     data: v.string(),
+    /** What was typed, until the room has judged whether it was a secret. `data` is empty meanwhile. */
+    sealed: v.optional(v.string()),
     kind: oneOf('typed', 'reply'),
     suggestedBy: v.optional(memberId),
   }).index('by_terminal', ['terminalId']),

@@ -1,4 +1,5 @@
 import { type BridgeMessageOf, THREAD_MESSAGE_LENGTH_MAX, ZOZU_MESSAGE_PREFIX } from '@varlo/protocol'
+import { cutWhole } from '@varlo/protocol/cutWhole'
 import type { PaginationOptions, PaginationResult } from 'convex/server'
 import type { Doc, Id } from '../../_generated/dataModel'
 import type { MutationCtx, QueryCtx } from '../../_generated/server'
@@ -95,7 +96,7 @@ export async function takeMessageResult(
 ) {
   const message = await findSentMessage(ctx, thread.runId, ZOZU_MESSAGE_PREFIX + result.messageId)
   if (message?.status !== 'queued' || result.status === 'queued') return
-  await ctx.db.patch(message._id, { status: result.status, error: result.error?.slice(0, 300) })
+  await ctx.db.patch(message._id, { status: result.status, error: result.error && cutWhole(result.error, 300) })
 }
 
 /** By the id that it has in T3 Code. */
