@@ -87,7 +87,7 @@ it('a key that may only read changes nothing but its own reading, and one withou
 })
 
 it('no function takes a wrong argument as a fault of the room', async () => {
-  const room = await openRoom()
+  const room = await openRoom({ env: CALL_SETTINGS })
   const { ana, ben } = await makeTeam(room, ['Ana', 'Ben'])
   const ids = await furnish(room, ana, ben)
   const faults: string[] = []

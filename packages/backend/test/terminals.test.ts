@@ -2,8 +2,6 @@ import type { Access } from '@varlo/protocol'
 import { describe, expect, it } from 'vitest'
 import { api } from '../convex/_generated/api'
 import { DAY_MS } from '../convex/lib/durations'
-import { inputsOf, logTyped } from '../convex/model/terminals/inputLog'
-import { appendOutput } from '../convex/model/terminals/output'
 import { openWorkshop, refusalOf } from '.'
 
 const firstPage = { numItems: 60, cursor: null }
@@ -151,13 +149,13 @@ describe('input', () => {
   it('is judged by the output from before the key, and unreadable until then', async () => {
     const { room, ana, cleo, run, terminalId } = await openTerminal()
     await run.print('Password: ')
-    // One transaction, so that the output moves on before the room gets to judge.
-    const meanwhile = await room.run(async (ctx) => {
-      await logTyped(ctx, { terminalId, by: cleo.memberId, data: 'hunter2' })
-      await appendOutput(ctx, terminalId, { seq: 100, data: '\r\nWelcome\r\n$ ' })
-      return JSON.stringify(await inputsOf(ctx, terminalId).collect())
-    })
-    expect(meanwhile).not.toContain('hunter2')
+    // All at once, so that the output moves on before the room gets to judge.
+    const [, , meanwhile] = await Promise.all([
+      cleo.mutation(api.terminals.input, { terminalId, data: 'hunter2' }),
+      run.print('\r\nWelcome\r\n$ '),
+      room.run(({ db }) => db.query('terminalInputs').collect()),
+    ])
+    expect(meanwhile).toMatchObject([{ data: '', sealed: expect.not.stringContaining('hunter2') }])
     const { page } = await ana.query(api.terminals.inputLog, { terminalId, paginationOpts: firstPage })
     expect(page).toMatchObject([{ data: '•••••••' }])
   })
