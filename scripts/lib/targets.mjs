@@ -20,6 +20,12 @@ const TARGETS = {
     out: 'packages/bridge/dist',
     sources: ['packages/bridge/src', 'packages/room-host/src'],
   },
+  release: {
+    recipe: 'packages/bridge/build-release.mjs',
+    out: 'dist/release',
+    sources: ['packages/bridge/src', 'packages/bridge/package.json', 'packages/room-host/src'],
+    onlyByName: true,
+  },
   cli: {
     recipe: 'packages/zozu-client/build.mjs',
     out: 'packages/zozu-client/dist',
@@ -46,7 +52,8 @@ export async function build(names = []) {
   const unknown = names.find((name) => !(name in TARGETS))
   if (unknown) throw new StepError(`There's nothing called ${unknown} to build: ${Object.keys(TARGETS).join(', ')}.`)
   await inTurn(async () => {
-    for (const name of names.length > 0 ? names : Object.keys(TARGETS)) await buildTarget(name, TARGETS[name])
+    const usual = Object.keys(TARGETS).filter((name) => !TARGETS[name].onlyByName)
+    for (const name of names.length > 0 ? names : usual) await buildTarget(name, TARGETS[name])
   })
 }
 

@@ -1,4 +1,5 @@
 import { httpRouter } from 'convex/server'
+import { returnRoute } from './model/github/returnRoute'
 import { preflight } from './model/http/answers'
 import { invitePage, openPage } from './model/http/appLinkPages'
 import { callRoute, catalogueRoute } from './model/http/callRoutes'
@@ -20,6 +21,7 @@ http.route({ method: 'GET', path: METADATA_PATH, handler: metadataRoute })
 http.route({ method: 'GET', path: `${METADATA_PATH}/mcp`, handler: metadataRoute })
 http.route({ method: 'GET', pathPrefix: FILES_PATH, handler: fileRoute })
 http.route({ method: 'GET', path: '/invite', handler: invitePage })
+http.route({ method: 'GET', path: '/github/return', handler: returnRoute })
 http.route({ method: 'GET', path: '/open', handler: openPage })
 http.route({ method: 'OPTIONS', pathPrefix: '/', handler: preflight })
 

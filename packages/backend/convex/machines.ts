@@ -1,11 +1,11 @@
 import { vAccess, vRuntimeMode } from '@varlo/protocol'
 import { v } from 'convex/values'
 import { internalMutation } from './_generated/server'
-import { usableRelease } from './lib/bridgeRelease'
 import { logActivity } from './model/activity/activity'
-import { teamMutation, teamQuery } from './model/call'
+import { refuse, teamMutation, teamQuery } from './model/call'
 import { requireChangeableMachine } from './model/machines/machines'
 import { forgetExpiredCodes, makePairingCode } from './model/machines/pairingCodes'
+import { publishedRelease } from './model/machines/release'
 import { changeSetting } from './model/machines/settings'
 import { resumeSharingOn, stopSharingOn, unlinkMachine } from './model/machines/sharing'
 import { listMachines } from './model/machines/showMachine'
@@ -32,12 +32,7 @@ export const bridgeRelease = teamQuery({
   scope: 'zozu.read',
   description: 'Where to download the bridge for a computer without the app, or null when none is published.',
   args: {},
-  handler: () =>
-    usableRelease({
-      url: process.env.BRIDGE_RELEASE_URL ?? '',
-      sha256: process.env.BRIDGE_RELEASE_SHA256 ?? '',
-      version: process.env.BRIDGE_RELEASE_VERSION || null,
-    }),
+  handler: publishedRelease,
 })
 
 export const updateSettings = teamMutation({
@@ -82,7 +77,9 @@ export const unlink = teamMutation({
   description: 'Take a machine out of the team. Its runs end, and its bridge deletes the login profiles there.',
   args: { machineId },
   handler: async (ctx, { machineId }) => {
-    await unlinkMachine(ctx, await requireChangeableMachine(ctx, ctx.caller, machineId))
+    const machine = await requireChangeableMachine(ctx, ctx.caller, machineId)
+    if (machine.cloudId) refuse('conflict', 'Delete this cloud machine instead.')
+    await unlinkMachine(ctx, machine)
     await logActivity(ctx, ctx.caller, 'machine.unlinked', machineId)
   },
 })

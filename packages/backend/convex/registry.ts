@@ -3,6 +3,7 @@ import * as agents from './agents'
 import * as calls from './calls'
 import * as canvas from './canvas'
 import * as channels from './channels'
+import * as cloudMachines from './cloudMachines'
 import * as comments from './comments'
 import * as connectors from './connectors'
 import * as files from './files'
@@ -41,6 +42,7 @@ export const REGISTRY = gatherFunctions({
   terminals,
   threads,
   machines,
+  cloudMachines,
   profiles,
   github,
   agents,

@@ -5,9 +5,11 @@ import { bridgeTables } from './model/bridge/tables'
 import { callsTables } from './model/calls/tables'
 import { canvasTables } from './model/canvas/tables'
 import { channelsTables } from './model/channels/tables'
+import { cloudMachinesTables } from './model/cloudMachines/tables'
 import { commentsTables } from './model/comments/tables'
 import { connectorsTables } from './model/connectors/tables'
 import { filesTables } from './model/files/tables'
+import { githubTables } from './model/github/tables'
 import { httpTables } from './model/http/tables'
 import { inboxTables } from './model/inbox/tables'
 import { invitesTables } from './model/invites/tables'
@@ -42,6 +44,8 @@ export default defineSchema({
   ...terminalsTables,
   ...threadsTables,
   ...profilesTables,
+  ...cloudMachinesTables,
+  ...githubTables,
   ...runsTables,
   ...projectsTables,
   ...filesTables,

@@ -218,7 +218,9 @@ export const linkPullRequest = teamMutation({
 export const askGitHub = internalAction({
   args: { pullRequestId, repo: v.string(), number: v.number() },
   handler: async (ctx, { pullRequestId, repo, number }): Promise<void> => {
-    await ctx.runMutation(internal.tasks.keepPullRequest, { pullRequestId, facts: await readPullRequest(repo, number) })
+    const installationId = await ctx.runQuery(internal.github.installationFor, { pullRequestId })
+    const facts = await readPullRequest(repo, number, installationId)
+    await ctx.runMutation(internal.tasks.keepPullRequest, { pullRequestId, facts })
   },
 })
 

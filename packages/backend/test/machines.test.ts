@@ -284,6 +284,6 @@ it.each([
 ])('offers the release at %s: %s', async (url, isOffered) => {
   const { room, ben } = await openWorkshop()
   const sha256 = 'a'.repeat(64)
-  await room.setEnv({ BRIDGE_RELEASE_URL: url, BRIDGE_RELEASE_SHA256: sha256 })
+  await room.setEnv({ VARLO_BRIDGE_TARBALL_URL: url, VARLO_BRIDGE_TARBALL_SHA256: sha256 })
   expect(await ben.query(api.machines.bridgeRelease, {})).toEqual(isOffered ? { url, sha256, version: null } : null)
 })

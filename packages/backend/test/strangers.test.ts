@@ -20,6 +20,7 @@ import {
   type TestMember,
   uploadTo,
 } from '.'
+import { seedGitHub } from './support/github'
 
 // These go through the registry, so that every new function is held to them.
 const TEAM_FUNCTIONS = [...REGISTRY].filter(([, { realm }]) => realm === 'team')
@@ -168,6 +169,7 @@ async function furnish(room: Room, admin: TestMember, other: TestMember): Promis
       .inviteId,
     profiles: (await admin.mutation(api.profiles.create, { machineId, name: 'Mine', keepForMs: 1000 })).profileId,
     eventSubscriptions: subscribed.result.id,
+    ...(await seedGitHub(room, admin.memberId)),
     connectors: await room.run(async ({ db }) => {
       const personId = (await db.get(admin.memberId))?.personId ?? expect.fail()
       return db.insert('connectors', {

@@ -85,6 +85,14 @@ export function findQueued(ctx: QueryCtx, machineId: Id<'machines'>, seq: number
     .first()
 }
 
+/** Else a bridge that is back later would begin what the room has long given up. */
+export async function withdrawStarts(ctx: MutationCtx, machineId: Id<'machines'>): Promise<void> {
+  const waiting = ctx.db.query('bridgeInbox').withIndex('by_machine_seq', (q) => q.eq('machineId', machineId))
+  for (const { _id, message } of await takeFitting(waiting, MOST_DELETED_AT_ONCE, PAGE_BYTES)) {
+    if (message.type === 'start_terminal' || message.type === 'start_thread') await ctx.db.delete(_id)
+  }
+}
+
 /** Names, titles and keys come from people, and may end in half a character. */
 function withWholeCharacters(message: object): unknown {
   return JSON.parse(JSON.stringify(message, (_name, value) => (typeof value === 'string' ? wellFormed(value) : value)))

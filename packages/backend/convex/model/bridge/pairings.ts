@@ -21,8 +21,13 @@ export async function pairBridge(
   ctx: MutationCtx,
   { code, hostname, os }: { code: string; hostname: string; os: string },
 ): Promise<NewPairing> {
-  const { name, ownerId, maker } = await usePairingCode(ctx, code)
-  const { _id: machineId, teamId, linkedBy } = await addMachine(ctx, maker, { name, ownerId, hostname, os })
+  const { name, ownerId, maker, waiting } = await usePairingCode(ctx, code)
+  const {
+    _id: machineId,
+    teamId,
+    linkedBy,
+  } = waiting ?? (await addMachine(ctx, maker, { name, ownerId, hostname, os }))
+  if (waiting) await forgetPairing(ctx, machineId)
   const token = newSecret(TOKEN_PREFIX)
   await ctx.db.insert('pairings', { machineId, teamId, tokenHash: hashSecret(token), state: 'live' })
   return { token, machineId, teamId, belongsTo: ownerId ?? null, linkedBy }
@@ -43,10 +48,7 @@ export async function requireLivePairing(ctx: QueryCtx, token: string): Promise<
 
 /** The token works on until the bridge has read this: refused earlier, it would stop before deleting its profiles. */
 export async function beginUnlinking(ctx: MutationCtx, machine: Doc<'machines'>): Promise<void> {
-  const pairing = await ctx.db
-    .query('pairings')
-    .withIndex('by_machine', (q) => q.eq('machineId', machine._id))
-    .first()
+  const pairing = await pairingOf(ctx, machine._id)
   if (!pairing) return
   await clearInbox(ctx, machine._id)
   await queueToBridge(ctx, machine, { type: 'unlink' })
@@ -56,4 +58,17 @@ export async function beginUnlinking(ctx: MutationCtx, machine: Doc<'machines'>)
 export async function acknowledge(ctx: MutationCtx, pairing: Doc<'pairings'>, upToSeq: number): Promise<void> {
   const handled = await clearInbox(ctx, pairing.machineId, upToSeq)
   if (handled.some((message) => message.type === 'unlink')) await ctx.db.delete(pairing._id)
+}
+
+/** For a bridge that is gone for good, and will read nothing more. */
+export async function forgetPairing(ctx: MutationCtx, machineId: Id<'machines'>): Promise<void> {
+  const pairing = await pairingOf(ctx, machineId)
+  if (pairing) await ctx.db.delete(pairing._id)
+}
+
+function pairingOf(ctx: QueryCtx, machineId: Id<'machines'>) {
+  return ctx.db
+    .query('pairings')
+    .withIndex('by_machine', (q) => q.eq('machineId', machineId))
+    .first()
 }

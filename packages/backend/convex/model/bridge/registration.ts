@@ -1,6 +1,7 @@
 import { type BridgeMessageOf, VUD_FEATURE } from '@varlo/protocol'
 import type { Doc } from '../../_generated/dataModel'
 import type { MutationCtx } from '../../_generated/server'
+import { bridgeCameUp } from '../cloudMachines/states'
 import { endWorkOn } from '../machines/endingWork'
 import { takeLimits } from '../machines/settings'
 import { differs, getRow } from '../rows'
@@ -27,6 +28,7 @@ export async function registerMachine(
   await endWorkOn(ctx, known, 'Its bridge restarted before it started.', (terminal) => outlives(terminal, afterSeq))
   await recordBeat(ctx, known)
   await takeLimits(ctx, known, limits)
+  await bridgeCameUp(ctx, known)
 
   const machine = await getRow(ctx, known._id)
   await queueToBridge(ctx, machine, { type: 'zozu_features', features: [VUD_FEATURE] }, 'features')

@@ -1,8 +1,7 @@
-import { fitsLoosely } from '@varlo/protocol'
-import { type GenericValidator, type Infer, v } from 'convex/values'
+import { type Infer, v } from 'convex/values'
 import type { PullRequestFacts } from '../tasks/tables'
+import { ask, failureText, installationToken, isMissing } from './client'
 
-const ANSWER_WAIT_MS = 10_000
 const FAILING_CONCLUSIONS = ['failure', 'timed_out', 'cancelled', 'action_required']
 
 const vPull = v.object({
@@ -15,31 +14,24 @@ const vPull = v.object({
 const vReviews = v.array(v.object({ state: v.string(), user: v.union(v.null(), v.object({ login: v.string() })) }))
 const vChecks = v.object({ check_runs: v.array(v.object({ conclusion: v.union(v.null(), v.string()) })) })
 
-class GitHubError extends Error {}
-
-/** Reads it as a public one, in an action. What goes wrong comes back as `error`. */
-export async function readPullRequest(repo: string, number: number): Promise<PullRequestFacts> {
+/** In an action; without an installation, as a public one. What goes wrong comes back as `error`. */
+export async function readPullRequest(
+  repo: string,
+  number: number,
+  installationId: number | null,
+): Promise<PullRequestFacts> {
   try {
-    const pull = await ask(`/repos/${repo}/pulls/${number}`, vPull)
-    const reviews = await ask(`/repos/${repo}/pulls/${number}/reviews?per_page=100`, vReviews)
+    const token = installationId === null ? undefined : await installationToken(installationId)
+    const pull = await ask(`/repos/${repo}/pulls/${number}`, vPull, token)
+    const reviews = await ask(`/repos/${repo}/pulls/${number}/reviews?per_page=100`, vReviews, token)
     const commit = encodeURIComponent(pull.head.sha)
-    const checks = await ask(`/repos/${repo}/commits/${commit}/check-runs?per_page=100`, vChecks)
+    const checks = await ask(`/repos/${repo}/commits/${commit}/check-runs?per_page=100`, vChecks, token)
     return { title: pull.title, state: stateOf(pull), review: verdictOf(reviews), checks: outcomeOf(checks) }
   } catch (error) {
-    return { error: error instanceof GitHubError ? error.message : "GitHub didn't answer." }
+    return {
+      error: isMissing(error) ? "GitHub doesn't show this pull request. It may be private." : failureText(error),
+    }
   }
-}
-
-async function ask<Shape extends GenericValidator>(path: string, shape: Shape): Promise<Infer<Shape>> {
-  const response = await fetch((process.env.GITHUB_API_URL ?? 'https://api.github.com') + path, {
-    headers: { accept: 'application/vnd.github+json', 'user-agent': 'varlo-room' },
-    signal: AbortSignal.timeout(ANSWER_WAIT_MS),
-  })
-  if (response.status === 404) throw new GitHubError("GitHub doesn't show this pull request. It may be private.")
-  if (!response.ok) throw new GitHubError(`GitHub answered with status ${response.status}.`)
-  const answer: unknown = await response.json()
-  if (!fitsLoosely(shape, answer)) throw new GitHubError("GitHub's answer couldn't be read.")
-  return answer
 }
 
 function stateOf({ state, draft, merged }: Infer<typeof vPull>): PullRequestFacts['state'] {

@@ -1,10 +1,14 @@
+import type { WithoutSystemFields } from 'convex/server'
 import type { Doc } from '../../_generated/dataModel'
 import type { MutationCtx } from '../../_generated/server'
+import { isBooting } from '../../lib/cloudRules'
 import { MINUTE_MS } from '../../lib/durations'
 import { requireName } from '../call/checks'
 import { refuse } from '../call/refuse'
+import { cloudOf } from '../cloudMachines/states'
 import { accountableId } from '../members/memberRefs'
 import { getMember, isAdmin } from '../members/members'
+import { getRow } from '../rows'
 import { hashSecret, secretBytes } from '../secrets'
 
 // The scrubber of logs and error reports knows a code by exactly this alphabet and form.
@@ -21,13 +25,23 @@ export async function makePairingCode(
 ): Promise<{ code: string; expiresAt: number }> {
   const name = requireName(args.name, 'Enter a name for this machine.')
   if (args.belongsToTeam && !(await isAdmin(ctx, maker))) refuse('forbidden', ADMINS_ONLY)
+  const ownerId = args.belongsToTeam ? undefined : accountableId(maker)
+  return addCode(ctx, { teamId: maker.teamId, name, ownerId, madeBy: maker._id })
+}
 
+/** For a cloud machine's own bridge. */
+export async function makeCodeFor(ctx: MutationCtx, { _id, teamId, name, linkedBy }: Doc<'machines'>): Promise<string> {
+  return (await addCode(ctx, { teamId, name, madeBy: linkedBy, machineId: _id })).code
+}
+
+async function addCode(
+  ctx: MutationCtx,
+  fields: Omit<WithoutSystemFields<Doc<'pairingCodes'>>, 'codeHash' | 'expiresAt'>,
+) {
   const signs = Array.from(secretBytes().slice(0, 8), (byte) => ALPHABET[byte % ALPHABET.length]).join('')
   const code = `${signs.slice(0, 4)}-${signs.slice(4)}`
   const expiresAt = Date.now() + CODE_LIFE_MS
-  const ownerId = args.belongsToTeam ? undefined : accountableId(maker)
-  const codeHash = hashCode(code)
-  await ctx.db.insert('pairingCodes', { codeHash, teamId: maker.teamId, name, ownerId, madeBy: maker._id, expiresAt })
+  await ctx.db.insert('pairingCodes', { ...fields, codeHash: hashCode(code), expiresAt })
   return { code, expiresAt }
 }
 
@@ -36,14 +50,20 @@ export async function usePairingCode(ctx: MutationCtx, code: string) {
     .query('pairingCodes')
     .withIndex('by_hash', (q) => q.eq('codeHash', hashCode(code)))
     .first()
-  if (!row || row.expiresAt <= Date.now()) {
+  const waiting = row?.machineId && (await getRow(ctx, row.machineId))
+  const cloud = waiting && (await cloudOf(ctx, waiting))
+  if (!row || row.expiresAt <= Date.now() || (cloud && !isBooting(cloud.state))) {
     refuse('not_found', "That pairing code doesn't work. Codes work once and expire; make a new one.")
   }
   const maker = await getMember(ctx, row.madeBy)
-  if (maker.removedAt !== undefined) refuse('forbidden', 'Whoever made this code has left the team. Make a new one.')
-  if (!row.ownerId && !(await isAdmin(ctx, maker))) refuse('forbidden', ADMINS_ONLY)
+  if (!waiting) await requireMayLink(ctx, maker, row)
   await ctx.db.delete(row._id)
-  return { name: row.name, ownerId: row.ownerId, maker }
+  return { name: row.name, ownerId: row.ownerId, maker, waiting }
+}
+
+async function requireMayLink(ctx: MutationCtx, maker: Doc<'members'>, { ownerId }: Doc<'pairingCodes'>) {
+  if (maker.removedAt !== undefined) refuse('forbidden', 'Whoever made this code has left the team. Make a new one.')
+  if (!ownerId && !(await isAdmin(ctx, maker))) refuse('forbidden', ADMINS_ONLY)
 }
 
 export async function forgetExpiredCodes(ctx: MutationCtx): Promise<void> {

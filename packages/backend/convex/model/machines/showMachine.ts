@@ -1,7 +1,9 @@
 import type { Access, MachineLimits, RuntimeMode } from '@varlo/protocol'
 import type { Doc, Id } from '../../_generated/dataModel'
 import type { QueryCtx } from '../../_generated/server'
+import type { CloudMachine } from '../../lib/cloudRules'
 import type { OwnedMachine } from '../../lib/machineRules'
+import { cloudOf, showCloud } from '../cloudMachines/states'
 import { accountableId, type MemberName, named } from '../members/memberRefs'
 import { getMember } from '../members/members'
 import { goingTerminalsOn } from '../terminals/terminals'
@@ -24,6 +26,7 @@ export interface Machine extends OwnedMachine<MemberName> {
   limits?: MachineLimits
   sharingStopped: boolean
   t3?: Doc<'machines'>['t3']
+  cloud?: CloudMachine
 }
 
 export async function listMachines(ctx: QueryCtx, viewer: Doc<'members'>): Promise<Machine[]> {
@@ -38,6 +41,7 @@ export async function listMachines(ctx: QueryCtx, viewer: Doc<'members'>): Promi
 
 export async function showMachine(ctx: QueryCtx, machine: Doc<'machines'>): Promise<Machine> {
   const terminals = await goingTerminalsOn(ctx, machine._id)
+  const cloud = await cloudOf(ctx, machine)
   return {
     machineId: machine._id,
     name: machine.name,
@@ -55,6 +59,7 @@ export async function showMachine(ctx: QueryCtx, machine: Doc<'machines'>): Prom
     limits: machine.limits,
     sharingStopped: machine.sharingStopped,
     t3: machine.t3,
+    cloud: cloud && showCloud(cloud),
   }
 }
 

@@ -33,6 +33,7 @@ export const machinesTables = {
         reason: v.optional(oneOf('expired', 'refused')),
       }),
     ),
+    cloudId: v.optional(v.id('cloudMachines')),
     unlinkedAt: v.optional(v.number()),
   })
     .index('by_team', ['teamId', 'unlinkedAt'])
@@ -44,6 +45,8 @@ export const machinesTables = {
     name: v.string(),
     ownerId: v.optional(v.id('members')),
     madeBy: v.id('members'),
+    /** The cloud machine that waits for its bridge. */
+    machineId: v.optional(v.id('machines')),
     expiresAt: v.number(),
   })
     .index('by_hash', ['codeHash'])

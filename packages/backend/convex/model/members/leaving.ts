@@ -4,6 +4,7 @@ import type { MutationCtx } from '../../_generated/server'
 import { putOutOfCalls } from '../calls/leaving'
 import { leaveChannels } from '../channels/leaving'
 import { endConnectionsOf } from '../connectors/connectors'
+import { leaveGitHub } from '../github/connects'
 import { endJoinsOfMember } from '../joined/ending'
 import { unlinkMachinesOf } from '../machines/sharing'
 import { agentLeavesPairs } from '../pairs/leaving'
@@ -37,6 +38,7 @@ export async function clearUpAfter(ctx: MutationCtx, member: Doc<'members'>): Pr
   await unqueueTasksOf(ctx, member)
   await removeProfilesOf(ctx, member)
   await unlinkMachinesOf(ctx, member)
+  await leaveGitHub(ctx, member)
   await withdrawStartsOf(ctx, member)
   await leaveTerminals(ctx, member)
   await leaveThreads(ctx, member)

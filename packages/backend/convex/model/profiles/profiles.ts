@@ -6,6 +6,7 @@ import { span } from '../../lib/span'
 import { queueToBridge } from '../bridge/inbox'
 import { requireName } from '../call/checks'
 import { refuse } from '../call/refuse'
+import { wakeMachine } from '../cloudMachines/states'
 import { type MemberName, named } from '../members/memberRefs'
 import { accountableFor, getMember } from '../members/members'
 import { findRow, getRow } from '../rows'
@@ -43,6 +44,7 @@ export async function addProfile(
   const place = { teamId: machine.teamId, machineId: machine._id, memberId: person._id }
   const profileId = await ctx.db.insert('profiles', { ...place, name, status: 'creating', expiresAt })
   await queueToBridge(ctx, machine, { type: 'create_profile', profileId, person: named(person), expiresAt })
+  await wakeMachine(ctx, machine)
   return profileId
 }
 

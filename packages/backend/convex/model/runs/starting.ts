@@ -6,6 +6,7 @@ import { normalizeRepo } from '../../lib/repos'
 import { logActivity } from '../activity/activity'
 import { queueToBridge } from '../bridge/inbox'
 import { refuse } from '../call/refuse'
+import { wakeMachine } from '../cloudMachines/states'
 import { named } from '../members/memberRefs'
 import { getMember } from '../members/members'
 import { requireTask, requireTitle } from '../tasks/tasks'
@@ -42,6 +43,7 @@ export async function startRun(ctx: MutationCtx, member: Doc<'members'>, start: 
   const ownTitle = start.title?.trim() ? requireTitle(start.title) : undefined
   const machine = await requireAllowedStart(ctx, member, start)
   await requireStartableNow(ctx, member, start, machine)
+  await wakeMachine(ctx, machine)
 
   const { harness, profileId, access: askedAccess = 'watch' } = start
   const run = await addRun(ctx, {
