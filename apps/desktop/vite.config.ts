@@ -3,6 +3,7 @@ import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import react from '@vitejs/plugin-react'
 import { defineConfig } from 'vite'
+import { trimWhiteboard, whiteboardFonts } from './whiteboardPlugin.ts'
 
 const RENDERER = fileURLToPath(new URL('src/renderer', import.meta.url))
 
@@ -13,7 +14,8 @@ const BROWSERS = ['chrome123', 'firefox120', 'safari17.5']
 export default defineConfig({
   root: RENDERER,
   publicDir: false,
-  plugins: [react()],
+  plugins: [react(), trimWhiteboard(), whiteboardFonts()],
+  optimizeDeps: { rolldownOptions: { plugins: [trimWhiteboard()] } },
   define: buildSettings(),
   build: {
     target: BROWSERS,

@@ -41,6 +41,7 @@ const TARGETS = {
     out: 'apps/desktop/dist/renderer',
     sources: [
       'apps/desktop/vite.config.ts',
+      'apps/desktop/whiteboardPlugin.ts',
       'apps/desktop/src/renderer',
       'apps/desktop/src/shared',
       'packages/backend/convex/lib',

@@ -16,5 +16,5 @@ export function shows(within: Page | Locator, text: string | RegExp): Promise<vo
 export async function openBoard(page: Page, project: string): Promise<void> {
   const fold = button(page, 'Projects')
   if ((await fold.getAttribute('aria-expanded')) === 'false') await fold.click()
-  await button(page, project).click()
+  await button(page, project).last().click()
 }

@@ -1,4 +1,4 @@
-import { type ComponentType, type FunctionComponent, useEffect, useState } from 'react'
+import { type ComponentType, type FunctionComponent, type ReactNode, useEffect, useState } from 'react'
 
 type Arrival<Props> = { View: ComponentType<Props> } | { error: unknown }
 
@@ -8,7 +8,10 @@ type OnDemand<Props> = FunctionComponent<Props> & { fetchScript(): Promise<unkno
  * A component whose script loads when it is first drawn. Unlike `lazy`, it shows the moment the script is there
  * (React holds suspended content back for 300 ms), and "Try again" after a failed load really tries again.
  */
-export function onDemand<Props extends object>(load: () => Promise<ComponentType<Props>>): OnDemand<Props> {
+export function onDemand<Props extends object>(
+  load: () => Promise<ComponentType<Props>>,
+  meanwhile: ReactNode = null,
+): OnDemand<Props> {
   let loaded: Arrival<Props> | undefined
 
   async function fetchScript(): Promise<Arrival<Props>> {
@@ -26,7 +29,7 @@ export function onDemand<Props extends object>(load: () => Promise<ComponentType
       if (!arrival) void fetchScript().then(setArrival)
     }, [arrival])
 
-    if (!arrival) return null
+    if (!arrival) return meanwhile
     if ('error' in arrival) throw arrival.error
     return <arrival.View {...props} />
   }

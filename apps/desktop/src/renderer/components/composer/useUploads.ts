@@ -94,7 +94,7 @@ async function upload(file: File, name: string, target: UploadTarget): Promise<U
   }
 }
 
-function readStorageId(answer: unknown): Id<'_storage'> {
+export function readStorageId(answer: unknown): Id<'_storage'> {
   if (isRecord(answer) && typeof answer.storageId === 'string') return answer.storageId as Id<'_storage'>
   throw new Error("The room didn't say where it keeps the file.")
 }

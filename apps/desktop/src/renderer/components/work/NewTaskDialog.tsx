@@ -2,12 +2,14 @@ import { api } from '@varlo/backend/api'
 import type { Id } from '@varlo/backend/dataModel'
 import { useState } from 'react'
 import { useDialogLifetime } from '../../lib/drawing/dialogLifetime'
+import type { LinkedFile } from '../../lib/room/records'
 import { useAct, useZozuQuery } from '../../lib/session'
 import { Dialog } from '../Dialog'
 import { Field } from '../Field'
 import { Input, TextArea } from '../Input'
 import { DialogButtons } from './DialogButtons'
 import { ProjectPicker } from './ProjectPicker'
+import { TaskFilePicker } from './TaskFilePicker'
 
 interface NewTaskDialogProps {
   projectId?: Id<'projects'>
@@ -26,9 +28,21 @@ export function NewTaskDialog({ chooseProject, firstTitle = '', onClose, onCreat
   const [title, setTitle] = useState(firstTitle)
   const [projectId, setProjectId] = useState(given.projectId)
   const [description, setDescription] = useState('')
+  const [files, setFiles] = useState<LinkedFile[]>([])
+
+  function changeProject(next: typeof projectId) {
+    if (next !== projectId) setFiles([])
+    setProjectId(next)
+  }
 
   async function create() {
-    const taskId = await createTask({ title, projectId, description: description.trim() ? description : undefined })
+    const projectFileIds = files.length > 0 ? files.map(({ fileId }) => fileId) : undefined
+    const taskId = await createTask({
+      title,
+      projectId,
+      projectFileIds,
+      description: description.trim() ? description : undefined,
+    })
     if (taskId && isShown.current) onCreated(taskId)
   }
 
@@ -45,12 +59,13 @@ export function NewTaskDialog({ chooseProject, firstTitle = '', onClose, onCreat
       </Field>
       {chooseProject && (
         <Field label="Project">
-          <ProjectPicker projects={projects} value={projectId} onChange={setProjectId} />
+          <ProjectPicker projects={projects} value={projectId} onChange={changeProject} />
         </Field>
       )}
       <Field label="Description" help="You own this task. Start a run whenever you're ready.">
         <TextArea rows={4} value={description} onChange={(event) => setDescription(event.target.value)} />
       </Field>
+      {projectId && <TaskFilePicker key={projectId} projectId={projectId} files={files} onChange={setFiles} />}
     </Dialog>
   )
 }

@@ -22,7 +22,12 @@ export const START_PLACE: Place = { route: INBOX_ROUTE, view: INBOX_ROUTE }
 export function atRoute(place: Place, route: Route): Place {
   // A copy, so that going to the place already shown counts as a move too.
   const next = { ...route }
+  if (next.name === 'project' && next.fileId) next.opening ??= lastOpening(place.view) + 1
   return { route: next, view: next.name === 'settings' ? place.view : next }
+}
+
+function lastOpening(view: ViewRoute): number {
+  return (view.name === 'project' && view.opening) || 0
 }
 
 export function atRun(place: Place, run: RunTarget): Place {

@@ -28,7 +28,8 @@ export type SearchSpec = Omit<TeamArgs<typeof api.messages.search>, 'cursor'>
 export type ViewRoute =
   | { name: 'inbox' }
   | { name: 'unfiled' }
-  | { name: 'project'; projectId: Id<'projects'> }
+  // `opening` is counted by the shell, so that going to the file that was named before opens it again.
+  | { name: 'project'; projectId: Id<'projects'>; fileId?: Id<'files'>; opening?: number }
   | { name: 'noProject' }
   | { name: 'channel'; channelId: Id<'channels'>; messageId?: Id<'messages'>; search?: SearchSpec }
   | { name: 'search'; query: string }
@@ -42,8 +43,9 @@ export type Drawer = { name: 'task'; taskId: Id<'tasks'> } | { name: 'run'; runI
 export const INBOX_ROUTE = { name: 'inbox' } as const satisfies Route
 export const SETTINGS_ROUTE = { name: 'settings', section: 'machines' } as const satisfies Route
 
-/** Equal for routes to the same place: a channel is one place, at whichever message. */
+/** Equal for routes to the same place: a channel is one place, at whichever message, a project at any file. */
 export function routeKey(route: Route): string {
+  if (route.name === 'project') return `project:${route.projectId}`
   return route.name === 'channel' ? `channel:${route.channelId}` : JSON.stringify(route, Object.keys(route).sort())
 }
 

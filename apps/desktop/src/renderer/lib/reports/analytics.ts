@@ -1,5 +1,8 @@
 // The places where the window would record usage. No build carries a key for that, so nothing is kept or sent.
 
+/** The class of an element that stays out of recordings, with all that it holds. */
+export const NO_CAPTURE = 'ph-no-capture'
+
 type UsageProperties = Record<string, string | number | boolean | undefined>
 
 export interface AnalyticsIdentity {

@@ -41,3 +41,9 @@ export type AddressedAlert = FunctionReturnType<typeof api.messages.addressed>[n
 export type ListedTerminal = FunctionReturnType<typeof api.terminals.list>[number]
 export type WheelRequest = FunctionReturnType<typeof api.terminals.wheelRequests>[number]
 export type TerminalSuggestion = FunctionReturnType<typeof api.terminals.suggestions>[number]
+
+export type ProjectFile = NonNullable<FunctionReturnType<typeof api.files.get>>
+export type FileId = ProjectFile['fileId']
+export type LinkedFile = TaskDetail['projectFiles'][number]
+export type CommentThread = FunctionReturnType<typeof api.comments.list>[number]
+export type CommentPin = CommentThread['pin']

@@ -3,16 +3,35 @@ import type { Id } from '@varlo/backend/dataModel'
 import { useState } from 'react'
 import { Button } from '../../components/Button'
 import { IconButton } from '../../components/IconButton'
+import { Tabs } from '../../components/Tabs'
 import { TitleRow } from '../../components/TitleRow'
 import { NewTaskDialog } from '../../components/work/NewTaskDialog'
 import { useNav } from '../../lib/navigation/nav'
 import { useZozuQuery } from '../../lib/session'
+import { onDemand } from '../onDemand'
 import { Board } from './Board'
 import { ReposDialog } from './ReposDialog'
 import './project.css'
 
-/** One project's tasks; without a project, the team's tasks that have none. */
-export function ProjectView({ projectId }: { projectId?: Id<'projects'> }) {
+const FilesView = onDemand(async () => (await import('../files/FilesView')).FilesView)
+
+const TABS = [
+  { value: 'tasks', label: 'Tasks' },
+  { value: 'files', label: 'Files' },
+] as const
+
+interface ProjectViewProps {
+  projectId?: Id<'projects'>
+  fileId?: Id<'files'>
+}
+
+/** One project's tasks and files; without a project, the team's tasks that have none. */
+export function ProjectView({ opening, ...route }: ProjectViewProps & { opening?: number }) {
+  return <ProjectPage key={opening} {...route} />
+}
+
+function ProjectPage({ projectId, fileId }: ProjectViewProps) {
+  const [tab, setTab] = useState<'tasks' | 'files'>(fileId ? 'files' : 'tasks')
   const nav = useNav()
   const project = useZozuQuery(api.projects.list, {})?.find((one) => one.projectId === projectId)
   const [isMine, setMine] = useState(false)
@@ -30,7 +49,13 @@ export function ProjectView({ projectId }: { projectId?: Id<'projects'> }) {
     <>
       <TitleRow
         title={<span title={title}>{title}</span>}
-        beside={!projectId && <span className="hush cut">Tasks without a project</span>}
+        beside={
+          projectId ? (
+            <Tabs aria-label="Project" value={tab} options={TABS} onChange={setTab} />
+          ) : (
+            <span className="hush cut">Tasks without a project</span>
+          )
+        }
       >
         {project && (
           <IconButton
@@ -47,14 +72,20 @@ export function ProjectView({ projectId }: { projectId?: Id<'projects'> }) {
             onClick={() => setDialog('repos')}
           />
         )}
-        <Button variant="quiet" aria-pressed={isMine} onClick={() => setMine(!isMine)}>
-          My tasks
-        </Button>
+        {tab === 'tasks' && (
+          <Button variant="quiet" aria-pressed={isMine} onClick={() => setMine(!isMine)}>
+            My tasks
+          </Button>
+        )}
         <Button variant="primary" icon="plus" onClick={newTask}>
           New task
         </Button>
       </TitleRow>
-      <Board projectId={projectId} title={title} isMine={isMine} onNewTask={newTask} />
+      {projectId && tab === 'files' ? (
+        <FilesView projectId={projectId} initialFileId={fileId} />
+      ) : (
+        <Board projectId={projectId} title={title} isMine={isMine} onNewTask={newTask} />
+      )}
       {dialog === 'newTask' && <NewTaskDialog projectId={projectId} onClose={closeDialog} onCreated={openCreated} />}
       {dialog === 'repos' && project && <ReposDialog project={project} onClose={closeDialog} />}
     </>

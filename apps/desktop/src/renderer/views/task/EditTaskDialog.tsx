@@ -4,8 +4,9 @@ import { Dialog } from '../../components/Dialog'
 import { Field } from '../../components/Field'
 import { Input, TextArea } from '../../components/Input'
 import { DialogButtons } from '../../components/work/DialogButtons'
+import { TaskFilePicker } from '../../components/work/TaskFilePicker'
 import { useDialogLifetime } from '../../lib/drawing/dialogLifetime'
-import type { TaskDetail } from '../../lib/room/records'
+import type { LinkedFile, TaskDetail } from '../../lib/room/records'
 import { useAct } from '../../lib/session'
 
 export function EditTaskDialog({ task, onClose }: { task: TaskDetail; onClose: () => void }) {
@@ -13,9 +14,15 @@ export function EditTaskDialog({ task, onClose }: { task: TaskDetail; onClose: (
   const update = useAct(api.tasks.update, { success: 'Task saved' })
   const [title, setTitle] = useState(task.title)
   const [description, setDescription] = useState(task.description ?? '')
+  const [firstFiles] = useState(task.projectFiles)
+  const [files, setFiles] = useState(firstFiles)
 
   async function save() {
-    const isSaved = await update({ taskId: task.taskId, title: title.trim(), description })
+    const links = {
+      addProjectFileIds: idsMissingFrom(firstFiles, files),
+      removeProjectFileIds: idsMissingFrom(files, firstFiles),
+    }
+    const isSaved = await update({ taskId: task.taskId, title: title.trim(), description, ...links })
     if (isSaved && isShown.current) onClose()
   }
 
@@ -38,6 +45,13 @@ export function EditTaskDialog({ task, onClose }: { task: TaskDetail; onClose: (
           onChange={(event) => setDescription(event.target.value)}
         />
       </Field>
+      {task.projectId && <TaskFilePicker projectId={task.projectId} files={files} onChange={setFiles} />}
     </Dialog>
   )
+}
+
+/** Only the differences are sent, so that a file which a teammate linked meanwhile stays. */
+function idsMissingFrom(known: LinkedFile[], files: LinkedFile[]) {
+  const ids = files.map(({ fileId }) => fileId).filter((fileId) => !known.some((file) => file.fileId === fileId))
+  return ids.length > 0 ? ids : undefined
 }

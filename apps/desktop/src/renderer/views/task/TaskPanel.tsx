@@ -13,6 +13,7 @@ import { useActOnce, useZozuQuery } from '../../lib/session'
 import { isFinished, offlineMachines } from '../../lib/work/work'
 import { EditTaskDialog } from './EditTaskDialog'
 import { TaskFacts } from './TaskFacts'
+import { TaskFiles } from './TaskFiles'
 import { TaskHandoffHistory } from './TaskHandoffHistory'
 import { TaskPlan } from './TaskPlan'
 import { TaskRuns } from './TaskRuns'
@@ -32,7 +33,7 @@ export function TaskPanel({ taskId, onClose }: { taskId: Id<'tasks'>; onClose: (
       </TitleRow>
       {task === null && <Empty>This task is gone, or you can't see it.</Empty>}
       {task && <TaskBody task={task} onRunAgain={(from) => setDialog({ name: 'start', from })} />}
-      {task && dialog?.name === 'edit' && <EditTaskDialog task={task} onClose={closeDialog} />}
+      {task && dialog?.name === 'edit' && <EditTaskDialog key={task.projectId} task={task} onClose={closeDialog} />}
       {task && dialog?.name === 'start' && (
         <StartRunDialog taskId={taskId} projectId={task.projectId} from={dialog.from} onClose={closeDialog} />
       )}
@@ -79,6 +80,7 @@ function TaskBody({ task, onRunAgain }: { task: TaskDetail; onRunAgain: (from: R
     <DrawerBody className="task">
       <TaskFacts task={task} presence={presence} />
       {task.description?.trim() && <p className="task-description">{task.description}</p>}
+      <TaskFiles task={task} />
       <TaskPlan task={task} />
       {!task.private && <TaskHandoffHistory taskId={task.taskId} />}
       <TaskRuns task={task} presence={presence} onRunAgain={onRunAgain} />

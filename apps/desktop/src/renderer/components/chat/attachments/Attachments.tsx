@@ -5,11 +5,12 @@ import { Icon } from '../../Icon'
 import { Tip } from '../../Tip'
 import { Lightbox, type Sender } from './Lightbox'
 import { type AskForLink, addressOf, attachmentKey } from './links'
+import { SaveMenu, type Saving } from './SaveMenu'
 import { RestrictedImage, Thumbnail } from './Thumbnail'
 import { Viewer } from './Viewer'
 import './Attachments.css'
 
-interface AttachmentsProps {
+interface AttachmentsProps extends Saving {
   attachments: readonly MessageAttachment[]
   /** The only way to a restricted file. */
   link?: AskForLink
@@ -17,7 +18,7 @@ interface AttachmentsProps {
 }
 
 /** Images show inline, a PDF opens in its viewer, and anything else is downloaded by the system's browser. */
-export function Attachments({ attachments, link, from }: AttachmentsProps) {
+export function Attachments({ attachments, link, from, ...saving }: AttachmentsProps) {
   const { shown, open, close } = useOpenFile(link)
   const images = attachments.filter((file) => file.kind === 'image' && canShow(file))
   const others = attachments.filter((file) => !images.includes(file))
@@ -32,7 +33,12 @@ export function Attachments({ attachments, link, from }: AttachmentsProps) {
     return image && (() => open(image))
   }
 
-  const viewing = shown && { ...shown, onClose: close, onDownload: () => download(shown.file) }
+  const viewing = shown && {
+    ...shown,
+    saveMenu: <SaveMenu file={shown.file} {...saving} />,
+    onClose: close,
+    onDownload: () => download(shown.file),
+  }
   return (
     <>
       {images.length > 0 && (
@@ -49,11 +55,13 @@ export function Attachments({ attachments, link, from }: AttachmentsProps) {
       {others.length > 0 && (
         <div className="attachments" data-in-use={shown && ''}>
           {others.map((file) => (
-            <FileChip
-              key={attachmentKey(file)}
-              file={file}
-              onPress={() => (file.kind === 'pdf' && canShow(file) ? open(file) : download(file))}
-            />
+            <div key={attachmentKey(file)} className="attachment-line">
+              <FileChip
+                file={file}
+                onPress={() => (file.kind === 'pdf' && canShow(file) ? open(file) : download(file))}
+              />
+              <SaveMenu file={file} {...saving} />
+            </div>
           ))}
         </div>
       )}

@@ -21,7 +21,17 @@ interface LightboxProps extends ViewerProps {
 }
 
 /** One image over the whole window. */
-export function Lightbox({ file, url, from, position, onPrevious, onNext, onDownload, onClose }: LightboxProps) {
+export function Lightbox({
+  file,
+  url,
+  from,
+  position,
+  onPrevious,
+  onNext,
+  saveMenu,
+  onDownload,
+  onClose,
+}: LightboxProps) {
   const [enlargedUrl, setEnlargedUrl] = useState<string>()
   if (enlargedUrl && enlargedUrl !== url) setEnlargedUrl(undefined)
   const isFullSize = enlargedUrl === url
@@ -61,6 +71,7 @@ export function Lightbox({ file, url, from, position, onPrevious, onNext, onDown
           {file.name}, {fileSize(file.size)}
           {position && ` (${position})`}
         </span>
+        {saveMenu}
         <Button variant="quiet" icon="download" onClick={onDownload}>
           Download
         </Button>

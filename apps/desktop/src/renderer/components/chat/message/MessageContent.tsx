@@ -2,7 +2,7 @@ import { api } from '@varlo/backend/api'
 import { decodeMentions } from '../../../lib/chat'
 import { speakerOf } from '../../../lib/chat/authorship'
 import type { Message } from '../../../lib/room/records'
-import { useAct } from '../../../lib/session'
+import { useAct, useSoftZozuQuery } from '../../../lib/session'
 import { AgentResults } from '../agents/AgentResults'
 import { type AgentRun, AgentRunLine } from '../agents/AgentRunLine'
 import { ThreadProposal } from '../agents/ThreadProposal'
@@ -71,9 +71,14 @@ function Editor({
 
 function MessageAttachments({ message }: { message: Message }) {
   const askForLink = useAct(api.messages.attachmentLink)
+  const save = useAct(api.files.saveAttachment, { success: 'Saved to project files.' })
+  const maySave = message.attachments.some(({ kind }) => kind !== 'file')
+  const projects = useSoftZozuQuery(api.projects.list, maySave ? {} : 'skip')
   return (
     <Attachments
       attachments={message.attachments}
+      projects={projects}
+      onSave={(attachmentIndex, projectId) => save({ messageId: message.messageId, attachmentIndex, projectId })}
       from={{ name: speakerOf(message), at: message.postedAt }}
       link={(attachmentIndex, download) => askForLink({ messageId: message.messageId, attachmentIndex, download })}
     />

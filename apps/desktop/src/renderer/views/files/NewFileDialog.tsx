@@ -1,0 +1,74 @@
+import { api } from '@varlo/backend/api'
+import type { Id } from '@varlo/backend/dataModel'
+import { useState } from 'react'
+import { Choice } from '../../components/Choice'
+import { Dialog } from '../../components/Dialog'
+import { Field } from '../../components/Field'
+import { Input, TextArea } from '../../components/Input'
+import type { FocusTarget } from '../../components/useReturnFocus'
+import { DialogButtons } from '../../components/work/DialogButtons'
+import { useDialogLifetime } from '../../lib/drawing/dialogLifetime'
+import type { FileId } from '../../lib/room/records'
+import { useActOnce } from '../../lib/session'
+import { baseName, KIND, NEW_KINDS } from './fileKinds'
+
+const OPTIONS = NEW_KINDS.map(({ format }) => ({ value: format, ...KIND[format], hint: undefined }))
+
+interface NewFileDialogProps {
+  projectId: Id<'projects'>
+  returnFocus: FocusTarget
+  onClose: () => void
+  onCreated: (fileId: FileId) => void
+}
+
+export function NewFileDialog({ projectId, returnFocus, onClose, onCreated }: NewFileDialogProps) {
+  const isShown = useDialogLifetime()
+  const [save, isSaving] = useActOnce(api.files.save, { success: 'File created' })
+  const [kind, setKind] = useState<(typeof NEW_KINDS)[number]>(NEW_KINDS[0])
+  const [name, setName] = useState<string>(kind.name)
+  const [html, setHtml] = useState('')
+  const base = baseName(name)
+  const isReady = base !== '' && (kind.format !== 'html' || html.trim() !== '')
+
+  function choose(format: string) {
+    const next = NEW_KINDS.find((one) => one.format === format) ?? kind
+    if (name === kind.name) setName(next.name)
+    setKind(next)
+  }
+
+  async function create() {
+    const content = { markdown: `# ${base}\n`, html, canvas: '' }[kind.format]
+    const made = isReady && (await save({ projectId, name: base + kind.extension, content, onlyIfNew: true }))
+    if (made && isShown.current) onCreated(made.fileId)
+  }
+
+  const footer = (
+    <DialogButtons type="submit" onCancel={onClose} disabled={!isReady} pending={isSaving}>
+      Create {KIND[kind.format].label.toLowerCase()}
+    </DialogButtons>
+  )
+  return (
+    <Dialog title="New file" returnFocus={returnFocus} onClose={onClose} onSubmit={() => void create()} footer={footer}>
+      <Field label="Kind" help={kind.help}>
+        <Choice value={kind.format} options={OPTIONS} onChange={choose} />
+      </Field>
+      <Field label="Name">
+        <span className="files-name">
+          <Input data-dialog-initial-focus value={name} onChange={(event) => setName(event.target.value)} />
+          <span className="hush">{kind.extension}</span>
+        </span>
+      </Field>
+      {kind.format === 'html' && (
+        <Field label="HTML">
+          <TextArea
+            rows={9}
+            className="mono"
+            spellCheck={false}
+            value={html}
+            onChange={(event) => setHtml(event.target.value)}
+          />
+        </Field>
+      )}
+    </Dialog>
+  )
+}

@@ -1,0 +1,116 @@
+import { Excalidraw, MainMenu, sceneCoordsToViewportCoords, viewportCoordsToSceneCoords } from '@excalidraw/excalidraw'
+import type { AppState, ExcalidrawImperativeAPI, ExcalidrawProps } from '@excalidraw/excalidraw/types'
+import { type CanvasShape, MAX_ELEMENT_BYTES } from '@varlo/backend/lib/canvasShapes'
+import { type DragEvent, memo, useEffect, useState } from 'react'
+import { useIsDark } from '../../../lib/app/frames'
+import { sameValue } from '../../../lib/drawing/sameValue'
+import { useSteadyHandler } from '../../../lib/drawing/useSteady'
+import { localStore } from '../../../lib/preferences/storage'
+import type { CommentPin, FileId } from '../../../lib/room/records'
+import { Pins, type Point } from '../comments/Pins'
+import type { ViewerPins } from '../comments/viewerPins'
+import { canvasSaver, type ShapeSaveAttempt } from '../sync/canvasSaver'
+import { canvasStash } from '../sync/canvasStash'
+import { mergeRemote, openingShapes } from './shapes'
+import { type Scene, useSceneChanges } from './useScene'
+import '@excalidraw/excalidraw/index.css'
+import './canvas.css'
+
+const FIT_ZOOM_FACTOR = 0.8
+
+const UI_OPTIONS: ExcalidrawProps['UIOptions'] = {
+  canvasActions: { loadScene: false, saveToActiveFile: false, export: false, toggleTheme: false, saveAsImage: true },
+  tools: { image: false },
+}
+
+type ViewTransform = Pick<AppState, 'scrollX' | 'scrollY' | 'zoom' | 'offsetLeft' | 'offsetTop'>
+
+interface CanvasViewerProps extends ViewerPins {
+  fileId: FileId
+  scene: Scene
+  onSave: (batch: CanvasShape[]) => Promise<ShapeSaveAttempt>
+  onRejected: (message: string) => void
+}
+
+export function CanvasViewer({ fileId, scene, onSave, onRejected, ...viewerPins }: CanvasViewerProps) {
+  const [{ saver, initialData }] = useState(() => {
+    const stash = canvasStash(localStore, fileId)
+    const saver = canvasSaver({ save: onSave, onRejected, maxBytes: MAX_ELEMENT_BYTES, stash })
+    const elements = openingShapes(saver, scene.elements)
+    return { saver, initialData: { elements, appState: { viewBackgroundColor: 'transparent' }, scrollToContent: true } }
+  })
+  const [board, setBoard] = useState<ExcalidrawImperativeAPI>()
+  const [view, setView] = useState<ViewTransform>()
+  // It hands itself over before it has taken its first shapes, and reports a change only after that.
+  const ready = view && board
+
+  useEffect(() => {
+    saver.resume()
+    return () => saver.dispose()
+  }, [saver])
+  useEffect(() => (ready ? fitSoon(ready) : undefined), [ready])
+  useSceneChanges(fileId, scene.revision, ready && ((shapes) => mergeRemote(ready, saver, shapes)))
+
+  const onChange = useSteadyHandler((shapes: readonly CanvasShape[], state: AppState) => {
+    const { scrollX, scrollY, zoom, offsetLeft, offsetTop } = state
+    const next = { scrollX, scrollY, zoom, offsetLeft, offsetTop }
+    if (!sameValue(view, next)) setView(next)
+    saver.changed(shapes)
+  })
+
+  function locate(pin: CommentPin): Point | undefined {
+    if (!view || pin.kind !== 'point') return undefined
+    return sceneCoordsToViewportCoords({ sceneX: pin.x, sceneY: pin.y }, { ...view, offsetLeft: 0, offsetTop: 0 })
+  }
+
+  function pinAt(point: Point, { left: offsetLeft, top: offsetTop }: DOMRect): CommentPin | undefined {
+    if (!view) return undefined
+    const { x, y } = viewportCoordsToSceneCoords(
+      { clientX: point.x, clientY: point.y },
+      { ...view, offsetLeft, offsetTop },
+    )
+    return { kind: 'point', x: Math.round(x), y: Math.round(y) }
+  }
+
+  return (
+    <div className="canvas" onDropCapture={refuseFiles}>
+      <Whiteboard initialData={initialData} excalidrawAPI={setBoard} onChange={onChange} />
+      <Pins
+        {...viewerPins}
+        label="Canvas comment pins"
+        className="canvas-pins"
+        unit="px"
+        locate={locate}
+        pinAt={pinAt}
+      />
+    </div>
+  )
+}
+
+const Whiteboard = memo(function Whiteboard(props: ExcalidrawProps) {
+  const theme = useIsDark() ? 'dark' : 'light'
+  return (
+    <Excalidraw {...props} theme={theme} UIOptions={UI_OPTIONS} validateEmbeddable={false} aiEnabled={false}>
+      <MainMenu>
+        <MainMenu.DefaultItems.SaveAsImage />
+        <MainMenu.DefaultItems.SearchMenu />
+        <MainMenu.DefaultItems.ClearCanvas />
+      </MainMenu>
+    </Excalidraw>
+  )
+})
+
+function fitSoon(board: ExcalidrawImperativeAPI): () => void {
+  const frame = requestAnimationFrame(() => {
+    const shapes = board.getSceneElements()
+    if (shapes.length > 0)
+      board.scrollToContent(shapes, { fitToViewport: true, viewportZoomFactor: FIT_ZOOM_FACTOR, maxZoom: 1 })
+  })
+  return () => cancelAnimationFrame(frame)
+}
+
+/** A dropped whiteboard file would replace the scene on this screen alone. */
+function refuseFiles(event: DragEvent): void {
+  event.preventDefault()
+  event.stopPropagation()
+}

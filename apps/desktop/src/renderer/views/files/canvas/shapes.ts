@@ -1,0 +1,108 @@
+import { bumpVersion, CaptureUpdateAction, reconcileElements, restoreElements } from '@excalidraw/excalidraw'
+import type { RemoteExcalidrawElement } from '@excalidraw/excalidraw/data/reconcile'
+import type { ExcalidrawElement, OrderedExcalidrawElement } from '@excalidraw/excalidraw/element/types'
+import type { ExcalidrawImperativeAPI } from '@excalidraw/excalidraw/types'
+import { type CanvasShape, type ShapeVersion, wins } from '@varlo/backend/lib/canvasShapes'
+import { type CanvasSaver, freshRemote } from '../sync/canvasSaver'
+
+const NONCE_STEPS = 1_000_000
+
+type Shape = CanvasShape & { index?: unknown }
+
+/** The room's shapes, each replaced by its newer copy on this computer, then those that only this computer has. */
+export function openingShapes(saver: CanvasSaver, room: CanvasShape[]): OrderedExcalidrawElement[] {
+  saver.confirm(room)
+  const shapes = new Map([...room, ...saver.restore()].map((shape) => [shape.id, shape]))
+  const all = [...shapes.values()]
+  return repaired(withIndices(all, all), true)
+}
+
+/** Takes in what others saved, with no step to undo. */
+export function mergeRemote(board: ExcalidrawImperativeAPI, saver: CanvasSaver, room: CanvasShape[]): void {
+  const fresh = freshRemote(saver.confirmed, room)
+  if (fresh.length === 0) return
+  saver.confirm(fresh)
+  const local = board.getSceneElementsIncludingDeleted()
+  const remote = repaired(withIndices(fresh, local), false) as RemoteExcalidrawElement[]
+  const before = new Map(
+    [...local, ...remote].map((shape) => [
+      shape,
+      { version: shape.version, versionNonce: shape.versionNonce, index: shape.index },
+    ]),
+  )
+  const elements = reconcileElements(local, remote, board.getAppState())
+  const theirs = new Map(remote.map((shape) => [shape.id, shape]))
+  for (const shape of elements) {
+    const was = before.get(shape)
+    // Two shapes drawn at once claim one place in the order, and the whiteboard moves one of them as if by an edit.
+    if (was && was.index !== shape.index) Object.assign(shape, mended(was))
+    const their = theirs.get(shape.id)
+    // The whiteboard keeps a shape that is in the person's hand. Unless it then wins, it would stay on this screen alone.
+    if (their && wins(their, shape)) bumpVersion(shape, their.version)
+  }
+  board.updateScene({ elements, captureUpdate: CaptureUpdateAction.NEVER })
+}
+
+/** The room checks no more of a shape than its id and version. One that can't be drawn is left out. */
+function repaired(shapes: CanvasShape[], repairBindings: boolean): OrderedExcalidrawElement[] {
+  const repair = (some: CanvasShape[]) => restoreElements(some as ExcalidrawElement[], null, { repairBindings })
+  const attempt = (some: CanvasShape[]) => {
+    try {
+      return repair(some)
+    } catch {
+      return undefined
+    }
+  }
+  const drawable = shapes.filter(isDrawable)
+  const elements = attempt(drawable) ?? attempt(drawable.filter((shape) => attempt([shape]))) ?? []
+  // The repair forgets that a stroke was finished, and it would be drawn short of its end.
+  return elements.map((shape) =>
+    shape.type === 'freedraw' ? { ...shape, lastCommittedPoint: shape.points.at(-1) ?? null } : shape,
+  )
+}
+
+/** An agent may save a shape without its place in the order. Among the new shapes alone it would get the very bottom. */
+function withIndices(shapes: Shape[], others: readonly Shape[]): Shape[] {
+  const indices = new Map(others.flatMap(({ id, index }) => (typeof index === 'string' ? [[id, index]] : [])))
+  const top = [...indices.values()].reduce((highest, index) => (index > highest ? index : highest), 'a0')
+  return shapes.map((shape, position) => {
+    if (typeof shape.index === 'string') return shape
+    const index = indices.get(shape.id) ?? `${top}${position.toString(36).padStart(3, '0')}V`
+    return { ...shape, index, ...mended(shape) }
+  })
+}
+
+/** For a change that no person made: it wins over the version that it mends, and loses to every later edit. */
+function mended({ version, versionNonce }: ShapeVersion): ShapeVersion {
+  return { version, versionNonce: versionNonce - Math.ceil(Math.random() * NONCE_STEPS) }
+}
+
+const NUMBERS = ['x', 'y', 'width', 'height', 'angle', 'opacity', 'strokeWidth', 'roughness', 'seed', 'fontSize']
+const TEXTS = [
+  'index',
+  'text',
+  'originalText',
+  'name',
+  'link',
+  'strokeColor',
+  'backgroundColor',
+  'frameId',
+  'containerId',
+]
+
+/** What the whiteboard's own repair lets through, and would then fail on at every drawing. */
+function isDrawable(shape: CanvasShape): boolean {
+  const fields: Record<string, unknown> = { ...shape }
+  const isList = (name: string, fits: (item: unknown) => boolean) =>
+    fields[name] == null || (Array.isArray(fields[name]) && fields[name].every(fits))
+  return (
+    NUMBERS.every((name) => fields[name] == null || Number.isFinite(fields[name])) &&
+    TEXTS.every((name) => fields[name] == null || typeof fields[name] === 'string') &&
+    isList('points', (point) => Array.isArray(point) && point.length >= 2 && point.every(Number.isFinite)) &&
+    isList('pressures', Number.isFinite) &&
+    isList('groupIds', (id) => typeof id === 'string') &&
+    isList('boundElements', (bound) => typeof bound === 'object' && bound !== null) &&
+    // These would run a page of someone else's making.
+    fields.type !== 'iframe'
+  )
+}

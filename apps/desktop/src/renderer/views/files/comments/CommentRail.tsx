@@ -1,0 +1,116 @@
+import { useRef, useState } from 'react'
+import { Button } from '../../../components/Button'
+import { Choice } from '../../../components/Choice'
+import { Icon } from '../../../components/Icon'
+import { useNow } from '../../../lib/drawing/useNow'
+import { useSteadyHandler } from '../../../lib/drawing/useSteady'
+import type { CommentPin } from '../../../lib/room/records'
+import type { FileKind } from '../fileKinds'
+import { useKeptFocus } from '../useKeptFocus'
+import { CommentBox } from './CommentBox'
+import { CommentCard } from './CommentCard'
+import type { Comments } from './useComments'
+import { pinLabel } from './viewerPins'
+import './comments.css'
+
+const WHOLE_FILE: CommentPin = { kind: 'file' }
+const AGE_TICK_MS = 30_000
+
+export function CommentRail({ kind, comments }: { kind: FileKind; comments: Comments }) {
+  const { threads, status, openCount, viewerPins } = comments
+  const rail = useRef<HTMLElement>(null)
+  useKeptFocus(rail, '[data-whole-file], textarea')
+  const now = useNow(AGE_TICK_MS)
+  const select = useSteadyHandler(comments.select)
+  return (
+    <aside ref={rail} className="comment-rail" aria-label="Comments">
+      <header className="files-head">
+        <h2 className="grow cut">Comments</h2>
+        <Choice
+          aria-label="Which comments"
+          value={status}
+          onChange={comments.showList}
+          options={[
+            { value: 'open', label: openCount > 0 ? `Open ${openCount}` : 'Open' },
+            { value: 'resolved', label: 'Resolved' },
+          ]}
+        />
+      </header>
+      <NewComment kind={kind} comments={comments} />
+      <div className="comment-list">
+        {threads?.length === 0 && (
+          <p className="files-note hush">{status === 'open' ? 'No open comments.' : 'Nothing resolved yet.'}</p>
+        )}
+        {threads?.map((thread, index) => (
+          <CommentCard
+            key={thread.commentId}
+            thread={thread}
+            n={index + 1}
+            now={now}
+            isSelected={thread.commentId === viewerPins.selected}
+            isDetached={comments.isDetached(thread.commentId, thread.pin)}
+            onSelect={select}
+          />
+        ))}
+      </div>
+    </aside>
+  )
+}
+
+function NewComment({ kind: { pinBy, hint }, comments }: { kind: FileKind; comments: Comments }) {
+  const [isOnWholeFile, setOnWholeFile] = useState(false)
+  const { draft, placing } = comments.viewerPins
+  const pin = draft ?? (isOnWholeFile ? WHOLE_FILE : undefined)
+
+  function cancel() {
+    setOnWholeFile(false)
+    comments.cancelPin()
+  }
+
+  async function send(onPin: CommentPin, body: string) {
+    const isSaved = await comments.comment(onPin, body)
+    if (isSaved) setOnWholeFile(false)
+    return isSaved
+  }
+
+  if (pin) {
+    return (
+      <div className="comment-card" data-draft>
+        <p className="comment-line small hush">
+          <Icon name="pin" size={12} />
+          <span className="cut">{pinLabel(pin)}</span>
+        </p>
+        <CommentBox
+          autoFocus
+          label="Write a comment"
+          sendLabel="Comment"
+          onSend={(body) => send(pin, body)}
+          onCancel={cancel}
+        />
+      </div>
+    )
+  }
+  if (placing) {
+    return (
+      <div className="comment-start" key="placing">
+        <span className="soft grow">{hint}</span>
+        <Button variant="quiet" onClick={cancel}>
+          Cancel
+        </Button>
+      </div>
+    )
+  }
+  return (
+    <div className="comment-start">
+      {pinBy === 'click' && (
+        <Button icon="pin" onClick={comments.startPin}>
+          Pin a comment
+        </Button>
+      )}
+      <Button data-whole-file onClick={() => setOnWholeFile(true)}>
+        On the whole file
+      </Button>
+      {pinBy === 'select' && <p className="help">{hint}</p>}
+    </div>
+  )
+}

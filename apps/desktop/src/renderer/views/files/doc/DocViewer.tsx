@@ -1,0 +1,117 @@
+import {
+  type Ref,
+  useEffect,
+  useImperativeHandle,
+  useLayoutEffect,
+  useMemo,
+  useState,
+  useSyncExternalStore,
+} from 'react'
+import { Choice } from '../../../components/Choice'
+import { Notice } from '../../../components/Notice'
+import { useSteadyHandler, useSteadyValue } from '../../../lib/drawing/useSteady'
+import { localStore } from '../../../lib/preferences/storage'
+import type { ViewerPins } from '../comments/viewerPins'
+import { draftStore } from '../sync/draftStore'
+import { type EditingMode, foundReporter } from '../sync/quotes'
+import { DocNotices } from './DocNotices'
+import { DocSession, type DocState, type RoomText, type SaveDoc } from './docSession'
+import { RichEditor } from './RichEditor'
+import { readRich } from './richMarkdown'
+import { SourceEditor } from './SourceEditor'
+import './doc.css'
+
+const CANNOT_KEEP_HINT = "The rich editor can't keep everything in this file"
+
+const drafts = draftStore(localStore)
+
+export interface DocHandle {
+  /** Resolves when the room has answered for all that was typed. */
+  save(): Promise<void>
+}
+
+interface DocViewerProps extends RoomText, ViewerPins {
+  fileId: string
+  onSave: SaveDoc
+  /** The comments whose passage the Doc shows. */
+  onFound: (commentIds: string[]) => void
+  ref?: Ref<DocHandle>
+}
+
+export function DocViewer({
+  fileId,
+  content,
+  version,
+  updatedBy,
+  onSave,
+  onFound,
+  ref,
+  ...viewerPins
+}: DocViewerProps) {
+  const [session] = useState(() => new DocSession(fileId, { content, version, updatedBy }, drafts, onSave))
+  const state = useSyncExternalStore(session.state.subscribe, session.state.read)
+  useLayoutEffect(() => session.roomChanged({ content, version, updatedBy }), [session, content, version, updatedBy])
+  useEffect(() => () => void session.save(), [session])
+  useImperativeHandle(ref, () => session, [session])
+
+  const { shown } = state
+  const doc = useMemo(() => readRich(shown.content), [shown])
+  const [chosen, setChosen] = useState<EditingMode>('rich')
+  if (!doc && chosen === 'rich') setChosen('source')
+  const mode = doc ? chosen : 'source'
+  const [recheck, setRecheck] = useState<{ since: typeof shown; isKept: boolean }>()
+  const isKept = recheck?.since === shown ? recheck.isKept : doc !== undefined
+
+  const deliver = useSteadyHandler(onFound)
+  const [reporter] = useState(() => foundReporter(deliver))
+  useLayoutEffect(() => reporter.setMode(mode), [reporter, mode])
+  const anchors = useSteadyValue(
+    viewerPins.pins.flatMap(({ commentId, n, pin }) => (pin.kind === 'text' ? [{ ...pin, id: commentId, n }] : [])),
+  )
+
+  function switchTo(next: EditingMode) {
+    session.show(session.content)
+    setChosen(next)
+  }
+
+  const editing = {
+    ...viewerPins,
+    anchors,
+    onChange: (text: string) => session.edited(text),
+    onFound: (ids: string[]) => reporter.found(mode, ids),
+  }
+  return (
+    <div className="doc">
+      <div className="files-tools">
+        <Choice
+          aria-label="Editing mode"
+          value={mode}
+          onChange={switchTo}
+          options={[
+            { value: 'rich', label: 'Rich text', disabled: !isKept, hint: isKept ? undefined : CANNOT_KEEP_HINT },
+            { value: 'source', label: 'Markdown' },
+          ]}
+        />
+        <span className="small hush cut">{statusText(state)}</span>
+      </div>
+      {!isKept && (
+        <Notice>
+          This file has Markdown the rich editor can't keep, such as raw HTML, so you're editing its source. Saving
+          keeps all of it.
+        </Notice>
+      )}
+      <DocNotices session={session} state={state} />
+      {doc && mode === 'rich' ? (
+        <RichEditor {...editing} doc={doc} />
+      ) : (
+        <SourceEditor {...editing} shown={shown} onKept={(kept) => setRecheck({ since: shown, isKept: kept })} />
+      )}
+    </div>
+  )
+}
+
+function statusText({ conflict, isSaving, isDirty }: DocState): string {
+  if (conflict) return ''
+  if (isSaving) return 'Saving…'
+  return isDirty ? 'Unsaved changes' : 'Saved'
+}

@@ -1,0 +1,72 @@
+import { MAX_QUOTE_LENGTH } from '@varlo/backend/lib/fileRules'
+import { visibleText } from '@varlo/backend/lib/visibleText'
+import { useEffect, useLayoutEffect, useRef, useState } from 'react'
+import { Button } from '../../../components/Button'
+import { useSteadyHandler } from '../../../lib/drawing/useSteady'
+import { foundInSource } from '../sync/quotes'
+import { firstUnits } from '../sync/wholeCharacters'
+import type { EditorProps } from './RichEditor'
+import { richKeeps } from './richMarkdown'
+
+const RECHECK_MS = 400
+
+interface SourceEditorProps extends EditorProps {
+  shown: { content: string }
+  /** Whether the rich editor could keep what was typed. */
+  onKept: (isKept: boolean) => void
+}
+
+export function SourceEditor({ shown, anchors, onChange, onFound, onKept, onPlace }: SourceEditorProps) {
+  const box = useRef<HTMLTextAreaElement>(null)
+  const timer = useRef<ReturnType<typeof setTimeout>>(undefined)
+  const [quote, setQuote] = useState('')
+  const reportFound = useSteadyHandler(() => onFound(foundInSource(box.current?.value ?? '', anchors)))
+  const recheck = useSteadyHandler((text: string) => {
+    onKept(richKeeps(text))
+    reportFound()
+  })
+
+  useLayoutEffect(() => {
+    if (box.current) replaceText(box.current, shown.content)
+    return () => clearTimeout(timer.current)
+  }, [shown])
+  useEffect(() => reportFound(), [reportFound, shown, anchors])
+
+  function change(text: string) {
+    onChange(text)
+    clearTimeout(timer.current)
+    timer.current = setTimeout(() => recheck(text), RECHECK_MS)
+  }
+
+  function select({ value, selectionStart, selectionEnd }: HTMLTextAreaElement) {
+    setQuote(firstUnits(visibleText(value.slice(selectionStart, selectionEnd)).trim(), MAX_QUOTE_LENGTH))
+  }
+
+  return (
+    <>
+      <textarea
+        ref={box}
+        className="doc-source"
+        aria-label="Markdown source"
+        spellCheck={false}
+        onChange={(event) => change(event.target.value)}
+        onSelect={(event) => select(event.currentTarget)}
+      />
+      {quote && (
+        <div className="files-tools">
+          <Button icon="comment" onClick={() => onPlace({ kind: 'text', quote })}>
+            Comment on selection
+          </Button>
+        </div>
+      )}
+    </>
+  )
+}
+
+/** Someone else's save must not throw the cursor to the end. */
+function replaceText(box: HTMLTextAreaElement, text: string): void {
+  const { selectionStart, scrollTop } = box
+  box.value = text
+  box.setSelectionRange(selectionStart, selectionStart)
+  box.scrollTop = scrollTop
+}

@@ -1,0 +1,85 @@
+import type { AnyExtension, Mark as MarkExtension } from '@tiptap/core'
+import { Image } from '@tiptap/extension-image'
+import { TaskItem, TaskList } from '@tiptap/extension-list'
+import { TableKit } from '@tiptap/extension-table'
+import type { Node } from '@tiptap/pm/model'
+import { StarterKit } from '@tiptap/starter-kit'
+import { comparable, comparableIndexed } from '@varlo/backend/lib/comparable'
+import { MAX_CONTEXT_LENGTH as CONTEXT, MAX_QUOTE_LENGTH } from '@varlo/backend/lib/fileRules'
+import { BLOCK_SEPARATOR } from '@varlo/backend/lib/visibleText'
+import type { CommentPin } from '../../../lib/room/records'
+import { pickOccurrence, type QuoteAnchor } from '../sync/quotes'
+import { firstUnits, lastUnits } from '../sync/wholeCharacters'
+
+const CONTEXT_POSITIONS = 200
+const NOT_IN_DOC = -1
+
+export interface Range {
+  from: number
+  to: number
+}
+
+const Basics = StarterKit.extend({
+  addExtensions() {
+    // In Markdown, code may be bold or a link's text.
+    const combinable = (mark: AnyExtension) => (mark as MarkExtension).extend({ excludes: 'code' })
+    return (this.parent?.() ?? []).map((extension) => (extension.name === 'code' ? combinable(extension) : extension))
+  },
+})
+
+export const DOC_EXTENSIONS = [
+  // A trailing paragraph would be added at the first click, which would count as an edit.
+  Basics.configure({ link: { openOnClick: false, autolink: true }, trailingNode: false }),
+  Image.configure({ inline: true, allowBase64: false }),
+  TableKit,
+  TaskList,
+  TaskItem.configure({ nested: true }),
+]
+
+export function leafText(node: Node): string {
+  return node.type.name === 'hardBreak' ? '\n' : ''
+}
+
+export function selectionText(doc: Node, from: number, to: number): string {
+  return doc.textBetween(from, to, BLOCK_SEPARATOR, leafText)
+}
+
+/** Nothing for a selection without words. */
+export function pinAt(doc: Node, { from, to }: Range): CommentPin | undefined {
+  const quote = firstUnits(selectionText(doc, from, to).trim(), MAX_QUOTE_LENGTH)
+  if (quote === '') return undefined
+  const before = selectionText(doc, Math.max(0, from - CONTEXT_POSITIONS), from)
+  const after = selectionText(doc, to, Math.min(doc.content.size, to + CONTEXT_POSITIONS))
+  return { kind: 'text', quote, prefix: lastUnits(before, CONTEXT), suffix: firstUnits(after, CONTEXT) }
+}
+
+/** The Doc's text, with the position of each code unit. */
+export function textIndex(doc: Node): { text: string; positions: number[] } {
+  const pieces: string[] = []
+  const positions: number[] = []
+  function add(piece: string, position: number, step: number) {
+    if (piece !== '') pieces.push(piece)
+    for (let unit = 0; unit < piece.length; unit++) positions.push(position + unit * step)
+  }
+  doc.descendants((node, position) => {
+    if (node.isBlock && /\S/.test(pieces.at(-1)?.at(-1) ?? '')) add(BLOCK_SEPARATOR, NOT_IN_DOC, 0)
+    if (node.text) add(node.text, position, 1)
+    else if (node.isLeaf) add(leafText(node), position, 0)
+  })
+  return { text: pieces.join(''), positions }
+}
+
+/** Reads the Doc once, for any number of quotes. Case and spacing don't count, as in the room's check. */
+export function quoteFinder(doc: Node): (anchor: Omit<QuoteAnchor, 'id'>) => Range | undefined {
+  const { text, positions } = textIndex(doc)
+  const compared = comparableIndexed(text)
+  return ({ quote, prefix, suffix }) => {
+    const at = pickOccurrence(compared.text, quote, prefix, suffix)
+    // A comparable quote begins and ends with a letter of the Doc, never with a separator.
+    const first = compared.source[at]
+    const last = compared.source[at + comparable(quote).length - 1]
+    if (first === undefined || last === undefined) return undefined
+    const lastLength = (text.codePointAt(last) ?? 0) > 0xffff ? 2 : 1
+    return { from: positions[first] ?? 0, to: (positions[last] ?? 0) + lastLength }
+  }
+}

@@ -1,0 +1,80 @@
+import { comparable } from '@varlo/backend/lib/comparable'
+import { decodeEntities } from '@varlo/backend/lib/entities'
+import { markdownTokens } from '@varlo/backend/lib/markdownTokens'
+import type { MarkedToken, Token } from 'marked'
+
+/** A mark, a piece of text, or the edge of a paragraph, which text never joins across. */
+type Piece = string | { text: string } | typeof EDGE
+
+const EDGE = null
+
+/** Whether the edited text has every element and word of the first, however it spells them. */
+export function keepsMarkdown(first: string, edited: string): boolean {
+  const [before, after] = [structure(first), structure(edited)]
+  return !!before && before.length === after?.length && before.every((entry, index) => entry === after[index])
+}
+
+/** A text's elements and words as one flat list. Nothing for one that is too tangled to read. */
+export function structure(markdown: string): string[] | undefined {
+  const tokens = markdownTokens(markdown)
+  if (!tokens) return undefined
+  const entries: string[] = []
+  let text = ''
+  for (const piece of [...piecesOf(tokens), EDGE]) {
+    if (piece !== EDGE && typeof piece === 'object') {
+      text += piece.text
+      continue
+    }
+    if (text.trim() !== '') entries.push(`t:${comparable(text)}`)
+    if (piece !== EDGE) entries.push(piece)
+    text = ''
+  }
+  return entries
+}
+
+function piecesOf(tokens: Token[]): Piece[] {
+  return tokens.flatMap((token) => piecesOfToken(token as MarkedToken))
+}
+
+function piecesOfToken(token: MarkedToken): Piece[] {
+  const inner = 'tokens' in token && token.tokens ? piecesOf(token.tokens) : undefined
+  const around = (mark: string, pieces = inner ?? []) => [mark, ...pieces, `/${token.type}`]
+  switch (token.type) {
+    case 'space':
+    case 'checkbox':
+      return []
+    case 'html':
+      return [`html:${token.raw.trim()}`]
+    case 'escape':
+      return [{ text: token.text }]
+    case 'text':
+      // An entity that isn't known here must not pass for the same letters with their "&" escaped.
+      return inner ?? [{ text: decodeEntities(token.text, (entity) => `\0${entity}`) }]
+    case 'paragraph':
+      return [EDGE, ...(inner ?? []), EDGE]
+    case 'heading':
+      return around(`h${token.depth}`)
+    case 'list':
+      return around(token.ordered ? 'ol' : 'ul', piecesOf(token.items))
+    case 'list_item':
+      return around(token.task ? `task:${token.checked === true}` : 'li')
+    case 'code':
+      return around(`code:${token.lang ?? ''}`, [{ text: token.text }])
+    case 'codespan':
+      return around('codespan', [{ text: token.text }])
+    case 'link':
+      return around(`link:${token.href}:${token.title ?? ''}`)
+    case 'image':
+      return [`img:${token.href}:${token.title ?? ''}:${token.text}`]
+    case 'table':
+      return around(
+        'table',
+        [token.header, ...token.rows].flatMap((row) => [
+          'tr',
+          ...row.flatMap((cell) => ['td', ...piecesOf(cell.tokens)]),
+        ]),
+      )
+    default:
+      return around(token.type)
+  }
+}
