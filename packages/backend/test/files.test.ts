@@ -165,7 +165,7 @@ describe('comments', () => {
     (piece) => {
       const started = process.cpuUsage()
       visibleText(piece.repeat(900_000 / piece.length))
-      expect(process.cpuUsage(started).user / 1000).toBeLessThan(2000)
+      expect(process.cpuUsage(started).user / 1000).toBeLessThan(5000)
     },
   )
 

@@ -1,8 +1,9 @@
 import { Lexer, type Token } from 'marked'
 
-// Several times what the longest document of ordinary text takes.
+// More than the longest document of ordinary text takes.
 const MAX_STEPS = 40_000_000
 const STEPS_PER_BLOCK_CHARACTER = 8
+const STEPS_PER_LINE = 250
 const INLINE_MARKS = /[*_~[<`]/g
 
 /** GitHub-flavoured. Nothing for a text so tangled that reading it would hold up the room or a window. */
@@ -19,7 +20,7 @@ class BoundedLexer extends Lexer {
   private steps = 0
 
   override blockTokens<Tokens extends Token[]>(source: string, tokens?: Tokens, wasClipped?: boolean) {
-    this.spend(source.length * STEPS_PER_BLOCK_CHARACTER)
+    this.spend(source.length * STEPS_PER_BLOCK_CHARACTER + source.split('\n').length * STEPS_PER_LINE)
     return super.blockTokens(source, tokens, wasClipped) as Tokens
   }
 
