@@ -146,7 +146,7 @@ async function nextKey(page: Page): Promise<() => Promise<{ pressedAt: number; u
 }
 
 async function timeKeys(page: Page): Promise<number> {
-  await page.getByRole('combobox', { name: 'Message' }).focus()
+  await page.getByRole('textbox', { name: 'Message' }).focus()
   const samples: number[] = []
   for (const letter of 'the harbour office would like this out') {
     const key = await nextKey(page)

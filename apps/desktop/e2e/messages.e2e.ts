@@ -65,7 +65,7 @@ it('keeps a posted page from taking the keyboard', async () => {
   await ben.mutation(api.messages.post, { channelId, format: 'html', body })
   await hasTried
   await page.keyboard.type('my secret')
-  expect(await page.getByRole('combobox').inputValue()).toBe('my secret')
+  expect(await page.getByRole('textbox').inputValue()).toBe('my secret')
 
   const field = page.getByTitle('Message from Ben').contentFrame().locator('input')
   await field.click()
@@ -163,7 +163,7 @@ it("reaches all of a message's actions by keyboard", async () => {
   const { ben, page, channelId, messageId } = await openTalk()
   const message = () => ben.query(api.messages.get, { messageId })
   const focused = () => expect.poll(() => page.evaluate(() => document.activeElement?.ariaLabel))
-  await page.getByRole('combobox').focus()
+  await page.getByRole('textbox').focus()
   for (let presses = 0; presses < 5 && !(await page.getByRole('toolbar').isVisible()); presses++) {
     await page.keyboard.press('Shift+Tab')
   }

@@ -88,6 +88,10 @@ it('opens at a linked message far back, and stays in place while pages and posts
 
   ana.app.launch([`${link}/message/${ids[20]}`])
   await expectInMiddle('Message 21')
+  await page.getByRole('button', { name: 'Jump to latest' }).click()
+  await expect.poll(() => lastInSight(list)).toBe(130)
+  ana.app.launch([`${link}/message/${ids[20]}`])
+  await expectInMiddle('Message 21')
   await openChannel(page, 'ferry')
   await expect.poll(() => lastInSight(list)).toBe(130)
 
@@ -156,7 +160,7 @@ it('opens a long thread at its first new reply, follows it only at its end, and 
   })
   await thread.dispatchEvent('dragenter', { dataTransfer })
   await page.getByText('Drop to attach to #general').waitFor()
-  await panel.getByRole('combobox').dispatchEvent('drop', { dataTransfer })
+  await panel.getByRole('textbox').dispatchEvent('drop', { dataTransfer })
   await panel.getByText('times.txt').waitFor()
   expect(await page.getByText(/times\.txt|Drop to attach/).count()).toBe(1)
 })

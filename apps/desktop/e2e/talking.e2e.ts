@@ -15,7 +15,7 @@ it('lets two people talk, reply, react, edit, pin, upload, search and delete, an
   await messageSaying(anasList, 'Is the ferry on tme?').waitFor()
 
   await anasBox.press('ArrowUp')
-  await ana.page.getByRole('combobox', { name: 'Edit message' }).fill('Is the ferry on time?')
+  await ana.page.getByRole('textbox', { name: 'Edit message' }).fill('Is the ferry on time?')
   await ana.page.keyboard.press('Enter')
   const question = bensList.getByRole('article').filter({ hasText: 'Is the ferry on time?' })
   await question.getByText('(edited)').waitFor()
@@ -26,7 +26,7 @@ it('lets two people talk, reply, react, edit, pin, upload, search and delete, an
   await anasList.getByRole('button', { name: /👀/ }).waitFor()
 
   await actOn(question, 'Reply')
-  await ben.page.getByRole('combobox', { name: 'Reply' }).fill('The harbour says yes')
+  await ben.page.getByRole('textbox', { name: 'Reply' }).fill('The harbour says yes')
   await ben.page.keyboard.press('Enter')
   await ana.page.getByText('1 new reply in a thread from Ana').waitFor()
   await ana.page.getByRole('button', { name: 'Open thread' }).click()
@@ -112,7 +112,7 @@ it('writes with mentions, emoji, task chips and HTML by keyboard', async () => {
   const taskId = await ana.mutation(api.tasks.create, { title: 'Mend the quote' })
   const channelId = await ana.mutation(api.channels.create, { name: 'plans' })
   await openChannel(page, 'plans')
-  const inFocus = (role: 'combobox' | 'menuitem' | 'textbox', name: string) =>
+  const inFocus = (role: 'menuitem' | 'textbox', name: string) =>
     page.getByRole(role, { name }).and(page.locator(':focus')).waitFor()
   const fromPlusMenu = async (name: string) => {
     await page.keyboard.press('Shift+Tab')
@@ -123,21 +123,21 @@ it('writes with mentions, emoji, task chips and HTML by keyboard', async () => {
     await page.keyboard.press('Enter')
   }
 
-  await inFocus('combobox', 'Message')
+  await inFocus('textbox', 'Message')
   await page.keyboard.type('@b')
   for (const key of ['Enter', 'Home', 'Tab', 'Enter']) await page.keyboard.press(key)
   await inFocus('textbox', 'Search emoji')
   await page.keyboard.type('rocket\n')
-  await inFocus('combobox', 'Message')
+  await inFocus('textbox', 'Message')
   await page.keyboard.type(' ')
   await fromPlusMenu('Mention a task or run')
   await inFocus('menuitem', 'Mend the quote')
   await page.keyboard.press('Enter')
-  await inFocus('combobox', 'Message')
+  await inFocus('textbox', 'Message')
   await page.keyboard.press('Enter')
 
   await fromPlusMenu('Post an HTML page')
-  await inFocus('combobox', 'Message')
+  await inFocus('textbox', 'Message')
   await page.keyboard.type('<p>\n@Ben.</p>')
   await page.keyboard.press('Control+Enter')
   await expect

@@ -1,7 +1,7 @@
 import { describe, expect, it } from 'vitest'
 import { api } from '../convex/_generated/api'
 import { DAY_MS, MINUTE_MS } from '../convex/lib/durations'
-import { channelOf, makeTeam, refusalOf, type TestMember, talkingTeam, uploadTo } from '.'
+import { channelOf, makeTeam, pairMachine, refusalOf, type TestMember, talkingTeam, uploadTo } from '.'
 
 const alertsOf = async (member: TestMember) =>
   (await member.query(api.messages.addressed, { after: 0 })).map(({ reason, preview }) => `${reason}: ${preview}`)
@@ -74,6 +74,23 @@ describe('a thread', () => {
     expect(shown).toMatchObject({ replyCount: 2, lastReplySeq: 3, repliers: [{ name: 'Cy' }, { name: 'Ben' }] })
     const elsewhere = await ana.mutation(api.channels.create, { name: 'other' })
     expect(await refusalOf(post(ana, 'x', { channelId: elsewhere, replyTo: root }))).toBe('not_found')
+  })
+
+  it('shows the face of whoever answers for a run only once they have replied themselves', async () => {
+    const { room, ana, ben, post } = await talkingTeam()
+    const replyTo = await post(ana, 'Ready?')
+    const faces = async () => {
+      const shown = await ana.query(api.messages.get, { messageId: replyTo })
+      return [shown?.repliers.map(({ name }) => name), shown?.hasRunReply]
+    }
+    const machine = await pairMachine(room, ben)
+    const { terminalId: terminalRef } = await machine.start(ben)
+    await room.anonymous.mutation(api.bridge.runSay, { token: machine.token, terminalRef, text: 'Yes', replyTo })
+    expect(await faces()).toEqual([[], true])
+    const own = await post(ben, 'So it says', { replyTo })
+    expect(await faces()).toEqual([['Ben'], true])
+    await ben.mutation(api.messages.delete, { messageId: own })
+    expect(await faces()).toEqual([[], true])
   })
 
   it('keeps a placeholder of its deleted first message until the last reply is gone', async () => {

@@ -5,6 +5,9 @@ export const MAX_ROWS = 200
 
 export type TerminalSize = { cols: number; rows: number }
 
+/** What a program is given until a driver sets another. */
+export const FIRST_TERMINAL_SIZE: TerminalSize = { cols: 120, rows: 30 }
+
 /** Room and bridge both keep a size within these bounds. A size that is no number gives nothing. */
 export function clampTerminalSize({ cols, rows }: TerminalSize): TerminalSize | undefined {
   if (!Number.isFinite(cols) || !Number.isFinite(rows)) return undefined

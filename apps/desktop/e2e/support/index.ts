@@ -1,3 +1,4 @@
+export * from './accessibility'
 export * from './attach'
 export { actOn, channelNamed, messageList, messageSaying, openChannel, postNumbered } from './channels'
 export * from './computer'

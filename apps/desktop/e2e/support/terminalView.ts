@@ -1,17 +1,31 @@
 import { api } from '@varlo/backend/api'
 import { terminalOf } from '@varlo/backend/testing'
 import { startTestBridge } from '@varlo/bridge/testing'
+import type { Access } from '@varlo/protocol'
 import type { TestHost } from '@varlo/room-host/testing'
 import type { Locator, Page } from 'playwright-core'
 import type { Teammate } from './openTeam'
 
 /** Gives a member a real bridge, on "Workbench", and runs a command there without a task. */
-export async function runOnRealBridge(host: TestHost, member: Teammate, run: { title: string; command: string }) {
+export async function runOnRealBridge(
+  host: TestHost,
+  member: Teammate,
+  run: { title: string; command: string },
+  access?: Access,
+) {
   // The person's own login shell could print anything.
-  const bridge = await startTestBridge(host, member, { env: { SHELL: '/bin/sh' } })
+  const bridge = await startTestBridge(host, member, {
+    env: { SHELL: '/bin/sh' },
+    limits: access && { mostOpenAccess: access },
+  })
   const machine = (await member.query(api.machines.list, {})).find(({ machineId }) => machineId === bridge.machineId)
   if (!machine) throw new Error("The room doesn't list the machine.")
-  const started = await member.mutation(api.runs.start, { machineId: machine.machineId, harness: 'shell', ...run })
+  const started = await member.mutation(api.runs.start, {
+    machineId: machine.machineId,
+    harness: 'shell',
+    access,
+    ...run,
+  })
   return { bridge, runId: started.runId, terminalId: terminalOf(started) }
 }
 

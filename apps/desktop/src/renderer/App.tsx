@@ -1,6 +1,7 @@
 import { useEffect } from 'react'
 import { ToastProvider } from './components/Toasts'
 import { desktop } from './lib/app/desktop'
+import { keepFocus } from './lib/drawing/keepFocus'
 import { startDeepLinks } from './lib/navigation/deepLinks'
 import { usePreferences } from './lib/preferences/theme'
 import { Start } from './views/start/Start'
@@ -8,6 +9,7 @@ import { Start } from './views/start/Start'
 export function App() {
   const prefs = usePreferences()
   useEffect(startDeepLinks, [])
+  useEffect(keepFocus, [])
   return (
     <ToastProvider>
       <div className="app" data-window-buttons={desktop.platform === 'darwin' || undefined}>

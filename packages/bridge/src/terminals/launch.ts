@@ -1,5 +1,6 @@
 import { randomBytes } from 'node:crypto'
 import type { Received } from '@varlo/protocol'
+import { FIRST_TERMINAL_SIZE } from '@varlo/protocol'
 import type { Adapter } from '../adapters'
 import type { Outbox } from '../link/outbox'
 import { type Environment, expandHome, prependPath, type ShellChoice, terminalShell } from '../platform'
@@ -10,7 +11,7 @@ import { BridgeTerminal } from './terminal'
 import type { Terminals } from './terminals'
 import type { TerminalHost } from './types'
 
-const SCREEN = { name: 'xterm-256color', cols: 120, rows: 30 }
+const SCREEN = { name: 'xterm-256color', ...FIRST_TERMINAL_SIZE }
 const plainColors = { NO_COLOR: '1' }
 
 export type LaunchNeeds = {

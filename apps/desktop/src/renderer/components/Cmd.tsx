@@ -21,5 +21,6 @@ export function Cmd({ children }: { children: string }) {
 
 /** Lines of code. A block that is too wide scrolls sideways. */
 export function CodeBlock({ className, ...rest }: ComponentProps<'pre'>) {
-  return <pre {...rest} className={classes('pre', className)} />
+  // biome-ignore lint/a11y/noNoninteractiveTabindex: the keyboard scrolls only what has the focus
+  return <pre tabIndex={0} {...rest} className={classes('pre', className)} />
 }

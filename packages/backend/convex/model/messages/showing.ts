@@ -43,7 +43,9 @@ export interface Message {
   /** On a reply that was also posted in the channel. */
   threadOf?: { messageId: Id<'messages'>; author: MemberRef; excerpt?: string }
   replyCount: number
+  /** Not those who only answer for a run that replied. */
   repliers: MemberRef[]
+  hasRunReply?: boolean
   lastReplyAt?: number
   lastReplySeq?: number
 }
@@ -77,7 +79,7 @@ async function showMessage(ctx: QueryCtx, showing: Showing, message: Doc<'messag
   const { viewer, channel, readMember } = showing
   const { _id: messageId, body, format, system, rootId, pinnedBy } = message
   const thread = message.wasRepliedTo ? await findThread(ctx, messageId) : null
-  const repliers = thread?.repliers.slice(0, SHOWN_REPLIERS) ?? []
+  const repliers = (thread?.inPerson ?? thread?.repliers)?.slice(0, SHOWN_REPLIERS) ?? []
   return {
     messageId,
     channelId: message.channelId,
@@ -103,6 +105,7 @@ async function showMessage(ctx: QueryCtx, showing: Showing, message: Doc<'messag
     threadOf: rootId && message.inChannel ? await showing.threadOf(rootId) : undefined,
     replyCount: thread?.replyCount ?? 0,
     repliers: await Promise.all(repliers.map(readMember)),
+    hasRunReply: thread?.inPerson && true,
     lastReplyAt: thread?.lastReplyAt,
     lastReplySeq: thread?.lastReplySeq,
   }

@@ -120,6 +120,8 @@ export const messagesTables = {
     lastReplySeq: v.number(),
     lastReplyAt: v.number(),
     repliers: v.array(v.id('members')),
+    /** Those of them who wrote themselves, and not only through a run. Absent while no run has replied. */
+    inPerson: v.optional(v.array(v.id('members'))),
   })
     .index('by_root', ['rootId'])
     .index('by_channel_lastReplySeq', ['channelId', 'lastReplySeq']),

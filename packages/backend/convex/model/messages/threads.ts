@@ -12,11 +12,13 @@ export function findThread(ctx: QueryCtx, rootId: Id<'messages'>): Promise<Doc<'
 
 export async function countReplyIn(ctx: MutationCtx, rootId: Id<'messages'>, reply: Doc<'messages'>): Promise<void> {
   const thread = await findThread(ctx, rootId)
+  const inPerson = thread?.inPerson ?? (reply.asRun && (thread?.repliers ?? []))
   const counts = {
     replyCount: (thread?.replyCount ?? 0) + 1,
     lastReplySeq: reply.seq,
     lastReplyAt: reply.postedAt,
     repliers: [...new Set([reply.authorId, ...(thread?.repliers ?? [])])],
+    inPerson: inPerson && !reply.asRun ? [...new Set([reply.authorId, ...inPerson])] : inPerson,
   }
   if (thread) return ctx.db.patch(thread._id, counts)
   await ctx.db.insert('messageThreads', { rootId, channelId: reply.channelId, ...counts })
@@ -31,8 +33,10 @@ export async function countReplyOut(ctx: MutationCtx, rootId: Id<'messages'>): P
   const [last] = marks
   if (last) {
     const repliers = [...new Set(marks.map((mark) => mark.authorId))]
-    const replyCount = thread.replyCount - 1
-    return ctx.db.patch(thread._id, { replyCount, lastReplySeq: last.seq, lastReplyAt: last.postedAt, repliers })
+    const own = marks.filter((mark) => !mark.byRun)
+    const inPerson = own.length < marks.length ? [...new Set(own.map((mark) => mark.authorId))] : undefined
+    const counts = { replyCount: thread.replyCount - 1, lastReplySeq: last.seq, lastReplyAt: last.postedAt }
+    return ctx.db.patch(thread._id, { ...counts, repliers, inPerson })
   }
   await ctx.db.delete(thread._id)
   if ((await ctx.db.get(rootId))?.deletedAt !== undefined) await ctx.db.delete(rootId)

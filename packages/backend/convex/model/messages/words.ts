@@ -1,10 +1,10 @@
 import { cutWhole } from '@varlo/protocol/cutWhole'
 import type { Doc, Id } from '../../_generated/dataModel'
 import type { QueryCtx } from '../../_generated/server'
+import { htmlWords } from '../../lib/htmlWords'
 import { decodeMentions } from '../../lib/mentions'
 import { namedIn } from '../../lib/mentionTokens'
 import { plainWords } from '../../lib/plainWords'
-import { htmlWords } from './html'
 
 export const MAX_LINE_LENGTH = 300
 const LINE_SOURCE_LENGTH = 4_000

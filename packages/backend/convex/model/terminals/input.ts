@@ -5,7 +5,7 @@ import { queueToBridge } from '../bridge/inbox'
 import { refuse } from '../call/refuse'
 import { requireOnline } from '../machines/machines'
 import { named } from '../members/memberRefs'
-import { getRow } from '../rows'
+import { differs, getRow } from '../rows'
 import { acceptControl } from '../runs/lifecycle'
 import { requireDriver } from '../surfaces/control'
 import { logReply, logTyped } from './inputLog'
@@ -60,6 +60,13 @@ export async function resizeTerminal(
   const machine = await requireKeyboard(ctx, member, terminal)
   const size = clampTerminalSize(wanted) ?? refuse('invalid', 'Pass cols and rows as numbers.')
   await queueToBridge(ctx, machine, { type: 'resize_terminal', terminalId: terminal._id, from: named(member), ...size })
+  await keepSize(ctx, terminal._id, size)
+}
+
+/** Screens that don't drive are drawn at this size. */
+export async function keepSize(ctx: MutationCtx, terminalId: Id<'terminals'>, size: TerminalSize): Promise<void> {
+  const screen = await screenOf(ctx, terminalId)
+  if (differs(screen, { size })) await ctx.db.patch(screen._id, { size })
 }
 
 /** The machine that the driver's input goes to, or the reason why it goes nowhere. */

@@ -1,4 +1,5 @@
 import type { Access } from '@varlo/protocol'
+import { FIRST_TERMINAL_SIZE, type TerminalSize } from '@varlo/protocol'
 import type { Doc, Id } from '../../_generated/dataModel'
 import type { QueryCtx } from '../../_generated/server'
 import type { MemberRef } from '../members/memberRefs'
@@ -25,6 +26,8 @@ export interface TerminalRow {
 export interface SharedTerminal extends TerminalRow {
   cwd?: string
   responderScreenId?: string
+  /** What its program was last given. */
+  size: TerminalSize
   watching: MemberRef[]
   /** The newest chunk's number, in steps of four. */
   outputSeq: number
@@ -41,12 +44,13 @@ export async function listTerminals(viewer: Viewer, terminals: Doc<'terminals'>[
 }
 
 export async function showTerminal(ctx: QueryCtx, viewer: Viewer, terminal: Doc<'terminals'>): Promise<SharedTerminal> {
-  const { responderScreenId, outputStep } = await screenOf(ctx, terminal._id)
+  const { responderScreenId, outputStep, size = FIRST_TERMINAL_SIZE } = await screenOf(ctx, terminal._id)
   const watchers = await watchersOf(ctx, terminal._id)
   return {
     ...(await terminalRow(viewer, terminal)),
     cwd: terminal.cwd,
     responderScreenId,
+    size,
     watching: await Promise.all(watchers.map((watcher) => viewer.memberRef(watcher.memberId))),
     outputSeq: outputStep,
     exitCode: terminal.exitCode,

@@ -44,6 +44,8 @@ export const terminalsTables = {
   terminalScreens: defineTable({
     terminalId,
     responderScreenId: v.optional(v.string()),
+    /** What its program was last given, once that is no longer the first size. */
+    size: v.optional(v.object({ cols: v.number(), rows: v.number() })),
     /** The newest chunk's number, rounded down, so that previews don't wake with every chunk. */
     outputStep: v.number(),
   }).index('by_terminal', ['terminalId']),

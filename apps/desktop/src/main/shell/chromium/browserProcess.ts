@@ -41,7 +41,8 @@ const APP_SWITCHES = [
   '--disable-background-networking',
   '--disable-component-update',
   '--disable-background-mode',
-  '--disable-features=Translate,MediaRouter,BackForwardCache,AutofillServerCommunication,OptimizationHints',
+  // With the last one on, each picture from the room on this computer logs a warning with its signed address.
+  '--disable-features=Translate,MediaRouter,BackForwardCache,AutofillServerCommunication,OptimizationHints,AutoupgradeMixedContent',
   `--enable-features=${FRAME_FOCUS_FEATURE}`,
   '--autoplay-policy=no-user-gesture-required',
   // Only all three together keep the timers of a hidden window running.

@@ -112,10 +112,9 @@ export function MentionInput(props: MentionInputProps) {
         rows={1}
         value={value}
         placeholder={props.placeholder}
-        role="combobox"
         aria-label={props.label}
         aria-autocomplete="list"
-        aria-expanded={activeOption !== undefined}
+        aria-haspopup="listbox"
         aria-controls={activeOption && listId}
         aria-activedescendant={activeOption && `${listId}-${active}`}
         onChange={change}

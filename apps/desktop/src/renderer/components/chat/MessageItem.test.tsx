@@ -84,13 +84,13 @@ it('stands on the left when a run that you drive posted it, and says so before y
 describe('editing', () => {
   const twin = { ...ben, memberId: 'twin0000' }
   const run = { memberId: 'run00000', name: 'Codex', kind: 'run' } as const
-  const box = () => screen.getByRole<HTMLTextAreaElement>('combobox', { name: 'Edit message' })
+  const box = () => screen.getByRole<HTMLTextAreaElement>('textbox', { name: 'Edit message' })
   const type = (value: string) => fireEvent.change(box(), { target: { value } })
   const press = (key: string, more?: object) => {
     fireEvent.keyDown(box(), { key, ...more })
     fireEvent.keyUp(window, { key })
   }
-  const closed = () => waitFor(() => expect(screen.queryByRole('combobox')).toBeNull())
+  const closed = () => waitFor(() => expect(screen.queryByRole('textbox')).toBeNull())
 
   async function edit(fields: Partial<Message>) {
     const shown = await show({ author: ana(), ...fields }, { members: [ben, twin, run] })
@@ -147,7 +147,7 @@ describe('editing', () => {
     await edit({})
     type('Hello @')
     press('Escape')
-    expect(box().ariaExpanded).toBe('false')
+    expect(box().hasAttribute('aria-controls')).toBe(false)
     press('Escape')
     await closed()
   })

@@ -26,7 +26,7 @@ export function SuggestForm({ title, example, isCommand, maxLength, isAllowed, o
   }
 
   return (
-    <form className="control-suggest" aria-label={title} onSubmit={submit}>
+    <form data-no-focus-heir className="control-suggest" aria-label={title} onSubmit={submit}>
       <h2>{title}</h2>
       <div className="control-acts">
         <Input

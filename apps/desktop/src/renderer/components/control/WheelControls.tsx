@@ -26,7 +26,7 @@ export function WheelControls({ wheel, me, members, requests, onTake, onAsk, onP
   if (way !== 'take')
     return way && <AskForWheel hasAsked={requests.some(({ from }) => from.memberId === me)} onAsk={onAsk} />
   return (
-    <Button icon="wheel" onClick={() => onTake()}>
+    <Button icon="wheel" data-focus-heir onClick={() => onTake()}>
       Take control
     </Button>
   )
@@ -34,7 +34,15 @@ export function WheelControls({ wheel, me, members, requests, onTake, onAsk, onP
 
 function PassWheel({ members, onPass }: { members: Member[]; onPass: (to: MemberId) => unknown }) {
   return (
-    <Menu label="Hand off to" align="end" trigger={<Button icon="wheel">Hand off</Button>}>
+    <Menu
+      label="Hand off to"
+      align="end"
+      trigger={
+        <Button icon="wheel" data-focus-heir>
+          Hand off
+        </Button>
+      }
+    >
       <MenuGroup label="Hand off to">
         {members.map((member) => (
           <MenuItem key={member.memberId} onClick={() => onPass(member.memberId)}>
@@ -54,7 +62,7 @@ function PassWheel({ members, onPass }: { members: Member[]; onPass: (to: Member
 
 function AskForWheel({ hasAsked, onAsk }: { hasAsked: boolean; onAsk: () => unknown }) {
   return (
-    <Button icon="wheel" disabled={hasAsked} onClick={() => onAsk()}>
+    <Button icon="wheel" data-focus-heir aria-disabled={hasAsked || undefined} onClick={() => hasAsked || onAsk()}>
       {hasAsked ? 'Asked for control' : 'Ask for control'}
     </Button>
   )

@@ -9,18 +9,17 @@ const SHOW = 'Show suggestions and activity'
 
 export interface Rail {
   open: boolean
-  toggle: (press: { detail: number }) => void
-  /** Each of the two buttons goes when it is pressed, so after a key the other one takes the focus. */
-  isToggledByKey: boolean
+  toggle: () => void
+  /** Each of the two buttons goes when it is pressed, so the other one takes the focus. */
+  wasToggled: boolean
 }
 
 /** A screen's side panel follows the window's width and `isOpenByDefault` until the person opens or folds it. */
 export function useRail(isOpenByDefault = true): Rail {
   const isNarrow = useSyncExternalStore(followWidth, () => matchMedia(NARROW).matches)
-  const [chosen, setChosen] = useState<{ open: boolean; isByKey: boolean }>()
-  const open = chosen?.open ?? (isOpenByDefault && !isNarrow)
-  const toggle: Rail['toggle'] = ({ detail: clicks }) => setChosen({ open: !open, isByKey: clicks === 0 })
-  return { open, toggle, isToggledByKey: chosen?.isByKey ?? false }
+  const [chosen, setChosen] = useState<boolean>()
+  const open = chosen ?? (isOpenByDefault && !isNarrow)
+  return { open, toggle: () => setChosen(!open), wasToggled: chosen !== undefined }
 }
 
 interface RailToggleProps {
@@ -39,7 +38,7 @@ export function RailToggle({ rail, waiting, urgent, label = 'Suggestions' }: Rai
         variant="quiet"
         icon="suggest"
         aria-label={waiting > 0 ? `${SHOW}, ${waiting} waiting` : SHOW}
-        autoFocus={rail.isToggledByKey}
+        autoFocus={rail.wasToggled}
         onClick={rail.toggle}
       >
         {label}
@@ -55,7 +54,7 @@ export function RailClose({ rail }: { rail: Rail }) {
       small
       icon="close"
       label="Hide suggestions and activity"
-      autoFocus={rail.isToggledByKey}
+      autoFocus={rail.wasToggled}
       onClick={rail.toggle}
     />
   )

@@ -22,13 +22,8 @@ export function RunOutput({ terminalId, onOpen, lines: lineCount = 3, finished, 
   const lines = (finished ? dropTrailingPrompts(tail) : tail).slice(-lineCount).map(shortLine)
   const startFailure = terminal.status === 'failed' && terminal.failReason
   return (
-    <button
-      type="button"
-      className="run-output"
-      data-failed={failed || undefined}
-      aria-label={`Open the terminal. Last output: ${lines.join(' ') || 'none'}`}
-      onClick={onOpen}
-    >
+    <button type="button" className="run-output" data-failed={failed || undefined} onClick={onOpen}>
+      <span className="unseen">Open the terminal.{lines.length > 0 && ' Last output:'}</span>
       {startFailure && <span>Didn't start: {startFailure}</span>}
       {lines.map((line, index) => (
         <span key={index}>{line}</span>

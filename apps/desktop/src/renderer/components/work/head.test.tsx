@@ -58,7 +58,7 @@ it("lets the rail follow the window's width until the person folds it", () => {
   expect(result.current.open).toBe(false)
   resize(false)
   expect(result.current.open).toBe(true)
-  act(() => result.current.toggle({ detail: 1 }))
+  act(() => result.current.toggle())
   resize(true)
   resize(false)
   expect(result.current.open).toBe(false)

@@ -87,9 +87,15 @@ it("follows a terminal's last lines without a blink or half a line, and drops th
     <RunOutput terminalId={run.terminalId} lines={9} finished={finished} onOpen={() => {}} />
   )
   const { rerender } = render(shown(false), { wrapper })
-  const preview = await screen.findByRole('button', { name: /Last output: none/ }, PATIENCE)
+  const preview = await screen.findByRole('button', { name: /No output yet/ }, PATIENCE)
   const reads = (text: string) =>
-    waitFor(() => expect(preview.ariaLabel).toBe(`Open the terminal. Last output: ${text}`), PATIENCE)
+    waitFor(
+      () =>
+        expect([...preview.children].map((line) => line.textContent).join(' ')).toBe(
+          `Open the terminal. Last output: ${text}`,
+        ),
+      PATIENCE,
+    )
 
   for (const chunk of ['\x1b[32mone\x1b[0m\r\n', 'two\r\n', 'three\r\n', 'fo']) await run.print(chunk)
   await reads('one two three fo')
@@ -98,6 +104,14 @@ it("follows a terminal's last lines without a blink or half a line, and drops th
   rerender(shown(true))
   await reads(`five ${'x'.repeat(239)}…`)
   expect(preview.isConnected).toBe(true)
+})
+
+it('reads further back when a line was typed key by key', async () => {
+  const { ana, machine } = await anaWithMachine()
+  const run = await machine.start(ana)
+  for (const chunk of ['Ready\r\n$ ', ...'echo one key at a time']) await run.print(chunk)
+  render(<RunOutput terminalId={run.terminalId} onOpen={() => {}} />, { wrapper })
+  await screen.findByRole('button', { name: /Ready ?\$ echo one key at a time$/ }, PATIENCE)
 })
 
 it('makes a task whose dialog was closed meanwhile, but opens nothing', async () => {

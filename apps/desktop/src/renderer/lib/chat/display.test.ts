@@ -42,6 +42,14 @@ describe('a search excerpt', () => {
   const excerpt = (body: string, query: string) => searchExcerpt(body, query, () => 'Ops Lead', 'ops00000')
   const words = (body: string, query: string) => excerpt(body, query).map(({ text }) => text)
 
+  it('shows the words of a page, not its source', () => {
+    const page = '<style>p { color: red }</style><p>Fares &amp; tides</p>'
+    expect(searchExcerpt(page, 'tides', () => '', '', { isHtml: true })).toEqual([
+      { text: 'Fares & ' },
+      { text: 'tides', hit: true },
+    ])
+  })
+
   it('marks hits at the start of words, also inside a mention', () => {
     expect(excerpt('**Ask** <@ops00000> or devops (c++)', 'ops C++')).toEqual([
       { text: 'Ask ' },

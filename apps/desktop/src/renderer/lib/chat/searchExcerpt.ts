@@ -1,3 +1,4 @@
+import { htmlWords } from '@varlo/backend/lib/htmlWords'
 import type { NameOf } from '@varlo/backend/lib/mentions'
 import { mentionTokens } from '@varlo/backend/lib/mentionTokens'
 import { plainWords } from '@varlo/backend/lib/plainWords'
@@ -17,9 +18,9 @@ export function searchExcerpt(
   query: string,
   nameOf: NameOf,
   me: string,
-  { before = 60, length = 200 } = {},
+  { before = 60, length = 200, isHtml = false } = {},
 ): ExcerptPart[] {
-  const { text, mentions } = withNames(plainWords(body), nameOf, me)
+  const { text, mentions } = isHtml ? { text: htmlWords(body), mentions: [] } : withNames(plainWords(body), nameOf, me)
   const hits = findHits(text, query)
   const around = stretchAround(text, hits[0], before, length)
   const start = mentions.find((mention) => liesInside(around.start, mention))?.start ?? around.start

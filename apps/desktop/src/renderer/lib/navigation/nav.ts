@@ -40,6 +40,6 @@ export function createNav(move: (step: (place: Place) => Place) => void): Nav {
     openTask: (taskId) => move((place) => atRun(place, { taskId })),
     openTerminal: (terminalId) => move((place) => atRoute(place, { name: 'terminal', terminalId })),
     openRun: (run) => move((place) => atRun(place, run)),
-    closeDrawer: () => move(({ route, view }) => ({ route, view })),
+    closeDrawer: () => move(({ drawer: _closed, ...place }) => place),
   }
 }

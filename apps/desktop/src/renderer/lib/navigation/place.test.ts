@@ -38,7 +38,7 @@ it('lays Settings over the last view, and closes the drawer', () => {
     nav.go(SETTINGS_ROUTE)
     nav.go({ name: 'settings', section: 'appearance' })
   })
-  expect(place).toEqual({ route: { name: 'settings', section: 'appearance' }, view: atMessage })
+  expect(place).toEqual({ route: { name: 'settings', section: 'appearance' }, messageVisits: 1, view: atMessage })
 })
 
 it('counts a channel as one place at any message', () => {

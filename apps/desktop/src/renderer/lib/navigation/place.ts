@@ -7,6 +7,8 @@ export interface Place {
   /** What the main area shows: the route, or the one that Settings lies over. */
   view: ViewRoute
   drawer?: Drawer
+  /** Counts the moves to a message, so that the same link leads there a second time. */
+  messageVisits?: number
 }
 
 /** A run's record fits as it is. Always pass `private` along: such a run's terminal is not for this person. */
@@ -23,7 +25,10 @@ export function atRoute(place: Place, route: Route): Place {
   // A copy, so that going to the place already shown counts as a move too.
   const next = { ...route }
   if (next.name === 'project' && next.fileId) next.opening ??= lastOpening(place.view) + 1
-  return { route: next, view: next.name === 'settings' ? place.view : next }
+  // Closing Settings goes back to the very view that it lay over.
+  const isVisit = route.name === 'channel' && route.messageId !== undefined && route !== place.view
+  const messageVisits = isVisit ? (place.messageVisits ?? 0) + 1 : place.messageVisits
+  return { route: next, view: next.name === 'settings' ? place.view : next, messageVisits }
 }
 
 function lastOpening(view: ViewRoute): number {

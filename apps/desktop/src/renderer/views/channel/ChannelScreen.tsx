@@ -2,7 +2,7 @@ import { api } from '@varlo/backend/api'
 import { useState } from 'react'
 import { ChannelMessageRows } from '../../components/chat/ChannelMessageRows'
 import { TitleRow } from '../../components/TitleRow'
-import { useNav } from '../../lib/navigation/nav'
+import { useNav, usePlace } from '../../lib/navigation/nav'
 import { INBOX_ROUTE, type SearchSpec } from '../../lib/navigation/routes'
 import type { ChannelId, MessageId } from '../../lib/room/records'
 import { useZozuQuery } from '../../lib/session'
@@ -18,6 +18,7 @@ interface ChannelScreenProps {
 
 export function ChannelScreen({ channelId, messageId, search }: ChannelScreenProps) {
   const nav = useNav()
+  const { messageVisits } = usePlace()
   const channels = useZozuQuery(api.channels.list, {})
   const channel = channels?.find((row) => row.channelId === channelId)
   // A conversation that the member has lost keeps its heading.
@@ -32,7 +33,7 @@ export function ChannelScreen({ channelId, messageId, search }: ChannelScreenPro
       onLeave={() => nav.go(INBOX_ROUTE)}
     >
       <ChannelMessageRows channels={channels}>
-        <ChannelView channelId={channelId} channel={channel} focus={messageId} search={search} />
+        <ChannelView channelId={channelId} channel={channel} focus={messageId} visit={messageVisits} search={search} />
       </ChannelMessageRows>
     </ChannelBoundary>
   )

@@ -30,17 +30,19 @@ interface ChannelViewProps {
   channel: Channel | undefined
   /** The message to open at. */
   focus: MessageId | undefined
+  /** Changes whenever the person is led to `focus`, also to the same message again. */
+  visit?: number
   search: SearchSpec | undefined
 }
 
-export function ChannelView({ channelId, channel, focus, search }: ChannelViewProps) {
+export function ChannelView({ channelId, channel, focus, visit, search }: ChannelViewProps) {
   const nav = useNav()
   const { me } = useSession()
   const composer = useRef<ComposerHandle>(null)
   const [place] = useState(() => new ListPlace())
   const [editingId, setEditingId] = useState<MessageId>()
   const [highlighted, highlight] = useHighlight()
-  const shown = useShownMessages(channelId, focus)
+  const shown = useShownMessages(channelId, focus, visit)
   // A place in an older stretch means nothing among the newest pages. Before the effects that may lead elsewhere.
   useLayoutEffect(() => {
     if (shown.mode === 'live') place.toEnd()

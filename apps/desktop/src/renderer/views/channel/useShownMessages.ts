@@ -27,10 +27,10 @@ export interface ShownMessages {
   arrival?: { rowId: MessageId; replyId?: MessageId; done(): void }
 }
 
-export function useShownMessages(channelId: ChannelId, focus: MessageId | undefined): ShownMessages {
+export function useShownMessages(channelId: ChannelId, focus: MessageId | undefined, visit?: number): ShownMessages {
   const pages = useZozuPaginatedQuery(pagedMessages, { channelId }, { initialNumItems: PAGE })
   const live = useMemo(() => pages.results.toReversed(), [pages.results])
-  const [target, setTarget] = useTarget(focus)
+  const [target, setTarget] = useTarget(focus, visit)
   const [reached, setReached] = useState<Target>()
 
   const found = useSoftZozuQuery(api.messages.get, target ? { messageId: target.messageId } : 'skip', null)
@@ -68,12 +68,12 @@ export function useShownMessages(channelId: ChannelId, focus: MessageId | undefi
   }
 }
 
-/** Starts anew whenever the route names another message. */
-function useTarget(focus: MessageId | undefined) {
+/** Starts anew whenever the route leads to a message. */
+function useTarget(focus: MessageId | undefined, visit: number | undefined) {
   const state = useState<Target | undefined>(focus && { messageId: focus })
-  const [known, setKnown] = useState(focus)
-  if (focus !== known) {
-    setKnown(focus)
+  const [known, setKnown] = useState({ focus, visit })
+  if (focus !== known.focus || visit !== known.visit) {
+    setKnown({ focus, visit })
     state[1](focus && { messageId: focus })
   }
   return state

@@ -58,6 +58,7 @@ function DrawnRow({ entry, isFocused, menu, startsInView }: RowProps) {
         type="button"
         className="inbox-open"
         data-entry={id}
+        data-focus-heir={isFocused || undefined}
         onFocus={() => focusRow(id)}
         onClick={() => actions.open(row)}
       >

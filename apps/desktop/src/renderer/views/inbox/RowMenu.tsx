@@ -64,8 +64,11 @@ function Teammates({ row }: { row: InboxRow }) {
   )
 }
 
+/** A menu without a trigger is given the focus itself, by the kit, in a frame that may come before or after ours. */
 function focusFirstItem(items: HTMLElement | null): void {
-  requestAnimationFrame(() => items?.querySelector<HTMLElement>('[role="menuitem"]')?.focus({ preventScroll: true }))
+  const focus = () => items?.querySelector<HTMLElement>('[role="menuitem"]')?.focus({ preventScroll: true })
+  items?.closest('[role="menu"]')?.addEventListener('focus', focus, { once: true })
+  requestAnimationFrame(focus)
 }
 
 /** J and K move as they do in the list. Left alone, they would search the items' words. */

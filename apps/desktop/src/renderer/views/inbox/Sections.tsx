@@ -1,4 +1,5 @@
 import { useMemo, useRef, useState } from 'react'
+import { flushSync } from 'react-dom'
 import { createRunCardClock } from '../../lib/drawing/useNow'
 import { useInboxOptions } from '../../lib/navigation/inboxOptions'
 import { useCovered, usePlace } from '../../lib/navigation/nav'
@@ -8,7 +9,8 @@ import { groupByProject, type InboxEntry, type InboxGroup, type Placed, SECTIONS
 import { Row } from './Row'
 import { type RowSetting, RowSettingContext } from './rowSetting'
 import { Section } from './Section'
-import { useCursor } from './useCursor'
+import { useClearOfToasts } from './useClearOfToasts'
+import { openButtonOf, useCursor } from './useCursor'
 import { useInboxKeys } from './useInboxKeys'
 import { WorkingFold } from './WorkingFold'
 
@@ -35,6 +37,7 @@ export function Sections({ placed, projects, view, viewer, actions }: SectionsPr
 
   const list = useRef<HTMLDivElement>(null)
   const cursor = useCursor(entries, list)
+  useClearOfToasts(list, cursor.focused?.id, entries.length)
   const [isKeyboardMode, setKeyboardMode] = useState(false)
   const onKeyboard = () => setKeyboardMode(true)
   useInboxKeys({ isListening: !isFrozen && !isCovered, entries, cursor, list, viewer, actions, onKeyboard })
@@ -45,6 +48,11 @@ export function Sections({ placed, projects, view, viewer, actions }: SectionsPr
     () => ({ view, viewer, clock, actions, focusRow, closeMenu }),
     [view, viewer, clock, actions, focusRow, closeMenu],
   )
+
+  function unfold([first]: InboxEntry[], setOpen: ((isOpen: boolean) => void) | undefined, isByKey: boolean) {
+    flushSync(() => setOpen?.(true))
+    if (first && isByKey) openButtonOf(first, list.current)?.focus()
+  }
 
   const firstRows = new Set(entries.slice(0, FIRST_ROWS))
   const drawRow = (entry: InboxEntry) => (
@@ -65,7 +73,14 @@ export function Sections({ placed, projects, view, viewer, actions }: SectionsPr
           const setOpen = key === 'working' ? setWorkingOpen : key === 'done' ? setDoneOpen : undefined
           if (rows.length === 0) return null
           if (!isOpen[key])
-            return <WorkingFold key={key} rows={rows} done={key === 'done'} onOpen={() => setOpen?.(true)} />
+            return (
+              <WorkingFold
+                key={key}
+                rows={rows}
+                done={key === 'done'}
+                onOpen={({ detail }) => unfold(placed[key], setOpen, detail === 0)}
+              />
+            )
           const groups: InboxGroup[] = isGrouped
             ? groupByProject(placed[key], projects)
             : [{ key: 'all', entries: placed[key] }]

@@ -35,7 +35,7 @@ export const ResultPage = memo(function ResultPage({ results, query, onOpen, com
       </span>
       <span className="grow">
         <ResultHead result={result} />
-        <Excerpt body={result.body} query={query} />
+        <Excerpt result={result} query={query} />
       </span>
     </button>
   ))
@@ -62,19 +62,21 @@ function ResultHead({ result }: { result: SearchResult }) {
   )
 }
 
-function Excerpt({ body, query }: { body: string; query: string }) {
+function Excerpt({ result: { body, format }, query }: { result: SearchResult; query: string }) {
   const { me, members } = useSession()
   const nameOf = (id: string) => members.find(({ memberId }) => memberId === id)?.name
   return (
     <span className="search-excerpt">
-      {searchExcerpt(body, query, nameOf, me.memberId).map(({ text, hit, mention }, index) => {
-        const Piece = hit ? 'mark' : 'span'
-        return (
-          <Piece key={index} data-mention={mention}>
-            {text}
-          </Piece>
-        )
-      })}
+      {searchExcerpt(body, query, nameOf, me.memberId, { isHtml: format === 'html' }).map(
+        ({ text, hit, mention }, index) => {
+          const Piece = hit ? 'mark' : 'span'
+          return (
+            <Piece key={index} data-mention={mention}>
+              {text}
+            </Piece>
+          )
+        },
+      )}
     </span>
   )
 }

@@ -19,7 +19,9 @@ export function MembersTable() {
             <th>Name</th>
             <th>Kind</th>
             <th>Role</th>
-            <th aria-label="Actions" />
+            <th>
+              <span className="unseen">Actions</span>
+            </th>
           </tr>
         </thead>
         <tbody>

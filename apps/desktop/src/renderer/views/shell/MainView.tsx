@@ -1,5 +1,6 @@
 import { memo } from 'react'
 import { ViewBoundary } from '../../components/ViewBoundary'
+import { restFocusOn } from '../../lib/drawing/keepFocus'
 import { useNav } from '../../lib/navigation/nav'
 import { INBOX_ROUTE, routeKey, type ViewRoute } from '../../lib/navigation/routes'
 import { VIEWS } from '../screens'
@@ -8,10 +9,14 @@ import { Screen } from './Screen'
 export const MainView = memo(function MainView({ view }: { view: ViewRoute }) {
   const nav = useNav()
   return (
-    <div className="main-view">
+    <div className="main-view" ref={takeFirstFocus}>
       <ViewBoundary key={routeKey(view)} onLeave={() => nav.go(INBOX_ROUTE)}>
         <Screen table={VIEWS} shown={view} />
       </ViewBoundary>
     </div>
   )
 })
+
+function takeFirstFocus(view: HTMLElement | null): void {
+  if (view && document.activeElement === document.body) restFocusOn(view)
+}

@@ -41,7 +41,9 @@ function RosterItem({ entry }: { entry: RosterEntry }) {
           <b className="cut">{rosterName(entry)}</b>
           {line && (
             <span className="roster-line cut">
-              <span data-state={entry.state}>{line.word}</span> {line.detail}
+              <span data-state={entry.state}>{line.word}</span>
+              {line.detail && (line.word.endsWith(':') ? ' ' : ' · ')}
+              {line.detail}
             </span>
           )}
         </span>

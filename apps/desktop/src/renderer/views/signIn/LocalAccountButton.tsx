@@ -6,8 +6,11 @@ import { errorMessage, useToast } from '../../lib/session'
 export function LocalAccountButton({ person, onSignOut }: { person: Person; onSignOut: () => Promise<void> }) {
   const { show } = useToast()
   const trigger = (
-    <button type="button" className="account-button" aria-label="Account">
-      <Face who={{ name: person.name, kind: 'person' }} size={24} />
+    <button type="button" className="account-button">
+      <span className="unseen">Account</span>
+      <span aria-hidden>
+        <Face who={{ name: person.name, kind: 'person' }} size={24} />
+      </span>
     </button>
   )
   return (

@@ -56,6 +56,7 @@ export function TerminalView({ terminalId }: { terminalId: Id<'terminals'> }) {
         <XtermPane
           terminalId={terminalId}
           keyboardOn={facts.isKeyboardOn}
+          size={terminal?.size}
           responderScreenId={terminal?.responderScreenId}
           driverName={terminal?.driver?.name}
           live={isLive}

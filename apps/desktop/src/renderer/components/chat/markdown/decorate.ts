@@ -38,6 +38,8 @@ function addCopyButton(pre: HTMLPreElement): void {
   const block = element('div', '', { class: 'code-block' })
   pre.replaceWith(block)
   pre.className = 'pre'
+  // It may scroll, which takes the focus.
+  pre.tabIndex = 0
   block.append(pre, element('button', 'Copy', { type: 'button', class: 'code-copy' }))
 }
 

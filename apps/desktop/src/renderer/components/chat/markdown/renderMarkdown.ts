@@ -23,7 +23,7 @@ const MAX_SPAN = 20
 export function renderMarkdown(source: string): DocumentFragment {
   const fragment = parse(source) ?? asWritten(source)
   for (const input of fragment.querySelectorAll('input')) {
-    if (input.type === 'checkbox') input.disabled = true
+    if (input.type === 'checkbox') makeTick(input)
     else input.remove()
   }
   // In the app's own window a link to one of the app's pages would start the app anew.
@@ -32,6 +32,11 @@ export function renderMarkdown(source: string): DocumentFragment {
   for (const image of fragment.querySelectorAll('img')) image.referrerPolicy = 'no-referrer'
   limitSizes(fragment)
   return fragment
+}
+
+function makeTick(checkbox: HTMLInputElement): void {
+  checkbox.disabled = true
+  checkbox.setAttribute('aria-label', checkbox.checked ? 'Done' : 'To do')
 }
 
 /** Nothing for what is too much for the parser, or would be for the page. */

@@ -1,21 +1,22 @@
 import { formatTime } from '../../../lib/words/format'
-import { FaceStack } from '../../Faces'
+import { FaceStack, HarnessMark } from '../../Faces'
 import { Icon } from '../../Icon'
 import { ConversationFace } from '../ConversationFace'
 import type { RowProps } from './row'
 
 export function RepliesButton({ message, newReplies, hasRepliesPastRead, onReply }: RowProps) {
-  const { replyCount, repliers, lastReplyAt } = message
+  const { replyCount, repliers, hasRunReply, lastReplyAt } = message
   if (!onReply || replyCount === 0) return null
   const news = newReplies?.count ? `${newReplies.count}${newReplies.more ? '+' : ''} new` : hasRepliesPastRead && 'New'
   return (
     <button type="button" className="message-replies" onClick={() => onReply(message)}>
       <span aria-hidden>
-        {repliers.length === 0 && <Icon name="reply" />}
+        {repliers.length === 0 && !hasRunReply && <Icon name="reply" />}
         <FaceStack>
           {repliers.map((replier) => (
             <ConversationFace key={replier.memberId} member={replier} size={18} />
           ))}
+          {hasRunReply && <HarnessMark harness="run" size={18} title="A run" />}
         </FaceStack>
       </span>
       <span className="link">

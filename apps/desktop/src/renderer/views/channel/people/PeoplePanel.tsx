@@ -43,7 +43,10 @@ export const PeoplePanel = memo(function PeoplePanel({
           .filter(({ entries }) => entries.length > 0)
           .map(({ id, label, entries }) => (
             <fieldset key={id} aria-labelledby={`people-${id}`} data-group={id}>
-              <Heading id={`people-${id}`}>{`${label} ${entries.length}`}</Heading>
+              {/* A listbox holds no headings, so this one only names its group. */}
+              <div aria-hidden>
+                <Heading id={`people-${id}`}>{`${label} ${entries.length}`}</Heading>
+              </div>
               {entries.map((person) => (
                 <PersonRow
                   key={person.member.memberId}
@@ -83,15 +86,10 @@ function PersonRow({ person, ...button }: ComponentProps<'button'> & { person: P
   const doing = doingOf(person)
   return (
     <Tip label={[member.name, doing].filter(Boolean).join(': ')} side="left">
-      <button
-        {...button}
-        type="button"
-        role="option"
-        className="person"
-        aria-selected={false}
-        aria-label={[me ? `${member.name} (you)` : member.name, doing].filter(Boolean).join(', ')}
-      >
-        <PersonFace person={person} size={32} />
+      <button {...button} type="button" role="option" className="person" aria-selected={false} data-name={member.name}>
+        <span aria-hidden>
+          <PersonFace person={person} size={32} />
+        </span>
         <span className="grow">
           <span className="person-name cut">
             {member.name}

@@ -15,7 +15,7 @@ export function useListKeys(): (event: KeyboardEvent<HTMLElement>) => void {
     if (!/^\S$/u.test(key)) return undefined
     const text = (timeStamp - typed.current.at < TYPED_TOGETHER_MS ? typed.current.text : '') + key.toLowerCase()
     typed.current = { text, at: timeStamp }
-    return options.find((option) => option.ariaLabel?.toLowerCase().startsWith(text))
+    return options.find((option) => option.dataset.name?.toLowerCase().startsWith(text))
   }
 
   return (event) => {

@@ -1,4 +1,5 @@
 import { type ITheme, Terminal } from '@xterm/xterm'
+import { takeCurrentWidths } from './widths'
 import '@xterm/xterm/css/xterm.css'
 
 const FONT_SIZE = 13
@@ -39,6 +40,8 @@ export function createEmulator(): Terminal {
     cursorBlink: !matchMedia('(prefers-reduced-motion: reduce)').matches,
     scrollback: 5000,
     convertEol: false,
+    // For our table of widths.
+    allowProposedApi: true,
     theme: emulatorTheme(),
     // Only web addresses get here. A link's words can be anything, so its hint shows where it leads.
     linkHandler: {
@@ -47,6 +50,7 @@ export function createEmulator(): Terminal {
       leave: () => emulator.element?.removeAttribute('title'),
     },
   })
+  takeCurrentWidths(emulator)
   return emulator
 }
 

@@ -1,5 +1,7 @@
+import { clampTerminalSize, type TerminalSize } from '@varlo/protocol/terminalSize'
 import { FitAddon } from '@xterm/addon-fit'
 import { ScreenClaims, sendLoop, TerminalInput } from '../../../lib/work/terminalInput'
+import { BoxScroll } from './boxScroll'
 import { createEmulator, emulatorTheme } from './emulator'
 import { followOutput } from './followOutput'
 import { KEYS_DESCRIPTION, takeScreenKey } from './screenKeys'
@@ -16,23 +18,30 @@ export class TerminalScreen {
   private readonly claims: ScreenClaims
   private readonly size: SizeSender
   private readonly sendInput: () => Promise<void>
+  private readonly fitting = new FitAddon()
+  private readonly scroll: BoxScroll
   private isKeyboardOn = false
   private isAnswering = false
+  /** What fitted the box when it was last measured. */
+  private boxSize: TerminalSize | undefined
 
   constructor(
-    box: HTMLElement,
+    private readonly box: HTMLElement,
     private readonly link: TerminalLink,
+    /** Without one it fits its box. */
+    private fixedSize: TerminalSize | undefined,
     onTypingFailed: (error: unknown) => void,
   ) {
     const { emulator } = this
-    const sizeToSend = () => (this.isKeyboardOn ? { cols: emulator.cols, rows: emulator.rows } : undefined)
-    this.size = new SizeSender(sizeToSend, link.resize)
+    this.size = new SizeSender(() => (this.isKeyboardOn ? this.boxSize : undefined), link.resize)
+    this.scroll = new BoxScroll(box, emulator, this.life.signal)
     // A lost claim is made again at the next focus.
     this.claims = new ScreenClaims(() => link.claimReplies().catch(() => {}))
     this.sendInput = sendLoop(this.input, link.send, onTypingFailed)
     emulator.open(box)
     emulator.textarea?.setAttribute('aria-description', KEYS_DESCRIPTION)
-    this.keepFitted(box)
+    emulator.textarea?.setAttribute('data-focus-heir', '')
+    this.keepPlaced(box)
     this.listenToEmulator()
     this.showOutput(box)
   }
@@ -42,6 +51,11 @@ export class TerminalScreen {
     this.claims.driving(isOn, this.isAnswering)
     if (isOn) this.size.now()
     else this.size.forget()
+  }
+
+  setFixedSize(size: TerminalSize | undefined): void {
+    this.fixedSize = size
+    this.place()
   }
 
   setResponder(screenId: string | undefined): void {
@@ -63,12 +77,22 @@ export class TerminalScreen {
     this.emulator.dispose()
   }
 
-  private keepFitted(box: HTMLElement): void {
-    const fitting = new FitAddon()
-    this.emulator.loadAddon(fitting)
-    const place = () => box.clientWidth > 0 && box.clientHeight > 0 && fitting.fit()
-    place()
-    const boxWatcher = new ResizeObserver(place)
+  private place(): void {
+    const { box, emulator, fixedSize } = this
+    box.toggleAttribute('data-fixed', fixedSize !== undefined)
+    const fitted = box.clientWidth > 0 && box.clientHeight > 0 && this.fitting.proposeDimensions()
+    if (fitted) this.boxSize = clampTerminalSize(fitted)
+    const size = fixedSize ?? this.boxSize
+    if (size) emulator.resize(size.cols, size.rows)
+    if (fixedSize) this.scroll.followCursor({ anew: true })
+    else box.scrollTo(0, 0)
+    this.size.soon()
+  }
+
+  private keepPlaced(box: HTMLElement): void {
+    this.emulator.loadAddon(this.fitting)
+    this.place()
+    const boxWatcher = new ResizeObserver(() => this.place())
     boxWatcher.observe(box)
     const themeWatcher = new MutationObserver(() => {
       this.emulator.options.theme = emulatorTheme()
@@ -82,8 +106,8 @@ export class TerminalScreen {
 
   private listenToEmulator(): void {
     const { emulator, input } = this
-    emulator.attachCustomKeyEventHandler((event) => !takeScreenKey(event, this.isKeyboardOn))
-    emulator.onResize(() => this.size.soon())
+    emulator.attachCustomKeyEventHandler((event) => !this.takeKey(event))
+    emulator.onCursorMove(() => this.fixedSize && this.scroll.followCursor())
     emulator.onKey(({ key }) => input.key(key))
     emulator.parser.registerCsiHandler({ prefix: '?', final: 'h' }, () => {
       input.parsedModeSet()
@@ -98,9 +122,18 @@ export class TerminalScreen {
     }
   }
 
+  private takeKey(event: KeyboardEvent): boolean {
+    if (takeScreenKey(event, this.isKeyboardOn)) return true
+    // A watcher's Tab has no program to go to, and leaves the screen as it leaves any control.
+    return !this.isKeyboardOn && (event.key === 'Tab' || this.scroll.takeKey(event))
+  }
+
   /** History is replayed out of sight, where the emulator draws less: that is faster, and nothing rushes by. */
   private showOutput(box: HTMLElement): void {
-    const reveal = () => box.removeAttribute('data-replaying')
+    const reveal = () => {
+      box.removeAttribute('data-replaying')
+      if (this.fixedSize) this.scroll.followCursor({ anew: true })
+    }
     box.setAttribute('data-replaying', '')
     const timer = setTimeout(reveal, LONGEST_HIDDEN_MS)
     const stop = followOutput(this.link, { write: (...block) => this.write(...block), onReplayed: reveal })

@@ -1,4 +1,4 @@
-import { decodeEntities } from '../../lib/entities'
+import { decodeEntities } from './entities'
 
 /** What a reader sees of a page, on one line. For search and previews only: this makes nothing safe to show as HTML. */
 export function htmlWords(html: string): string {
