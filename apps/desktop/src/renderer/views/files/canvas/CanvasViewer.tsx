@@ -1,7 +1,7 @@
 import { Excalidraw, MainMenu, sceneCoordsToViewportCoords, viewportCoordsToSceneCoords } from '@excalidraw/excalidraw'
 import type { AppState, ExcalidrawImperativeAPI, ExcalidrawProps } from '@excalidraw/excalidraw/types'
 import { type CanvasShape, MAX_ELEMENT_BYTES } from '@varlo/backend/lib/canvasShapes'
-import { type DragEvent, memo, useEffect, useState } from 'react'
+import { type DragEvent, memo, useEffect, useRef, useState } from 'react'
 import { useIsDark } from '../../../lib/app/frames'
 import { sameValue } from '../../../lib/drawing/sameValue'
 import { useSteadyHandler } from '../../../lib/drawing/useSteady'
@@ -39,6 +39,7 @@ export function CanvasViewer({ fileId, scene, onSave, onRejected, ...viewerPins 
     const elements = openingShapes(saver, scene.elements)
     return { saver, initialData: { elements, appState: { viewBackgroundColor: 'transparent' }, scrollToContent: true } }
   })
+  const box = useRef<HTMLDivElement>(null)
   const [board, setBoard] = useState<ExcalidrawImperativeAPI>()
   const [view, setView] = useState<ViewTransform>()
   // It hands itself over before it has taken its first shapes, and reports a change only after that.
@@ -56,6 +57,8 @@ export function CanvasViewer({ fileId, scene, onSave, onRejected, ...viewerPins 
     const next = { scrollX, scrollY, zoom, offsetLeft, offsetTop }
     if (!sameValue(view, next)) setView(next)
     saver.changed(shapes)
+    // It has no name of its own, and is made anew when the whiteboard changes its layout.
+    box.current?.querySelector('.main-menu-trigger:not([aria-label])')?.setAttribute('aria-label', 'Canvas menu')
   })
 
   function locate(pin: CommentPin): Point | undefined {
@@ -73,7 +76,7 @@ export function CanvasViewer({ fileId, scene, onSave, onRejected, ...viewerPins 
   }
 
   return (
-    <div className="canvas" onDropCapture={refuseFiles}>
+    <div ref={box} className="canvas" onDropCapture={refuseFiles}>
       <Whiteboard initialData={initialData} excalidrawAPI={setBoard} onChange={onChange} />
       <Pins
         {...viewerPins}

@@ -19,7 +19,7 @@ const AGE_TICK_MS = 30_000
 export function CommentRail({ kind, comments }: { kind: FileKind; comments: Comments }) {
   const { threads, status, openCount, viewerPins } = comments
   const rail = useRef<HTMLElement>(null)
-  useKeptFocus(rail, '[data-whole-file], textarea')
+  useKeptFocus(rail, '[data-next-step], textarea')
   const now = useNow(AGE_TICK_MS)
   const select = useSteadyHandler(comments.select)
   return (
@@ -94,7 +94,7 @@ function NewComment({ kind: { pinBy, hint }, comments }: { kind: FileKind; comme
     return (
       <div className="comment-start" key="placing">
         <span className="soft grow">{hint}</span>
-        <Button variant="quiet" onClick={cancel}>
+        <Button data-next-step variant="quiet" onClick={cancel}>
           Cancel
         </Button>
       </div>
@@ -107,7 +107,7 @@ function NewComment({ kind: { pinBy, hint }, comments }: { kind: FileKind; comme
           Pin a comment
         </Button>
       )}
-      <Button data-whole-file onClick={() => setOnWholeFile(true)}>
+      <Button data-next-step onClick={() => setOnWholeFile(true)}>
         On the whole file
       </Button>
       {pinBy === 'select' && <p className="help">{hint}</p>}
