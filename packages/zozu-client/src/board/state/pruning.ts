@@ -50,11 +50,12 @@ function recordsToKeep(records: SavedRecord[], limit: number): SavedRecord[] {
   return [...deletedRoots, ...deletedReplies, ...roots, ...replies.reverse()]
 }
 
+/** A run has seen every id that is pinned, and each once. */
 function idsToKeep(seen: string[], pinnedIds: string[], limit: number): string[] {
-  const all = [...new Set([...seen, ...pinnedIds])]
-  if (all.length <= limit) return all
+  if (seen.length <= limit) return seen
+  if (pinnedIds.length >= limit) return last(pinnedIds, limit)
   const pinned = new Set(pinnedIds)
-  return last([...all.filter((id) => !pinned.has(id)), ...all.filter((id) => pinned.has(id))], limit)
+  return last([...seen.filter((id) => !pinned.has(id)), ...pinned], limit)
 }
 
 function isRoot(record: SavedRecord): boolean {
