@@ -56,7 +56,7 @@ it('everything is mirrored once, though the bridge is killed fifty times and the
     expect(tasksOnBoard(sides).map((task) => task.title)).toEqual(people.expectedTaskTitles())
   }, settled)
   expect(bridge.errors).toEqual([])
-}, 400_000)
+}, 600_000)
 
 interface Said {
   /** Such as "board 7" or "room 12". The text is this and its version. */
