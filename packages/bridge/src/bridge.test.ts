@@ -17,7 +17,7 @@ it('registers with its cursor and the tools that it finds', async () => {
 })
 
 it('passes over a message that it does not know, and refuses the start of what it does not have', async () => {
-  const { tell, link } = await bridgeInProcess()
+  const { tell, link } = await bridgeInProcess({ adapters: [] })
   await tell('something_newer')
   await tell('share_space', { spaceId: 's', spaceRef: 'local:a', sharedBy: OWNER, access: 'watch' })
   await tell('start_thread', { runId: 'r', harness: 'codex', startedBy: OWNER })

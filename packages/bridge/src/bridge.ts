@@ -18,33 +18,35 @@ import type { Harness } from './terminals/launch'
 import type { BridgeTerminal } from './terminals/terminal'
 import { Terminals } from './terminals/terminals'
 import type { TerminalHost } from './terminals/types'
+import { type ThreadOptions, Threads } from './threads/threads'
 import { Queue } from './timing/queue'
 import { waitAtMost } from './timing/waitAtMost'
 import { SavedFiles } from './zozuFiles/savedFiles'
 
 const CLOSE_WAIT_MS = 2000
 
-export type BridgeOptions = Machine & {
-  link: RoomLink
-  terminalHost: TerminalHost
-  profilesDir: string
-  /** Where programs in terminals reach this bridge. */
-  socketPath: string
-  /** Lists the workspaces in which files were saved for runs. */
-  zozuFilesIndex: string
-  /** Where the hook settings for Claude Code are written. Without it, Claude Code starts without them. */
-  claudeHooksFile?: string
-  adapters?: Adapter[]
-  pairing?: Pairing
-  afterSeq?: number
-  /** Laid over the bridge's own environment for everything it starts. */
-  env?: Environment
-  /** A send failed. Nothing reaches the room any more, so the owner should close the bridge. */
-  onError?(error: unknown): void
-  /** A login profile could not be removed. The bridge tries again by itself. */
-  onProfileError?(error: unknown): void
-  dropToken?(): Promise<unknown>
-}
+export type BridgeOptions = Machine &
+  Omit<ThreadOptions, 'pairing'> & {
+    link: RoomLink
+    terminalHost: TerminalHost
+    profilesDir: string
+    /** Where programs in terminals reach this bridge. */
+    socketPath: string
+    /** Lists the workspaces in which files were saved for runs. */
+    zozuFilesIndex: string
+    /** Where the hook settings for Claude Code are written. Without it, Claude Code starts without them. */
+    claudeHooksFile?: string
+    adapters?: Adapter[]
+    pairing?: Pairing
+    afterSeq?: number
+    /** Laid over the bridge's own environment for everything it starts. */
+    env?: Environment
+    /** A send failed. Nothing reaches the room any more, so the owner should close the bridge. */
+    onError?(error: unknown): void
+    /** A login profile could not be removed. The bridge tries again by itself. */
+    onProfileError?(error: unknown): void
+    dropToken?(): Promise<unknown>
+  }
 
 /** Holds the parts of a running bridge, and starts and ends them in order. What they do is in their own modules. */
 export class Bridge {
@@ -62,6 +64,7 @@ export class Bridge {
   readonly outbox: Outbox
   readonly profiles: ProfileKeeper
   readonly inboxes: RunInboxes
+  readonly threads: Threads
   readonly harnesses: Harness[]
   /** Each step of `BridgePart` reaches them in this order. */
   readonly parts: BridgePart[]
@@ -81,9 +84,12 @@ export class Bridge {
     this.profiles = new ProfileKeeper({ profilesDir, pairing, terminals, outbox, onError: onProfileError })
     this.inboxes = new RunInboxes({ link, outbox, sharing, terminals, savedFiles })
     this.harnesses = [claudeHarness(options.claudeHooksFile)]
+    const { machine, adapters, environment } = this
+    this.threads = new Threads({ ...options, outbox, sharing, runKeys, machine, adapters, environment })
     this.parts = [
       this.profiles,
       runKeys,
+      this.threads,
       terminals,
       // After every part whose end removes saved files, so that the close waits for that.
       savedFiles,

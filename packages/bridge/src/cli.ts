@@ -12,6 +12,10 @@ const COMMANDS: Record<string, () => Promise<Command>> = {
   say: async () => (await import('./commands/say')).say,
   reply: async () => (await import('./commands/say')).reply,
   limits: async () => (await import('./commands/limits')).limits,
+  't3-pair': async () => (await import('./commands/t3')).t3Pair,
+  't3-threads': async () => (await import('./commands/t3')).t3Threads,
+  't3-share': async () => (await import('./commands/t3')).t3Share,
+  't3-unshare': async () => (await import('./commands/t3')).t3Unshare,
   'stop-sharing': async () => (await import('./commands/stopSharing')).stopSharing,
   unlink: async () => (await import('./commands/unlink')).unlink,
 }
@@ -24,6 +28,7 @@ const USAGE = [
   'service install [--no-linger]',
   'service uninstall',
   'service status',
+  't3-pair [--url <t3 url>] [--token <pairing token>] [--base-dir <t3 data dir>]',
   'run',
   'share [-- cmd]',
   'hook <event>',
@@ -31,6 +36,9 @@ const USAGE = [
   'say [--key K --socket S] --in <place> <text>',
   'reply [--key K --socket S] <messageId> <text>',
   'limits [--most-open-access watch|suggest|drive|open --slots N --longest-profile-ms N]',
+  't3-threads',
+  't3-share <thread id>...',
+  't3-unshare <thread id>...',
   'stop-sharing',
   'unlink',
 ]

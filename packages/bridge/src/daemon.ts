@@ -9,6 +9,7 @@ import { wakeLocalRoom } from './link/roomAddress'
 import { LocalSocket } from './local/localSocket'
 import { ptyHost, windows } from './terminals/ptyHost'
 import { endOrphanedHelpers } from './terminals/spawnHelper'
+import { savedT3Pairing } from './threads/t3Pairing'
 import { Queue } from './timing/queue'
 
 type OnError = (error: unknown) => void
@@ -42,7 +43,9 @@ export function makeDaemon(home: string, config: PairedConfig, socketPath: strin
     claudeHooksFile: join(home, 'claude-hooks.json'),
     socketPath,
     terminalHost: ptyHost,
-    adapters: defaultAdapters(),
+    threadsFile: join(home, 'threads.json'),
+    t3SharingFile: join(home, 't3-threads.json'),
+    adapters: defaultAdapters(process.platform, savedT3Pairing(home, config, save)),
     onError,
     onProfileError,
     dropToken: () => save(forgetPairing, { token }),

@@ -8,6 +8,7 @@ import { say } from './runPosts/say'
 import { resumeSharing, setLimits, stopSharing, unlink } from './sharing/sharing'
 import { controlTerminal } from './terminals/control'
 import { shareTerminal, startTerminal } from './terminals/start'
+import { isAboutThread } from './threads/threads'
 
 /**
  * Handles one room message. A refusal goes back as a message and counts as handled; a failure that escapes from here
@@ -16,6 +17,7 @@ import { shareTerminal, startTerminal } from './terminals/start'
 export async function receive(bridge: Bridge, value: unknown): Promise<void> {
   const message = readZozuMessage(value)
   if (!message) return
+  if (isAboutThread(message)) return bridge.threads.receive(message)
   const refusal = refusalOfAbsentPart(message, bridge.sharing.isOn)
   if (refusal) return bridge.outbox.emit(refusal)
 
@@ -56,7 +58,7 @@ async function receiveWhileSharing(bridge: Bridge, message: ReceivedMessage): Pr
   }
 }
 
-/** This bridge has no Spaces, Vud tabs or agent threads. It says so to a start, and so no other message can follow. */
+/** This bridge has no Spaces or Vud tabs. It says so to a start, and so no other message can follow. */
 function refusalOfAbsentPart(message: ReceivedMessage, isSharing: boolean): Outgoing | undefined {
   if (message.type === 'share_space') {
     return { type: 'space_share_failed', spaceId: message.spaceId, reason: 'spaces_unavailable' }
@@ -65,11 +67,7 @@ function refusalOfAbsentPart(message: ReceivedMessage, isSharing: boolean): Outg
     const reason = isSharing ? 'vud_unavailable' : 'sharing_stopped'
     return { type: 'terminal_start_failed', terminalId: message.terminalId, reason }
   }
-  if (message.type !== 'start_thread') return undefined
-  const why = isSharing
-    ? { reason: 't3_unavailable', detail: "T3 Code isn't available on this machine." }
-    : { reason: 'sharing_stopped' }
-  return { type: 'thread_start_failed', runId: message.runId, ...why }
+  return undefined
 }
 
 /**
@@ -102,6 +100,8 @@ export function localRequests(
       await saveLimits(limits)
       return limits
     },
+    't3-threads': () => bridge.threads.picks.list(),
+    't3-share': (request) => bridge.threads.picks.share(request),
     'stop-sharing': () => stopSharing(bridge),
     unlink: () => unlink(bridge),
     busy: () => ({ terminals: bridge.terminals.busyTerminals }),

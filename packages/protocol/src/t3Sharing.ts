@@ -4,6 +4,7 @@ import { isRecord } from './isRecord'
 
 export const T3_ID = /^[A-Za-z0-9_.:-]{1,200}$/
 export const T3_PICKS_MAX = 500
+const ROWS_MAX = 2_000
 export const T3_THREAD_STATES = ['working', 'waiting', 'done', 'failed', 'stopped', 'idle'] as const
 export const T3_LIST_STATES = [
   'ready',
@@ -58,4 +59,50 @@ export function readShareRequest(value: unknown): T3ShareRequest | string {
   if (typeof revision !== 'number' || !Number.isSafeInteger(revision) || revision < 0) return 'revision'
   if (!Array.isArray(threads) || threads.length > T3_PICKS_MAX || !threads.every(isT3Id)) return 'threads'
   return { machineId, environmentId, revision, threads: [...new Set(threads)] }
+}
+
+/** Nothing for an answer that is no list: that must never read as "nothing to share". */
+export function readT3ThreadList(value: unknown): T3ThreadList | undefined {
+  const state = T3_LIST_STATES.find((known) => isRecord(value) && value.state === known)
+  if (!state || !isRecord(value)) return undefined
+  return {
+    state,
+    machineId: typeof value.machineId === 'string' ? value.machineId : null,
+    revision: aboveZero(value.revision) ?? 0,
+    environmentId: isT3Id(value.environmentId) ? value.environmentId : undefined,
+    threads: entriesOf(value.threads, ROWS_MAX).flatMap(readRow),
+    missing: entriesOf(value.missing, T3_PICKS_MAX).map(readPick),
+    otherEnvironment: aboveZero(value.otherEnvironment),
+  }
+}
+
+type Entry = Record<string, unknown> & { id: string }
+
+function entriesOf(list: unknown, most: number): Entry[] {
+  const entries: unknown[] = Array.isArray(list) ? list.slice(0, most) : []
+  return entries.filter((entry): entry is Entry => isRecord(entry) && isT3Id(entry.id))
+}
+
+function readRow(entry: Entry): T3ThreadRow[] {
+  const state = T3_THREAD_STATES.find((known) => known === entry.state)
+  if (!state) return []
+  const { id, title = 'Untitled thread', project = 'No repo' } = readPick(entry)
+  const time = cleaned(entry.updatedAt, 40)
+  const updatedAt = time && /^\d{4}-\d\d-\d\d/.test(time) && !Number.isNaN(Date.parse(time)) ? time : undefined
+  const fromZozu = entry.fromZozu === true
+  const projectRoot = cleaned(entry.projectRoot, 1000) || undefined
+  return [{ id, title, project, projectRoot, state, updatedAt, shared: fromZozu || entry.shared === true, fromZozu }]
+}
+
+function readPick({ id, title, project }: Entry): T3Pick {
+  return { id, title: cleaned(title, 300)?.trim() || undefined, project: cleaned(project, 300)?.trim() || undefined }
+}
+
+/** Titles are written by agents, and are shown in a terminal too. */
+function cleaned(text: unknown, length: number): string | undefined {
+  return typeof text === 'string' ? text.slice(0, length).replace(/\p{Cc}/gu, ' ') : undefined
+}
+
+function aboveZero(value: unknown): number | undefined {
+  return typeof value === 'number' && Number.isSafeInteger(value) && value > 0 ? value : undefined
 }

@@ -3,16 +3,20 @@ import { ClaudeCodeAdapter } from './claude'
 import { isCommand } from './commandLine'
 import { HerdrAdapter } from './herdr'
 import { available } from './process'
+import type { T3Options } from './t3/options'
+import { t3Executable } from './t3/pairing'
+import { T3CodeAdapter } from './t3/t3code'
 import { TmuxAdapter } from './tmux'
 import type { Adapter } from './types'
 
 /** The first that matches a terminal's command names its tool. */
-export function defaultAdapters(platform: Platform = process.platform): Adapter[] {
+export function defaultAdapters(platform: Platform = process.platform, t3: T3Options = {}): Adapter[] {
   return [
     ClaudeCodeAdapter,
     namedOnly('codex', 'codex'),
     namedOnly('hermes-agent', 'hermes'),
     ...(platform === 'win32' ? [] : [new HerdrAdapter(), new TmuxAdapter()]),
+    new T3CodeAdapter({ executable: t3Executable(), project: process.env.VARLO_T3_PROJECT || undefined, ...t3 }),
   ]
 }
 

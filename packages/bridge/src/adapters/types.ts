@@ -1,5 +1,6 @@
 import type { Prompt, ReportedRunState } from '@varlo/protocol'
 import type { Environment } from '../platform'
+import type { AdapterBridge, BridgeEvents, SavedThreads, ThreadReport } from './threadTypes'
 
 /** `unknown` says that the tool can't be followed. A prompt comes only with `waiting`. */
 export type RunUpdate = { state: ReportedRunState; prompt?: Prompt }
@@ -24,4 +25,6 @@ export interface Adapter {
   matches(command: string): boolean
   /** Follows the run from outside. Never throws: what it can't follow, it reports as `unknown`. */
   start?(context: AdapterContext): AdapterHandle
+  /** For a tool whose runs are threads of its own. Called when sharing starts, and again when it resumes. */
+  startBridge?(report: ThreadReport, saved: SavedThreads, events: BridgeEvents): AdapterBridge
 }

@@ -6,9 +6,13 @@ export function bridgeSocketPath(): string {
   return process.env.VARLO_BRIDGE_SOCKET || socketPathFor(bridgeHome())
 }
 
-export async function askBridge(request: LocalRequest, socketPath = bridgeSocketPath()): Promise<unknown> {
+export async function askBridge(
+  request: LocalRequest,
+  socketPath = bridgeSocketPath(),
+  timeoutMs?: number,
+): Promise<unknown> {
   try {
-    return await localRequest(socketPath, request)
+    return await localRequest(socketPath, request, { timeoutMs })
   } catch (error) {
     if (!isNobodyListening(error)) throw error
     throw new Error('No bridge is running here. Start it with varlo-bridge run, or open the Varlo Roda app.')

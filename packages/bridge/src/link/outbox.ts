@@ -1,12 +1,9 @@
 import { randomUUID } from 'node:crypto'
-import { type BridgeFeature, type BridgeMessage, isRecord, type RoomFeature, VUD_FEATURE } from '@varlo/protocol'
+import { BRIDGE_FEATURES, type BridgeMessage, isRecord, type RoomFeature, VUD_FEATURE } from '@varlo/protocol'
 import type { RunKeys } from '../runMessages/runKeys'
 import type { SharingState } from '../sharing/sharingState'
 import type { RoomLink } from './convexLink'
 import { asSent } from './outgoingRules'
-
-/** Of `BRIDGE_FEATURES`, those whose room messages `dispatch.ts` handles. The room sends no others. */
-const OFFERED_FEATURES: BridgeFeature[] = ['run_messages', 'run_message_files']
 
 type WithoutVersion<Message> = Message extends unknown ? Omit<Message, 'v'> : never
 export type Outgoing = WithoutVersion<BridgeMessage>
@@ -15,6 +12,9 @@ export type Outgoing = WithoutVersion<BridgeMessage>
 export class Outbox {
   /** How many sends the room has answered. */
   answers = 0
+  /** Whether the room's answer to the registration named it. No later answer changes how approvals are answered. */
+  confirmsApprovals = false
+  private t3Status: Outgoing | undefined
   private last: Promise<void> = Promise.resolve()
   private readonly zozuFeatures = new Set<string>()
   private readonly features = new Set<string>()
@@ -33,6 +33,7 @@ export class Outbox {
   emit(outgoing: Outgoing): Promise<void> {
     const isAboutVud = outgoing.type === 'vud_found' || outgoing.type === 'terminal_size'
     if (isAboutVud && !this.features.has(VUD_FEATURE)) return this.last
+    if (outgoing.type === 't3_status') this.t3Status = outgoing
     const message = withPromptId({ v: 1, ...outgoing })
     this.last = this.last.then(() => this.send(message))
     this.last.catch((error) => {
@@ -58,16 +59,22 @@ export class Outbox {
 
   private async send(queued: BridgeMessage): Promise<void> {
     const message = asSent(queued, { isSharing: this.sharing.isOn, features: this.zozuFeatures })
-    if (message) this.learn(await this.link.send(this.runKeys.hideIn(message)))
+    if (message) this.learn(await this.link.send(this.runKeys.hideIn(message)), message)
   }
 
-  private learn(answer: unknown): void {
+  private learn(answer: unknown, to: BridgeMessage): void {
     this.answers++
     if (!isRecord(answer) || !Array.isArray(answer.features)) return
-    const tookFeatures = this.roomTakes('bridge_features')
-    for (const feature of answer.features) this.zozuFeatures.add(String(feature))
-    if (tookFeatures || !this.roomTakes('bridge_features')) return
-    void this.emit({ type: 'bridge_features', features: OFFERED_FEATURES })
+    const fresh = answer.features.map(String).filter((feature) => !this.zozuFeatures.has(feature))
+    for (const feature of fresh) this.zozuFeatures.add(feature)
+    if (to.type === 'register_machine') this.confirmsApprovals = this.roomTakes('thread_approval_confirmation')
+    if (fresh.includes('bridge_features')) {
+      const features = BRIDGE_FEATURES.filter(
+        (name) => name !== 'thread_approval_confirmation' || this.confirmsApprovals,
+      )
+      void this.emit({ type: 'bridge_features', features })
+    }
+    if (fresh.includes('t3_status') && this.t3Status && this.sharing.isOn) void this.emit(this.t3Status)
   }
 }
 

@@ -1,4 +1,5 @@
 import { type BridgeMessageOf, THREAD_ITEM_LIMITS as LIMITS, type ThreadItem, wellFormed } from '@varlo/protocol'
+import { cutWhole } from '@varlo/protocol/cutWhole'
 import type { Doc, Id } from '../../_generated/dataModel'
 import type { MutationCtx, QueryCtx } from '../../_generated/server'
 import { MINUTE_MS } from '../../lib/durations'
@@ -60,7 +61,7 @@ export function itemsBetween(ctx: QueryCtx, runId: Id<'runs'>, from = -Infinity,
 }
 
 export function shortened(text: string, length = LINE_LENGTH): string {
-  return text.length > length ? wellFormed(text.slice(0, length)) : text
+  return cutWhole(text, length)
 }
 
 /** What its person does in the thread after the run's end is their own. */

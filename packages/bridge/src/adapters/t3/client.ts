@@ -79,11 +79,7 @@ function controlOf(client: T3Client): Required<ThreadControl> {
   const { scope, follows } = client
   return {
     shares: (ref) => scope.allows(scope.threadId(ref)),
-    async start(request, bind) {
-      await launchThread(client, request, bind)
-      // Someone may have opened it while T3 Code didn't know it yet.
-      follows.resume(scope.threadId(request.runId))
-    },
+    start: (request, bind) => launchThread(client, request, bind),
     stop: (ref, requestId) => stopThread(client, ref, requestId),
     answer: (ref, promptId, answer, requestId) => answerApproval(client, ref, { promptId, answer, requestId }),
     answerQuestion: (ref, promptId, answers) => answerQuestion(client, ref, promptId, answers),
