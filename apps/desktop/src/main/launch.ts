@@ -2,6 +2,7 @@ import { mkdirSync, realpathSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { dirname, join, resolve } from 'node:path'
 import { fileURLToPath } from 'node:url'
+import { BUILT_IN_ROOM_URL } from '@varlo/protocol/buildSettings'
 import { APP_VERSION } from './buildSettings'
 import { dataFolderName, isDisposable, switchValue } from './launchRules'
 import type { ShellOptions } from './shell/desktopShell'
@@ -58,7 +59,9 @@ export function shellOptions(launch: Launch, applicationData: string): ShellOpti
   return {
     isTest,
     headless: isTest && launch.args.includes('--headless'),
-    loopbackCalls: !launch.packaged && (launch.fakeMedia || process.env.VARLO_LOCAL_LIVEKIT === '1'),
+    // A room on this computer has its call server here too.
+    loopbackCalls:
+      !BUILT_IN_ROOM_URL || (!launch.packaged && (launch.fakeMedia || process.env.VARLO_LOCAL_LIVEKIT === '1')),
   }
 }
 

@@ -13,7 +13,7 @@ const SAFE_MESSAGES = [
   /^WebAssembly\.\w+\(\): .{0,160}$/,
   /^(?:LiveKit-)?Krisp\b.{0,160}$/i,
   /^Could not enable plugin, .{0,120}$/,
-  /^(?:could not establish (?:pc|signal) connection|Client initiated disconnect|connection timeout|zozu connection has been cancelled|Abort connection attempt|publishing rejected|cannot publish track when not connected|already connecting)\b.{0,80}$/i,
+  /^(?:could not establish (?:pc|signal) connection|Client initiated disconnect|connection timeout|(?:zozu|room) connection has been cancelled|Abort connection attempt|publishing rejected|cannot publish track when not connected|already connecting)\b.{0,80}$/i,
   /^(?:Permission denied|Permission dismissed|Requested device not found|Could not start (?:video|audio) source|Device in use|The request is not allowed by the user agent or the platform in the current context|Starting (?:videoinput|audioinput) failed)\b.{0,80}$/i,
   /^The (?:microphone|camera|screen capture) didn't open within <n> seconds\.$/,
   /^No (?:microphone|camera) was opened\.$/,

@@ -7,6 +7,11 @@ import type { OneOfProps, Option } from './option'
 import { Tip } from './Tip'
 import './Choice.css'
 
+interface ChoiceProps<Value extends string> extends OneOfProps<Value, Option<Value> & { hint?: string }> {
+  /** The dialog around it starts on the chosen option. */
+  initialFocus?: boolean
+}
+
 /** Up to seven short options in a track. The arrow keys choose; where choosing saves, use `PickOne`. */
 export function Choice<Value extends string>({
   value,
@@ -14,8 +19,9 @@ export function Choice<Value extends string>({
   onChange,
   disabled,
   className,
+  initialFocus,
   ...naming
-}: OneOfProps<Value, Option<Value> & { hint?: string }>) {
+}: ChoiceProps<Value>) {
   return (
     <RadioGroup<Value | null>
       {...useFieldNaming(naming)}
@@ -26,7 +32,12 @@ export function Choice<Value extends string>({
     >
       {options.map((option) => (
         <Tip key={option.value} label={option.hint}>
-          <Radio.Root className="segment" value={option.value} disabled={option.disabled}>
+          <Radio.Root
+            className="segment"
+            value={option.value}
+            disabled={option.disabled}
+            data-dialog-initial-focus={(initialFocus && option.value === value) || undefined}
+          >
             {option.icon && <Icon name={option.icon} />}
             {option.label}
           </Radio.Root>

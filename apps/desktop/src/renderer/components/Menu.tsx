@@ -8,7 +8,7 @@ import { type Placement, positionerProps } from './placement'
 import { Tip } from './Tip'
 import './Menu.css'
 
-interface MenuProps extends Placement, Pick<Base.Root.Props, 'open' | 'onOpenChange'> {
+interface MenuProps extends Placement, Pick<Base.Root.Props, 'open' | 'onOpenChange' | 'onOpenChangeComplete'> {
   /** What takes the focus once it has closed: true for the trigger, false for nothing. */
   finalFocus?: () => HTMLElement | boolean | null
   /** The button that opens it. Without one, give `open`, `anchor` and `label`. */
@@ -30,9 +30,19 @@ interface MenuItemProps {
   children: ReactNode
 }
 
-export function Menu({ trigger, open, onOpenChange, finalFocus, label, className, children, ...placement }: MenuProps) {
+export function Menu({
+  trigger,
+  open,
+  onOpenChange,
+  onOpenChangeComplete,
+  finalFocus,
+  label,
+  className,
+  children,
+  ...placement
+}: MenuProps) {
   return (
-    <Base.Root open={open} onOpenChange={onOpenChange} modal={false}>
+    <Base.Root open={open} onOpenChange={onOpenChange} onOpenChangeComplete={onOpenChangeComplete} modal={false}>
       {trigger && <Base.Trigger render={trigger} />}
       <Base.Portal>
         <Base.Positioner {...positionerProps(placement)}>
@@ -104,6 +114,51 @@ export function MenuChoice<Value extends string>({ value, options, onChange, dis
         </Base.RadioItem>
       ))}
     </Base.RadioGroup>
+  )
+}
+
+/** A row that is on or off. The menu stays open. */
+export function MenuCheck({
+  checked,
+  onChange,
+  children,
+}: {
+  checked: boolean
+  onChange: (checked: boolean) => void
+  children: ReactNode
+}) {
+  return (
+    <Base.CheckboxItem className="menu-item" checked={checked} onCheckedChange={(next) => onChange(next)}>
+      <span className="menu-words">{children}</span>
+      <Base.CheckboxItemIndicator>
+        <Icon name="tick" />
+      </Base.CheckboxItemIndicator>
+    </Base.CheckboxItem>
+  )
+}
+
+/** A row with `words` that opens a further menu, named `label`, beside it. */
+export function Submenu({
+  icon,
+  words,
+  end,
+  label,
+  children,
+}: Pick<MenuItemProps, 'icon' | 'end' | 'children'> & { words: string; label: string }) {
+  return (
+    <Base.SubmenuRoot>
+      <Base.SubmenuTrigger className="menu-item">
+        {icon && <Icon name={icon} size={16} />}
+        <span className="menu-words">{words}</span>
+        {end && <span className="small hush">{end}</span>}
+        <Icon name="chevron" className="hush" />
+      </Base.SubmenuTrigger>
+      <Base.Portal>
+        <Base.Positioner {...positionerProps({ side: 'right' })}>
+          <MenuPopup label={label}>{children}</MenuPopup>
+        </Base.Positioner>
+      </Base.Portal>
+    </Base.SubmenuRoot>
   )
 }
 

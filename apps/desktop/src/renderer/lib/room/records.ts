@@ -22,6 +22,12 @@ export type SearchResult = FunctionReturnType<typeof api.messages.search>['resul
 export type MessageAttachment = Message['attachments'][number]
 export type Delivery = NonNullable<Message['deliveries']>[number]
 
+export type LiveCall = FunctionReturnType<typeof api.calls.live>[number]
+export type CallParticipant = LiveCall['participants'][number]
+export type JoinedCall = FunctionReturnType<typeof api.calls.join>
+export type CallRecord = FunctionReturnType<typeof api.calls.list>[number]
+export type CallProposal = CallRecord['proposals'][number]
+
 export type Project = FunctionReturnType<typeof api.projects.list>[number]
 export type Run = NonNullable<FunctionReturnType<typeof api.runs.get>>
 export type UnfiledRun = FunctionReturnType<typeof api.runs.unfiled>[number]

@@ -1,4 +1,5 @@
 import { useEffect, useRef } from 'react'
+import { endAppCall } from '../call/currentCall'
 import { log } from '../reports/log'
 import { retryConvexAuth } from './auth'
 
@@ -19,6 +20,7 @@ export function useSessionLog(
 
   useEffect(() => {
     if (isLoaded) log.info('auth', isSignedIn ? 'signed in' : 'signed out')
+    if (isLoaded && !isSignedIn) void endAppCall()
   }, [isLoaded, isSignedIn])
 
   useEffect(() => {

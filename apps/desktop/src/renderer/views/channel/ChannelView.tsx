@@ -8,7 +8,8 @@ import { useSteadyHandlers, useSteadyValue } from '../../lib/drawing/useSteady'
 import { useCovered, useNav } from '../../lib/navigation/nav'
 import type { SearchSpec } from '../../lib/navigation/routes'
 import type { Channel, ChannelId, MessageId } from '../../lib/room/records'
-import { useAct, useSession } from '../../lib/session'
+import { useAct, useSession, useZozuQuery } from '../../lib/session'
+import { CallArea } from '../call/CallArea'
 import { channelTitle, filesNote, runWarnings } from './channelWords'
 import { ChannelHeader } from './header/ChannelHeader'
 import { ListPlace } from './list/listPlace'
@@ -23,6 +24,8 @@ import { useFileDrag } from './useFileDrag'
 import { useMentionables } from './useMentionables'
 import { useShownMessages } from './useShownMessages'
 import './channel.css'
+
+const CALLS_SHOWN = 30
 
 interface ChannelViewProps {
   channelId: ChannelId
@@ -47,6 +50,7 @@ export function ChannelView({ channelId, channel, focus, visit, search }: Channe
   useLayoutEffect(() => {
     if (shown.mode === 'live') place.toEnd()
   }, [shown.mode, place])
+  const calls = useZozuQuery(api.calls.list, { channelId, limit: CALLS_SHOWN })
   const side = useSide(shown.messages, focus, search)
   const divider = useDivider(channel, shown, place)
   const marks = useReadMarks({ channelId, channel, shown, place, thread: side.thread })
@@ -81,6 +85,7 @@ export function ChannelView({ channelId, channel, focus, visit, search }: Channe
     endHold: marks.endHold,
     togglePeople: side.togglePeople,
     togglePins: side.togglePins,
+    showTranscript: side.showTranscript,
     closeSide() {
       side.close()
       focusBox()
@@ -125,15 +130,18 @@ export function ChannelView({ channelId, channel, focus, visit, search }: Channe
         panel={side.kind}
         onTogglePeople={actions.togglePeople}
         onTogglePins={actions.togglePins}
+        onFocusLost={actions.focusBox}
         onMarkRead={actions.markAllRead}
       />
       <div className="channel">
         <div className="channel-column">
+          <CallArea channelId={channelId} onFocusLost={actions.focusBox} />
           {channel && divider.isListReady ? (
             <MessageList
-              {...{ channel, shown, place, divider, marks, members, handlers, highlighted, editingId }}
+              {...{ channel, shown, calls, place, divider, marks, members, handlers, highlighted, editingId }}
               openThreadId={side.thread?.parent.messageId}
               onFocusLost={actions.focusBox}
+              onOpenTranscript={actions.showTranscript}
               onLatest={actions.toLatest}
               onMarkRead={actions.markAllRead}
             />

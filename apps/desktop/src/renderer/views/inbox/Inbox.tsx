@@ -7,6 +7,7 @@ import { usePlace } from '../../lib/navigation/nav'
 import { track } from '../../lib/reports/analytics'
 import { useZozuQuery } from '../../lib/session'
 import { pendingActions } from '../../lib/work/pendingActions'
+import { FromCalls } from './FromCalls'
 import { GetStarted } from './GetStarted'
 import { InboxFilter } from './InboxFilter'
 import { type InboxView, placeRows } from './inboxLayout'
@@ -31,7 +32,14 @@ export function Inbox() {
     [inbox, viewer, view, projectFilter, held],
   )
 
-  const counts = { needs: placed.needsYou.length, done: placed.done.length, working: placed.working.length }
+  const proposals =
+    inbox?.proposals.filter(({ channelProjectId }) => projectFilter === 'all' || channelProjectId === projectFilter) ??
+    []
+  const counts = {
+    needs: placed.needsYou.length + proposals.length,
+    done: placed.done.length,
+    working: placed.working.length,
+  }
   const zero = inbox !== undefined && counts.needs === 0 && counts.done === 0
   const fresh = zero && counts.working === 0 && projects?.length === 0
 
@@ -48,6 +56,7 @@ export function Inbox() {
       <div ref={scroller} tabIndex={-1} className="inbox" data-zero={zero || undefined}>
         {inbox && <VellSays {...counts} view={view} zero={zero} fresh={fresh} />}
         {fresh && <GetStarted hasMachine={Boolean(machines?.length)} />}
+        <FromCalls proposals={proposals} />
         <Sections placed={placed} projects={projects} view={view} viewer={viewer} actions={actions} />
       </div>
     </>

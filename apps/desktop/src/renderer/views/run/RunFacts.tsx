@@ -23,7 +23,7 @@ export function RunFacts({ run, label, clock, machineOffline }: RunFactsProps) {
     <dl className="run-drawer-facts">
       <Fact name="State">
         <RunState run={run} clock={clock} machineOffline={machineOffline} />
-        {!run.taskId && <Tag boxed>Unfiled</Tag>}
+        {!run.taskId && !run.private && <Tag boxed>Unfiled</Tag>}
       </Fact>
       <Fact name="Coding tool">
         <HarnessMark harness={harness} />

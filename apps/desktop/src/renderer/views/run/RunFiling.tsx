@@ -20,7 +20,9 @@ export function RunFiling({ run, onFiled, children }: RunFilingProps) {
   const isShown = useDialogLifetime()
   const file = useAct(api.runs.file, { success: 'Filed' })
   const [isChoosing, setChoosing] = useState(false)
-  const projects = useZozuQuery(api.projects.list, run.repo && !run.taskId ? {} : 'skip')
+  // A private run comes without its task, whether it has one or not.
+  const isUnfiled = !run.taskId && !run.private
+  const projects = useZozuQuery(api.projects.list, run.repo && isUnfiled ? {} : 'skip')
   const suggestedProjects = projectsWith(run.repo, projects)
   const [suggested] = suggestedProjects
 
@@ -31,7 +33,7 @@ export function RunFiling({ run, onFiled, children }: RunFilingProps) {
 
   return (
     <>
-      {!run.taskId && (
+      {isUnfiled && (
         <footer className="run-drawer-filing">
           <div className="run-drawer-acts">
             {suggested && (

@@ -28,6 +28,7 @@ export const PAGES: Partial<Record<SettingsSection, ComponentType<{ prefs: Prefe
   machines: onDemand(async () => (await import('./machines/Machines')).Machines),
   profiles: onDemand(async () => (await import('./profiles/Profiles')).Profiles),
   members: onDemand(async () => (await import('./Members')).Members),
+  calls: onDemand(async () => (await import('./Calls')).Calls),
   chat: onDemand(async () => (await import('./Chat')).Chat),
   appearance: onDemand(async () => (await import('./Appearance')).Appearance),
   activity: onDemand(async () => (await import('./Activity')).Activity),

@@ -1,5 +1,6 @@
 import { useCallback, useEffect, useMemo, useState } from 'react'
 import { PairContext } from '../../lib/app/pairing'
+import { CallProvider } from '../../lib/call/CallProvider'
 import { InboxOptionsContext } from '../../lib/navigation/inboxOptions'
 import { Covered, createNav, NavContext, PlaceContext } from '../../lib/navigation/nav'
 import { START_PLACE } from '../../lib/navigation/place'
@@ -25,8 +26,18 @@ import './shell.css'
 
 const OPENED_EVENTS: { [Name in Route['name']]?: string } = { inbox: 'inbox_opened', terminal: 'terminal_opened' }
 
+type ShellProps = TeamChoice & { prefs: Preferences }
+
 /** The window's home for one open team. Nothing of it outlasts a switch of team. */
-export function Shell({ prefs, ...teamChoice }: TeamChoice & { prefs: Preferences }) {
+export function Shell(props: ShellProps) {
+  return (
+    <CallProvider>
+      <ShellView {...props} />
+    </CallProvider>
+  )
+}
+
+function ShellView({ prefs, ...teamChoice }: ShellProps) {
   const { teamId } = useSession()
   const [place, move] = useState(START_PLACE)
   const [nav] = useState(() => createNav(move))

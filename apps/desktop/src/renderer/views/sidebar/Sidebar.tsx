@@ -1,13 +1,17 @@
 import { api } from '@varlo/backend/api'
 import { useEffect, useRef } from 'react'
 import { Badge, Dot } from '../../components/Badge'
+import { Heading } from '../../components/Heading'
 import { IconButton } from '../../components/IconButton'
 import { Tip } from '../../components/Tip'
 import { useNav, usePlace } from '../../lib/navigation/nav'
 import { INBOX_ROUTE, SETTINGS_ROUTE } from '../../lib/navigation/routes'
 import { useShellDialogs } from '../../lib/navigation/shellDialogs'
 import { useSession, useSoftZozuQuery } from '../../lib/session'
+import { SidebarCall } from '../call/SidebarCall'
+import { VoiceRooms } from '../call/VoiceRooms'
 import { Conversations } from './Conversations'
+import { inSidebarOrder } from './conversationRules'
 import { PlaceRow } from './PlaceRow'
 import { Projects } from './Projects'
 import { Roster } from './Roster'
@@ -22,7 +26,7 @@ export function Sidebar(teamChoice: TeamChoice) {
   const { route } = usePlace()
   const { setDialog } = useShellDialogs()
   const inbox = useSoftZozuQuery(api.inbox.get, {})
-  const needsYou = inbox?.needsYou.length ?? 0
+  const needsYou = inbox ? inbox.needsYou.length + inbox.proposals.length : 0
 
   return (
     <aside className="sidebar" aria-label="Sidebar">
@@ -38,12 +42,15 @@ export function Sidebar(teamChoice: TeamChoice) {
         <IconButton icon="plus" label="New task" onClick={() => setDialog({ name: 'newTask' })} />
       </div>
       <Places needsYou={needsYou} />
+      <SidebarCall onOpenChannel={(channelId) => nav.go({ name: 'channel', channelId })} />
       <SidebarFooter name={me.name} inSettings={route.name === 'settings'} onSettings={() => nav.go(SETTINGS_ROUTE)} />
     </aside>
   )
 }
 
 function Places({ needsYou }: { needsYou: number }) {
+  const nav = useNav()
+  const { view } = usePlace()
   const unfiled = useSoftZozuQuery(api.runs.unfiled, {})?.length ?? 0
   const roster = useSoftZozuQuery(api.teams.roster, {})
   const projects = useSoftZozuQuery(api.projects.list, {})
@@ -64,6 +71,12 @@ function Places({ needsYou }: { needsYou: number }) {
       {isLoaded ? (
         <>
           {roster.length > 0 && <Roster entries={roster} />}
+          <Heading>Voice</Heading>
+          <VoiceRooms
+            channels={inSidebarOrder(channels, projects)}
+            openChannelId={view.name === 'channel' ? view.channelId : undefined}
+            onOpen={(channelId) => nav.go({ name: 'channel', channelId })}
+          />
           <Conversations channels={channels} projects={projects} />
           <Projects projects={projects} />
         </>
@@ -89,7 +102,7 @@ function useCurrentRowInView(isLoaded: boolean) {
   const list = useRef<HTMLElement>(null)
   const { route } = usePlace()
   useEffect(() => {
-    list.current?.querySelector('[aria-current]')?.scrollIntoView({ block: 'nearest' })
+    list.current?.querySelector('[aria-current]:not([role="option"])')?.scrollIntoView({ block: 'nearest' })
   }, [route, isLoaded])
   return list
 }

@@ -3,6 +3,7 @@ import { Chip } from '../../../components/Chip'
 import { IconButton } from '../../../components/IconButton'
 import { TitleRow } from '../../../components/TitleRow'
 import { useSession } from '../../../lib/session'
+import { CallHeaderActions } from '../../call/CallArea'
 import { channelIcon } from '../channelWords'
 import type { Side } from '../side/useSide'
 import type { Conversation } from '../useConversation'
@@ -17,6 +18,7 @@ interface ChannelHeaderProps {
   onTogglePeople: () => void
   onTogglePins: () => void
   onMarkRead: () => void
+  onFocusLost: () => void
 }
 
 export const ChannelHeader = memo(function ChannelHeader(props: ChannelHeaderProps) {
@@ -48,6 +50,7 @@ export const ChannelHeader = memo(function ChannelHeader(props: ChannelHeaderPro
       }
     >
       {channel.kind === 'private' && <ChannelMembers channel={channel} />}
+      <CallHeaderActions channelId={channel.channelId} onFocusLost={props.onFocusLost} />
       <IconButton
         icon="people"
         label="People"

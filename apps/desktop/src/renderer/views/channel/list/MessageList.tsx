@@ -3,12 +3,15 @@ import { MessageItem, type MessageItemProps } from '../../../components/chat/Mes
 import type { RowHandlers } from '../../../components/chat/message/row'
 import { Empty } from '../../../components/Empty'
 import { latestOfRuns, type Mentionable } from '../../../lib/chat'
-import type { Channel, MessageId } from '../../../lib/room/records'
+import type { CallRecord, Channel, MessageId } from '../../../lib/room/records'
 import { useSession } from '../../../lib/session'
+import { CallEvent } from '../../call/history/CallEvent'
+import { ProposedTasks } from '../../call/history/ProposedTasks'
 import { countUnread } from '../reading/unreadMark'
 import type { ReadMarks } from '../reading/useReadMarks'
 import type { Divider } from '../useDivider'
 import type { ShownMessages } from '../useShownMessages'
+import { type ChannelRow, withCalls } from './callRows'
 import { LatestBar, ThreadBar, UnreadAboveBar } from './ListBars'
 import { ListTop } from './ListTop'
 import { AT_END_PX, type ListPlace } from './listPlace'
@@ -26,6 +29,7 @@ export type MessageHandlers = Required<Pick<MessageItemProps, 'onEditingChange' 
 interface MessageListProps {
   channel: Channel
   shown: ShownMessages
+  calls: CallRecord[] | undefined
   place: ListPlace
   divider: Divider
   marks: ReadMarks
@@ -35,16 +39,22 @@ interface MessageListProps {
   editingId: MessageId | undefined
   openThreadId: MessageId | undefined
   onFocusLost: () => void
+  onOpenTranscript: (callId: CallRecord['callId']) => void
   onLatest: () => void
   onMarkRead: () => void
 }
 
 /** A conversation's messages, with the bars that tell of what lies out of sight. */
 export function MessageList(props: MessageListProps) {
-  const { channel, shown, place, divider, marks, handlers, onLatest, onMarkRead } = props
+  const { channel, shown, calls, place, divider, marks, handlers, onLatest, onMarkRead } = props
   const { messages, mode } = shown
   const { me } = useSession()
-  const rows = useMemo(() => timelineRows(messages, divider.before), [messages, divider.before])
+  const toNow = mode === 'live'
+  const toStart = toNow && shown.paging === 'Exhausted'
+  const rows = useMemo(
+    () => withCalls(timelineRows(messages, divider.before), calls ?? [], { toStart, toNow }),
+    [messages, divider.before, calls, toStart, toNow],
+  )
   const latestRuns = useMemo(() => latestOfRuns(messages), [messages])
   const [distance, setDistance] = useState<'at end' | 'off' | 'far'>('at end')
   const [isDividerAbove, setDividerAbove] = useState(false)
@@ -61,26 +71,39 @@ export function MessageList(props: MessageListProps) {
     marks.maybeMarkRead()
   }
 
-  function draw(row: TimelineRow) {
-    const thread = marks.threads.listed.find(({ message }) => message.messageId === row.id)
+  function draw(row: ChannelRow) {
     return (
       <>
         <RowLine row={row} />
-        <MessageItem
-          {...handlers}
-          members={props.members}
-          message={row.message}
-          everyone
-          dayShown
-          runLatest={latestRuns.has(row.id)}
-          continued={row.continued}
-          highlight={row.id === props.highlighted}
-          editing={row.id === props.editingId}
-          threadOpen={row.id === props.openThreadId}
-          readSeq={row.message.replyCount > 0 ? channel.readSeq : undefined}
-          newReplies={thread && { count: thread.newReplies, more: thread.moreNew }}
-        />
+        {'message' in row ? drawMessage(row) : <CallEvent call={row.call} kind={row.kind} more={row.more} />}
+        {row.actionsOf && (
+          <ProposedTasks
+            call={row.actionsOf}
+            channelProjectId={channel.projectId}
+            onOpenTranscript={props.onOpenTranscript}
+          />
+        )}
       </>
+    )
+  }
+
+  function drawMessage(row: TimelineRow) {
+    const thread = marks.threads.listed.find(({ message }) => message.messageId === row.id)
+    return (
+      <MessageItem
+        {...handlers}
+        members={props.members}
+        message={row.message}
+        everyone
+        dayShown
+        runLatest={latestRuns.has(row.id)}
+        continued={row.continued}
+        highlight={row.id === props.highlighted}
+        editing={row.id === props.editingId}
+        threadOpen={row.id === props.openThreadId}
+        readSeq={row.message.replyCount > 0 ? channel.readSeq : undefined}
+        newReplies={thread && { count: thread.newReplies, more: thread.moreNew }}
+      />
     )
   }
 

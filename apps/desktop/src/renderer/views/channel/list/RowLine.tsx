@@ -1,10 +1,10 @@
 import { DayDivider, NewDivider } from '../../../components/chat/Dividers'
 import { dayLabel } from '../../../lib/chat'
-import type { TimelineRow } from './timeline'
+import { type ChannelRow, timeOf } from './callRows'
 
-/** The line above a message that starts a day, or what is new. */
-export function RowLine({ row: { message, startsDay, startsNew } }: { row: TimelineRow }) {
-  const day = startsDay ? dayLabel(message.postedAt) : undefined
-  if (startsNew) return <NewDivider day={day} />
+/** The line above a row that starts a day, or what is new. */
+export function RowLine({ row }: { row: ChannelRow }) {
+  const day = row.startsDay ? dayLabel(timeOf(row)) : undefined
+  if ('message' in row && row.startsNew) return <NewDivider day={day} />
   return day && <DayDivider day={day} />
 }

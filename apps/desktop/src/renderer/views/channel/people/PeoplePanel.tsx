@@ -1,14 +1,15 @@
 import { type ComponentProps, memo, useState } from 'react'
 import { Heading } from '../../../components/Heading'
+import { Icon } from '../../../components/Icon'
 import { Popover } from '../../../components/Popover'
 import { Tip } from '../../../components/Tip'
+import { useListKeys } from '../../../components/useListKeys'
 import type { MemberId } from '../../../lib/room/records'
 import { SidePanel } from '../side/SidePanel'
 import type { Conversation } from '../useConversation'
 import { PersonCard } from './PersonCard'
 import { PersonFace } from './PersonFace'
 import { byPresence, doingOf, GROUPS, groupOf, type PersonEntry } from './personEntries'
-import { useListKeys } from './useListKeys'
 import { usePeople } from './usePeople'
 import './people.css'
 
@@ -82,7 +83,7 @@ export const PeoplePanel = memo(function PeoplePanel({
 })
 
 function PersonRow({ person, ...button }: ComponentProps<'button'> & { person: PersonEntry }) {
-  const { member, me, agent } = person
+  const { member, me, agent, inCall } = person
   const doing = doingOf(person)
   return (
     <Tip label={[member.name, doing].filter(Boolean).join(': ')} side="left">
@@ -96,7 +97,8 @@ function PersonRow({ person, ...button }: ComponentProps<'button'> & { person: P
             {me && <span className="hush"> (you)</span>}
           </span>
           <span className="person-line cut">
-            {agent && !member.status ? (
+            {inCall && <Icon name="volume" size={12} className="person-in-call" />}
+            {agent && !member.status && !inCall ? (
               <span className="state" data-state={agent.state}>
                 {doing}
               </span>

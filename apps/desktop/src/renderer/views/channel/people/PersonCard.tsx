@@ -1,14 +1,18 @@
 import { api } from '@varlo/backend/api'
 import { Button } from '../../../components/Button'
+import { useCall } from '../../../lib/call/callContext'
+import { useJoinCall } from '../../../lib/call/useJoinCall'
 import { useNav } from '../../../lib/navigation/nav'
-import type { Member } from '../../../lib/room/records'
+import type { ChannelId, Member } from '../../../lib/room/records'
 import { useAct } from '../../../lib/session'
 import { PersonFace } from './PersonFace'
 import { agentDoing, type PersonEntry } from './personEntries'
 import { StatusForm } from './StatusForm'
 
 export function PersonCard({ person, onDone }: { person: PersonEntry; onDone: () => void }) {
-  const { member, me, presence, agent } = person
+  const { member, me, presence, agent, inCall } = person
+  const ownCall = useCall()
+  const join = useJoinCall()
   const nav = useNav()
   const openDirect = useAct(api.channels.openDirect)
 
@@ -17,6 +21,12 @@ export function PersonCard({ person, onDone }: { person: PersonEntry; onDone: ()
     if (!opened) return
     onDone()
     nav.go({ name: 'channel', channelId: opened.channelId })
+  }
+
+  function joinTheirCall(channelId: ChannelId) {
+    onDone()
+    nav.go({ name: 'channel', channelId })
+    void join(channelId)
   }
 
   return (
@@ -31,6 +41,12 @@ export function PersonCard({ person, onDone }: { person: PersonEntry; onDone: ()
       <dl>
         <dt>{agent ? 'Doing' : 'Here'}</dt>
         <dd>{agent ? agentDoing(person) : presence.label}</dd>
+        {inCall && (
+          <>
+            <dt>Call</dt>
+            <dd>{inCall.where}</dd>
+          </>
+        )}
         {member.status && !me && (
           <>
             <dt>Status</dt>
@@ -45,6 +61,11 @@ export function PersonCard({ person, onDone }: { person: PersonEntry; onDone: ()
           <Button variant="primary" onClick={message}>
             Message
           </Button>
+          {inCall && inCall.channelId !== ownCall.channelId && (
+            <Button icon="volume" onClick={() => joinTheirCall(inCall.channelId)}>
+              Join their call
+            </Button>
+          )}
           <Button onClick={onDone}>Close</Button>
         </footer>
       )}

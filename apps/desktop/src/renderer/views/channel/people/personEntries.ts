@@ -1,6 +1,6 @@
 import { CHECKS_IN, MCP_EVENTS_REACH } from '@varlo/backend/lib/mentionables'
 import type { MemberPresence } from '../../../lib/people/presence'
-import type { Member, RosterEntry } from '../../../lib/room/records'
+import type { ChannelId, Member, RosterEntry } from '../../../lib/room/records'
 import { STATE_META } from '../../../lib/states'
 import type { Conversation } from '../useConversation'
 
@@ -15,6 +15,7 @@ export interface PersonEntry {
   me: boolean
   presence: MemberPresence
   agent?: Pick<RosterEntry, 'state' | 'line'>
+  inCall?: { channelId: ChannelId; where: string }
 }
 
 /** Those whom a conversation's messages reach. */
@@ -23,20 +24,21 @@ export function audience(channel: Conversation | undefined, members: Member[]): 
   return members.filter(({ memberId }) => channel.members?.some((member) => member.memberId === memberId))
 }
 
-export function groupOf({ agent, presence }: PersonEntry): (typeof GROUPS)[number]['id'] {
+export function groupOf({ agent, presence, inCall }: PersonEntry): (typeof GROUPS)[number]['id'] {
   if (agent) return 'agents'
-  return presence.presence === 'offline' ? 'offline' : 'online'
+  return presence.presence === 'offline' && !inCall ? 'offline' : 'online'
 }
 
 export function byPresence(one: PersonEntry, other: PersonEntry): number {
-  const rank = ({ me, presence }: PersonEntry) =>
-    ['me', 'active', 'away', 'offline'].indexOf(me ? 'me' : presence.presence)
+  const rank = ({ me, inCall, presence }: PersonEntry) =>
+    me ? -2 : inCall ? -1 : ['active', 'away', 'offline'].indexOf(presence.presence)
   return rank(one) - rank(other) || one.member.name.localeCompare(other.member.name)
 }
 
 /** The line under a name. It is empty where the dot or the group says it all. */
 export function doingOf(person: PersonEntry): string {
-  const { member, me, presence, agent } = person
+  const { member, me, presence, agent, inCall } = person
+  if (inCall) return [`In a call in ${inCall.where}`, member.status].filter(Boolean).join(' · ')
   if (member.status) return member.status
   if (agent) return agentDoing(person)
   if (me) return 'Set a status'

@@ -1,6 +1,9 @@
 import { api } from '@varlo/backend/api'
+import { useLiveCalls } from '../../../lib/call/callContext'
 import { type MemberPresence, usePresence } from '../../../lib/people/presence'
+import type { MemberId } from '../../../lib/room/records'
 import { useSession, useSoftZozuQuery } from '../../../lib/session'
+import { placeName } from '../../call/voiceRules'
 import type { Conversation } from '../useConversation'
 import { audience, type PersonEntry } from './personEntries'
 
@@ -9,6 +12,7 @@ const HERE: MemberPresence = { presence: 'active', label: 'Active', lastSeenAt: 
 export function usePeople(channel: Conversation | undefined): PersonEntry[] {
   const { me, members } = useSession()
   const presenceOf = usePresence()
+  const callOf = useCallOf()
   const listed = audience(channel, members)
   const roster = useSoftZozuQuery(api.teams.roster, listed.some(({ kind }) => kind === 'agent') ? {} : 'skip')
   return listed.map((member) => {
@@ -17,8 +21,19 @@ export function usePeople(channel: Conversation | undefined): PersonEntry[] {
     return {
       member,
       me: isMe,
+      inCall: callOf(member.memberId),
       presence: isMe ? HERE : presenceOf(member.memberId),
       agent: member.kind === 'agent' ? { state: entry?.state ?? 'idle', line: entry?.line } : undefined,
     }
   })
+}
+
+function useCallOf(): (memberId: MemberId) => PersonEntry['inCall'] {
+  const calls = useLiveCalls()
+  const channels = useSoftZozuQuery(api.channels.list, calls?.length ? {} : 'skip')
+  return (memberId) => {
+    const call = calls?.findLast(({ participants }) => participants.some((who) => who.memberId === memberId))
+    const channel = channels?.find(({ channelId }) => channelId === call?.channelId)
+    return call && { channelId: call.channelId, where: channel ? placeName(channel) : 'a channel' }
+  }
 }

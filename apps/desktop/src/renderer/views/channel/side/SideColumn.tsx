@@ -1,6 +1,7 @@
 import type { Mentionable } from '@varlo/backend/lib/mentions'
 import { useNav } from '../../../lib/navigation/nav'
 import type { Channel, ChannelId, MessageId, SearchResult } from '../../../lib/room/records'
+import { TranscriptPanel } from '../../call/history/TranscriptPanel'
 import { channelTitle } from '../channelWords'
 import { PeoplePanel } from '../people/PeoplePanel'
 import type { ReadMarks } from '../reading/useReadMarks'
@@ -46,6 +47,7 @@ export function SideColumn({ channelId, channel, focus, side, members, marks, on
       />
     )
   }
+  if (side.transcriptOf) return <TranscriptPanel callId={side.transcriptOf} onClose={onClose} />
   if (kind === 'pins') {
     return (
       <PinnedPanel

@@ -2,11 +2,15 @@ import { api } from '@varlo/backend/api'
 import { useState } from 'react'
 import type { SearchSpec } from '../../../lib/navigation/routes'
 import { useStoredFlag } from '../../../lib/preferences/storedFlag'
-import type { Message, MessageId } from '../../../lib/room/records'
+import type { CallRecord, Message, MessageId } from '../../../lib/room/records'
 import { useSoftZozuQuery, useZozuQuery } from '../../../lib/session'
 import { ListPlace } from '../list/listPlace'
 
-type Asked = { kind: 'search' | 'pins' } | { kind: 'replies'; parentId: MessageId; target: ThreadTarget }
+type Asked =
+  | { kind: 'search' | 'pins' }
+  | { kind: 'replies'; parentId: MessageId; target: ThreadTarget }
+  | { kind: 'transcript'; callId: CallId }
+type CallId = CallRecord['callId']
 
 /** The reply to open at, if any. A new record each time that the reader is led to the thread. */
 type ThreadTarget = { replyId?: MessageId }
@@ -24,6 +28,9 @@ export interface Side {
   thread: OpenThread | undefined
   /** The search that led here, as the reader has narrowed it since. */
   search: SearchSpec | undefined
+  /** The call whose transcript is open. */
+  transcriptOf: CallId | undefined
+  showTranscript(callId: CallId): void
   showThread(parentId: MessageId, replyId?: MessageId): void
   showSearch(spec: SearchSpec): void
   togglePins(): void
@@ -68,6 +75,8 @@ export function useSide(messages: Message[], focus: MessageId | undefined, route
     search,
     showThread: (id, replyId) => setAsked({ kind: 'replies', parentId: id, target: { replyId } }),
     showSearch,
+    transcriptOf: asked?.kind === 'transcript' ? asked.callId : undefined,
+    showTranscript: (callId) => setAsked({ kind: 'transcript', callId }),
     togglePins: () => setAsked(kind === 'pins' ? undefined : { kind: 'pins' }),
     togglePeople() {
       setPeopleOpen(kind !== 'people')

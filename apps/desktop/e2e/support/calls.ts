@@ -1,0 +1,95 @@
+import type { Id } from '@varlo/backend/dataModel'
+import { readLocalRoom } from '@varlo/room-host/localRoom'
+import type { TestHost } from '@varlo/room-host/testing'
+import type { Locator, Page } from 'playwright-core'
+import { processesNaming, processTree } from './processes'
+
+export const SYNTHETIC_MEDIA = { VARLO_FAKE_MEDIA: '1' }
+
+declare global {
+  var callTaps: { connections: RTCPeerConnection[]; addresses: string[]; loudMoments: Map<MediaStreamTrack, number> }
+}
+
+/** Before a window's first call: keeps hold of the connections that the call library opens. */
+export function tapCalls(page: Page): Promise<void> {
+  return page.evaluate(() => {
+    globalThis.callTaps = { connections: [], addresses: [], loudMoments: new Map() }
+    const context = new AudioContext()
+    // The statistics count what is played, and synthetic calls play nothing.
+    function listenTo(track: MediaStreamTrack) {
+      const analyser = new AnalyserNode(context, { fftSize: 8192 })
+      const samples = new Float32Array(analyser.fftSize)
+      context.createMediaStreamSource(new MediaStream([track])).connect(analyser)
+      void context.resume()
+      setInterval(() => {
+        analyser.getFloatTimeDomainData(samples)
+        const { loudMoments } = callTaps
+        if (samples.some((sample) => sample > 0.01)) loudMoments.set(track, (loudMoments.get(track) ?? 0) + 1)
+      }, 100)
+    }
+    globalThis.RTCPeerConnection = class extends RTCPeerConnection {
+      constructor(configuration?: RTCConfiguration) {
+        super(configuration)
+        callTaps.connections.push(this)
+        this.addEventListener('track', ({ track }) => track.kind === 'audio' && listenTo(track))
+      }
+    }
+    globalThis.WebSocket = class extends WebSocket {
+      constructor(address: string | URL, protocols?: string | string[]) {
+        super(address, protocols)
+        callTaps.addresses.push(String(address))
+      }
+    }
+  })
+}
+
+/** What a window has decoded so far of each track that reaches it now: frames of a picture, loud moments of a sound. */
+export function decoded(page: Page, kind: 'audio' | 'video'): Promise<Record<string, number>> {
+  return page.evaluate(async (wanted) => {
+    const counts: Record<string, number> = {}
+    for (const connection of callTaps.connections.filter(({ connectionState }) => connectionState === 'connected')) {
+      for (const { currentDirection, receiver } of connection.getTransceivers()) {
+        if (currentDirection !== 'recvonly' || receiver.track.kind !== wanted) continue
+        const stream = [...(await receiver.getStats()).values()].find(({ type }) => type === 'inbound-rtp')
+        if (stream) counts[stream.ssrc] = stream.framesDecoded ?? callTaps.loudMoments.get(receiver.track) ?? 0
+      }
+    }
+    return counts
+  }, kind)
+}
+
+/** For `expect.poll`: how many tracks have brought something new since this was called. */
+export async function flowing(page: Page, kind: 'audio' | 'video'): Promise<() => Promise<number>> {
+  const before = await decoded(page, kind)
+  return async () => Object.entries(await decoded(page, kind)).filter(([ssrc, now]) => now > (before[ssrc] ?? 0)).length
+}
+
+export async function participationOf(page: Page): Promise<Id<'callJoins'>> {
+  const address = await page.evaluate(() => callTaps.addresses.findLast((each) => each.includes('access_token')) ?? '')
+  const [, claims = ''] = new URL(address).searchParams.get('access_token')?.split('.') ?? []
+  return JSON.parse(Buffer.from(claims, 'base64url').toString()).sub.split('.')[1]
+}
+
+export function callServersOf({ dataFolder }: TestHost): number[] {
+  const ofRoom = processTree(readLocalRoom(dataFolder)?.pid ?? -1)
+  return processesNaming('call-server.js').filter((pid) => ofRoom.includes(pid))
+}
+
+export function voiceRoom(page: Page, name = 'general'): Locator {
+  return page.getByRole('listbox', { name: 'Voice' }).getByRole('option', { name: `#${name},` })
+}
+
+export async function joinVoice(page: Page, name = 'general'): Promise<void> {
+  await voiceRoom(page, name).click()
+  await voiceRoom(page, name).getByText('Connected').waitFor()
+}
+
+export async function fromCallMenu(page: Page, item: string): Promise<void> {
+  await page.getByRole('button', { name: 'More call controls' }).click()
+  await page.getByRole('menuitem', { name: item }).click()
+}
+
+export async function turnCameraOn(page: Page): Promise<void> {
+  await fromCallMenu(page, 'Turn camera on')
+  await page.getByRole('button', { name: 'Turn on camera' }).click()
+}

@@ -1,0 +1,127 @@
+import type { Track } from 'livekit-client'
+import { errorMessage } from '../../room/errorMessage'
+import type { Capture, MediaParts, ShareSource } from './mediaParts'
+import { bounded, Lane } from './opening'
+import type { Publications } from './Publications'
+import { effectiveShare, type ShareQuality } from './quality'
+import { SHARE_AUDIO_PUBLISH, SOURCE, sharePublish } from './trackSettings'
+
+export interface ShareWish {
+  source: ShareSource
+  audio: boolean
+  quality: ShareQuality
+}
+
+/** The one shared screen in a media room. It ends with that room. */
+export class Share {
+  wish?: ShareWish
+  /** What the room was last told. */
+  isReported = false
+  private readonly lane = new Lane()
+  private applied?: { wish: ShareWish; capture: Capture }
+
+  constructor(
+    private readonly room: Publications,
+    private readonly parts: MediaParts,
+  ) {}
+
+  /** A running capture can't change, so every new wish is a new capture. */
+  want(wish: ShareWish): Promise<void> {
+    this.wish = { ...wish, quality: effectiveShare(wish.quality, this.parts.wishes.limit) }
+    this.parts.events.changed()
+    return this.sync()
+  }
+
+  stop(): Promise<void> {
+    this.forgetWish()
+    return this.sync()
+  }
+
+  /** A raised limit doesn't raise a share that was lowered. */
+  keepWithinLimit(): void {
+    const { wish } = this
+    if (wish && effectiveShare(wish.quality, this.parts.wishes.limit) !== wish.quality) void this.want(wish)
+  }
+
+  async sync(): Promise<void> {
+    try {
+      await this.lane.run(() => this.replace())
+    } catch (error) {
+      this.parts.events.toast(`Couldn't share ${this.wish?.source.name ?? 'the screen'}: ${errorMessage(error)}`)
+    }
+  }
+
+  /** The person can end a share in the system's own bar. */
+  unpublished(source: Track.Source): void {
+    if (source === SOURCE.screen && this.applied && !this.room.isReplacing) void this.stop()
+  }
+
+  /** Past the lane, which may be waiting for a capture. Answers how many tracks it stopped. */
+  stopNow(): number {
+    const tracks = this.room.tracks(SOURCE.screen, SOURCE.screenSound)
+    if (this.applied) stopCapture(this.applied.capture)
+    this.applied = undefined
+    this.forgetWish()
+    for (const track of tracks) void this.room.discard(track)
+    return tracks.length
+  }
+
+  private async replace(): Promise<void> {
+    const { room } = this
+    if (room.isGone || room.isReconnecting) return
+    await room.dedupe(SOURCE.screen, this.applied?.capture.video)
+    const { wish, applied } = this
+    if (wish && wish === applied?.wish && room.holds(SOURCE.screen, applied.capture.video)) return
+    await this.takeDown()
+    this.applied = undefined
+    if (!wish) return
+    try {
+      await this.publish(wish)
+    } catch (error) {
+      if (this.wish === wish) this.forgetWish()
+      throw error
+    }
+  }
+
+  private async publish(wish: ShareWish): Promise<void> {
+    const { room } = this
+    const { devices, events, wishes } = this.parts
+    const { source, audio, quality } = wish
+    const isOvertaken = () => room.isGone || wishes.suspended || this.wish !== wish
+    if (isOvertaken()) return
+    const capture = await bounded('screen capture', devices.openScreen(source, audio, quality), stopCapture)
+    try {
+      if (!isOvertaken()) await room.publish(capture.video, sharePublish(quality))
+      if (!isOvertaken() && capture.audio) await room.publish(capture.audio, SHARE_AUDIO_PUBLISH)
+      if (isOvertaken()) return
+      this.applied = { wish, capture }
+      events.log('info', 'screen share published', { quality, sound: capture.audio !== undefined })
+      this.report(true)
+    } finally {
+      if (!this.applied) {
+        stopCapture(capture)
+        await this.takeDown().catch(() => {})
+      }
+    }
+  }
+
+  private async takeDown(): Promise<void> {
+    for (const track of this.room.tracks(SOURCE.screen, SOURCE.screenSound)) await this.room.unpublish(track)
+  }
+
+  private forgetWish(): void {
+    this.wish = undefined
+    this.report(false)
+  }
+
+  private report(screen: boolean): void {
+    if (screen !== this.isReported && !this.room.isGone) this.parts.events.report({ screen })
+    this.isReported = screen
+    this.parts.events.changed()
+  }
+}
+
+function stopCapture({ video, audio }: Capture): void {
+  video.stop()
+  audio?.stop()
+}

@@ -1,0 +1,153 @@
+import {
+  ConnectionQuality,
+  DisconnectReason,
+  LocalAudioTrack,
+  LocalVideoTrack,
+  type RemoteParticipant,
+  type RemoteTrack,
+  Room,
+  RoomEvent,
+  Track,
+} from 'livekit-client'
+import { desktop, fakeMedia } from '../app/desktop'
+import { errorFields, log } from '../reports/log'
+import { playCue } from '../signals/sound'
+import type { CallDevices } from './devices/CallDevices'
+import { savedDevice } from './devices/savedDevices'
+import type { Capture, MediaDevices } from './media/mediaParts'
+import { SHARE } from './media/quality'
+import { fakeAudio, fakeCamera, fakeScreen, initialsOf } from './media/syntheticMedia'
+import {
+  cameraOptions,
+  micOptions,
+  SHARE_AUDIO_CAPTURE,
+  shareConstraints,
+  VOICE_PROCESSING,
+} from './media/trackSettings'
+
+// All that needs the call library itself. This file loads with the first call.
+
+const SCOPE = 'call.livekit'
+
+/** After any other, the session joins again. */
+const FINAL_DISCONNECTS = [
+  DisconnectReason.CLIENT_INITIATED,
+  DisconnectReason.DUPLICATE_IDENTITY,
+  DisconnectReason.PARTICIPANT_REMOVED,
+  DisconnectReason.ROOM_DELETED,
+  DisconnectReason.ROOM_CLOSED,
+  DisconnectReason.USER_REJECTED,
+  DisconnectReason.USER_UNAVAILABLE,
+]
+
+export interface RoomListener {
+  changed(): void
+  speakersChanged(joins: string[]): void
+  soundStarted(track: RemoteTrack, participant: RemoteParticipant): void
+  soundStopped(track: RemoteTrack): void
+  unpublished(source: Track.Source): void
+  reconnecting(isReconnecting: boolean): void
+  disconnected(ending: { reason: string; final: boolean }): void
+}
+
+export function createMediaRoom(listener: RoomListener): Room {
+  const room = new Room({
+    adaptiveStream: true,
+    dynacast: true,
+    audioCaptureDefaults: { ...VOICE_PROCESSING },
+    audioOutput: fakeMedia ? undefined : { deviceId: savedDevice('audiooutput') },
+  })
+  const note = (line: string, fields: Record<string, unknown>) => {
+    log.info(SCOPE, line, fields)
+    listener.changed()
+  }
+  const noteOthers = (line: string, cue: 'join' | 'leave') => {
+    note(line, { others: room.remoteParticipants.size })
+    playCue(cue)
+  }
+  logConnection(room)
+  return room
+    .on(RoomEvent.ActiveSpeakersChanged, (speakers) =>
+      listener.speakersChanged(speakers.map(({ identity }) => identity)),
+    )
+    .on(RoomEvent.TrackSubscribed, (track, _publication, participant) => {
+      if (track.kind === Track.Kind.Audio) listener.soundStarted(track, participant)
+      note('track subscribed', { kind: track.kind, source: track.source })
+    })
+    .on(RoomEvent.TrackUnsubscribed, (track) => {
+      if (track.kind === Track.Kind.Audio) listener.soundStopped(track)
+      note('track unsubscribed', { kind: track.kind, source: track.source })
+    })
+    .on(RoomEvent.TrackMuted, listener.changed)
+    .on(RoomEvent.TrackUnmuted, listener.changed)
+    .on(RoomEvent.LocalTrackPublished, ({ source }) => note('published', { source }))
+    .on(RoomEvent.LocalTrackUnpublished, ({ source }) => {
+      listener.unpublished(source)
+      note('unpublished', { source })
+    })
+    .on(RoomEvent.ParticipantConnected, () => noteOthers('someone joined', 'join'))
+    .on(RoomEvent.ParticipantDisconnected, () => noteOthers('someone left', 'leave'))
+    .on(RoomEvent.Reconnecting, () => listener.reconnecting(true))
+    .on(RoomEvent.Reconnected, () => listener.reconnecting(false))
+    .on(RoomEvent.Disconnected, (reason) => {
+      const name = DisconnectReason[reason ?? DisconnectReason.UNKNOWN_REASON] ?? String(reason)
+      listener.disconnected({ reason: name, final: reason !== undefined && FINAL_DISCONNECTS.includes(reason) })
+    })
+}
+
+export function deviceOpeners(devices: CallDevices, ownName: () => string): MediaDevices {
+  if (fakeMedia) {
+    return {
+      openMic: async () => new LocalAudioTrack(fakeAudio()),
+      openCamera: async () => new LocalVideoTrack(fakeCamera(initialsOf(ownName()))),
+      openScreen: async () => ({ video: new LocalVideoTrack(fakeScreen()) }),
+    }
+  }
+  return {
+    async openMic({ localParticipant }, quality) {
+      const device = await devices.deviceToOpen('audioinput')
+      const [track] = await localParticipant.createTracks({
+        audio: { ...micOptions(quality).capture, ...device.constraint },
+      })
+      if (!(track instanceof LocalAudioTrack)) throw new Error("Couldn't open microphone.")
+      devices.opened('audioinput', device)
+      return track
+    },
+    async openCamera({ localParticipant }, quality) {
+      const device = await devices.deviceToOpen('videoinput')
+      const [track] = await localParticipant.createTracks({
+        video: { ...cameraOptions(quality).capture, ...device.constraint },
+      })
+      if (!(track instanceof LocalVideoTrack)) throw new Error("Couldn't open camera.")
+      devices.opened('videoinput', device)
+      return track
+    },
+    async openScreen({ id, name }, withSound, quality) {
+      await desktop.chooseScreenSource?.(id, name, withSound)
+      const wanted = { video: shareConstraints(quality), audio: withSound && SHARE_AUDIO_CAPTURE }
+      return toCapture(await navigator.mediaDevices.getDisplayMedia(wanted), SHARE[quality].contentHint)
+    },
+  }
+}
+
+function toCapture(stream: MediaStream, contentHint: string): Capture {
+  const [[video], [audio]] = [stream.getVideoTracks(), stream.getAudioTracks()]
+  if (!video) {
+    for (const track of stream.getTracks()) track.stop()
+    throw new Error("Couldn't capture screen.")
+  }
+  video.contentHint = contentHint
+  return { video: new LocalVideoTrack(video), audio: audio && new LocalAudioTrack(audio) }
+}
+
+function logConnection(room: Room): void {
+  room
+    .on(RoomEvent.ConnectionStateChanged, (state) => log.info(SCOPE, 'connection state', { state }))
+    .on(RoomEvent.SignalReconnecting, () => log.warn(SCOPE, 'signal reconnecting'))
+    .on(RoomEvent.MediaDevicesError, (error) => log.warn(SCOPE, 'device error', errorFields(error)))
+    .on(RoomEvent.ActiveDeviceChanged, (kind) => log.info(SCOPE, 'active device changed', { kind }))
+    .on(RoomEvent.ConnectionQualityChanged, (quality, { isLocal }) => {
+      const isBad = quality === ConnectionQuality.Poor || quality === ConnectionQuality.Lost
+      if (isLocal) log[isBad ? 'warn' : 'info'](SCOPE, 'connection quality', { quality })
+    })
+}

@@ -1,0 +1,10 @@
+import { useNow } from '../../lib/drawing/useNow'
+import { clock } from '../../lib/words/format'
+
+export function CallClock({ startedAt }: { startedAt: number }) {
+  return (
+    <span className="digits hush" title="Call duration">
+      {clock(startedAt, useNow())}
+    </span>
+  )
+}

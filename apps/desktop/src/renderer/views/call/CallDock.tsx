@@ -1,0 +1,51 @@
+import { useRef } from 'react'
+import { CameraPicture } from '../../components/call/CameraPicture'
+import { IconButton } from '../../components/IconButton'
+import { useCall, useLiveCalls } from '../../lib/call/callContext'
+import type { ChannelId } from '../../lib/room/records'
+import { CallClock } from './CallClock'
+import { CameraToggle, LeaveButton, MuteToggle, ShareToggle } from './controls/CallControls'
+import { useChannelRow } from './controls/CallQuality'
+import { CallSettings, useCallPanel } from './controls/CallSettings'
+import { noteTakersLine } from './controls/callWords'
+import './call.css'
+
+const STATUS_WORDS = { idle: '', joining: 'Joining', connected: 'In call', reconnecting: 'Reconnecting' }
+
+/** The own call at the sidebar's foot, while its channel isn't on screen. */
+export function CallDock({
+  channelId,
+  onOpenChannel,
+}: {
+  channelId: ChannelId
+  onOpenChannel: (channelId: ChannelId) => void
+}) {
+  const { status, callId, camera, selfCamera } = useCall()
+  const live = useLiveCalls()?.find((call) => call.callId === callId)
+  const channel = useChannelRow(channelId)
+  const panel = useCallPanel()
+  const dock = useRef<HTMLElement>(null)
+  const noteTakers = live && noteTakersLine(live)
+
+  return (
+    <section className="call-dock" aria-label="Your call" ref={dock}>
+      <header>
+        <button type="button" className="call-dock-place" onClick={() => onOpenChannel(channelId)}>
+          <b data-live={status === 'connected' || undefined}>{STATUS_WORDS[status]}</b>
+          <span className="cut">#{channel?.name}</span>
+        </button>
+        {live && <CallClock startedAt={live.startedAt} />}
+      </header>
+      {noteTakers && <p className="help">{noteTakers}</p>}
+      {camera && selfCamera && <CameraPicture track={selfCamera} label="Your camera preview" />}
+      <div className="call-controls">
+        <MuteToggle />
+        <CameraToggle panel={panel} />
+        <ShareToggle />
+        <IconButton icon="sliders" label="Call settings" hint="Audio and video" {...panel.buttonFor('settings')} />
+        <LeaveButton onLeave={() => document.querySelector<HTMLElement>('.voice-rooms [tabindex="0"]')?.focus()} />
+      </div>
+      <CallSettings panel={panel} anchor={dock.current} />
+    </section>
+  )
+}

@@ -1,0 +1,78 @@
+import { useState } from 'react'
+import { IconButton } from '../../../components/IconButton'
+import { useCall } from '../../../lib/call/callContext'
+import { ScreenPicker } from '../share/ScreenPicker'
+import type { CallPanel } from './CallSettings'
+
+export function MuteToggle() {
+  const { status, muted, toggleMute } = useCall()
+  return (
+    <IconButton
+      icon={muted ? 'mic-off' : 'mic'}
+      label={muted ? 'Unmute' : 'Mute'}
+      pressed={muted}
+      data-muted={muted || undefined}
+      disabled={status !== 'connected'}
+      onClick={() => void toggleMute()}
+    />
+  )
+}
+
+/** Off at once, but on only from the preview. */
+export function CameraToggle({ panel }: { panel: CallPanel }) {
+  const { status, camera, toggleCamera } = useCall()
+
+  function turnOff() {
+    panel.close()
+    toggleCamera()
+  }
+
+  return (
+    <IconButton
+      {...(camera ? { onClick: turnOff } : panel.buttonFor('camera'))}
+      icon={camera ? 'camera' : 'camera-off'}
+      label={camera ? 'Turn camera off' : 'Turn camera on'}
+      pressed={camera}
+      data-sending={camera || undefined}
+      disabled={status !== 'connected'}
+    />
+  )
+}
+
+export function ShareToggle() {
+  const { status, screen, shareScreen, stopScreen } = useCall()
+  const [isPicking, setPicking] = useState(false)
+  return (
+    <>
+      <IconButton
+        icon="screen"
+        label={screen ? 'Stop sharing' : 'Share screen'}
+        pressed={screen}
+        data-sending={screen || undefined}
+        disabled={status !== 'connected'}
+        onClick={() => (screen ? void stopScreen() : setPicking(true))}
+      />
+      {isPicking && (
+        <ScreenPicker
+          onClose={() => setPicking(false)}
+          onShare={(...wish) => {
+            setPicking(false)
+            void shareScreen(...wish)
+          }}
+        />
+      )}
+    </>
+  )
+}
+
+/** Also cancels a join. `onLeave` finds the focus a new place. */
+export function LeaveButton({ onLeave }: { onLeave: () => void }) {
+  const { leave } = useCall()
+
+  function leaveNow() {
+    onLeave()
+    void leave()
+  }
+
+  return <IconButton icon="leave" label="Leave the call" className="call-leave" onClick={leaveNow} />
+}
