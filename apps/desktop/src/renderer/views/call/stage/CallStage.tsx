@@ -1,4 +1,4 @@
-import { useState } from 'react'
+import { type CSSProperties, useState } from 'react'
 import { flushSync } from 'react-dom'
 import { Button } from '../../../components/Button'
 import { IconButton } from '../../../components/IconButton'
@@ -110,7 +110,7 @@ export function CallStage({ call: { channelId, participants } }: { call: LiveCal
       >
         {large.length > 0 && <div className="stage-large">{large}</div>}
         {smallScreens.length + shown.length > 0 && (
-          <div className="stage-tiles">
+          <div className="stage-tiles" style={{ '--tiles': shown.length } as CSSProperties}>
             {smallScreens.map(screenTile('strip'))}
             {shown.map(cameraTile('stage'))}
             {more}
