@@ -127,7 +127,7 @@ it('walks a new team through its first steps, then filters, groups and shows the
   const { page } = ana
   await page.getByText("Let's get you set up.").waitFor()
   await ana.app.screenshot('.cache/shots/inbox-fresh.png', { theme: 'light' })
-  await page.getByRole('button', { name: /^Create a task.*Next$/ }).click()
+  await page.getByRole('button', { name: /^Create a task/ }).click()
   await page.getByRole('dialog', { name: 'New task' }).waitFor()
   await page.keyboard.press('Escape')
 
