@@ -52,7 +52,6 @@ const VIEWS: Record<string, (page: Page) => Promise<unknown>> = {
     await button(page, /^Unfiled/).click()
     await shows(page.getByRole('main'), 'Seat map')
   },
-  members: async (page) => (await openSettings(page, 'Members')).getByRole('table', { name: 'Members' }).waitFor(),
 }
 
 it('axe-core finds nothing serious in the main views, in either theme', async () => {
@@ -79,5 +78,14 @@ it('axe-core finds nothing serious in the main views, in either theme', async ()
     await open(ana.page)
     faults.push(...(await accessibilityFaults(ana.page)).map((fault) => `${name}, ${fault}`))
   }
+  await ana.page.reload()
+  const settings = await openSettings(ana.page, 'Members')
+  await settings.getByRole('table', { name: 'Members' }).waitFor()
+  for (const section of await settings.getByRole('navigation').getByRole('button').all()) {
+    const name = (await section.textContent()) ?? ''
+    await section.click()
+    await settings.locator('.settings-pane').getByRole('heading').first().waitFor()
+    faults.push(...(await accessibilityFaults(ana.page)).map((fault) => `${name}, ${fault}`))
+  }
   expect(faults).toEqual([])
-})
+}, 240_000)

@@ -62,10 +62,13 @@ it('opens direct messages with a run and from a card, warns of output that other
   await messageList(page).getByText('How far are you?').waitFor()
 
   await openChannel(page)
-  await page.getByRole('option', { name: 'Ana (you), Set a status' }).press('Enter')
+  await page.getByRole('option', { name: /^Ana \(you\) ?, Set a status$/ }).press('Enter')
   await page.getByRole('textbox', { name: 'Your status' }).fill(' At sea ')
   await page.keyboard.press('Enter')
-  await page.getByRole('option', { name: 'Ana (you), At sea' }).and(page.locator(':focus')).press('b')
+  await page
+    .getByRole('option', { name: /^Ana \(you\) ?, At sea$/ })
+    .and(page.locator(':focus'))
+    .press('b')
   await page.keyboard.press('Enter')
   await page.getByRole('button', { name: 'Message', exact: true }).click()
   await page.getByPlaceholder('Message Ben').waitFor()

@@ -100,6 +100,8 @@ it('keeps the marked row clear of toasts and in focus while rows are snoozed and
   await (await machine.start(ana, { title: 'Asks' })).ask('rm -r build')
   await choose(button(page, "Show what's done"))
 
+  await hasFocus(inboxRow(page, 'Asks').locator('[data-entry]'))
+  await press(page, 'j')
   await press(page, 'z')
   await hasFocus(page.getByRole('menuitem').first())
   await press(page, 'Enter')

@@ -29,6 +29,8 @@ it('says so while the room is stopped, and goes on by itself when it is back', a
   const settings = await openSettings(ana.page, 'Members')
   const notice = ana.page.getByText("Can't reach the room.")
 
+  await expect.poll(() => settings.getByRole('switch', { name: 'Invite reminders' }).isEnabled()).toBe(true)
+
   // With its port taken, the app can't start the room again.
   await host.kill()
   const squatter = createServer((socket) => socket.destroy()).listen(Number(new URL(host.url).port), '127.0.0.1')

@@ -1,5 +1,4 @@
 import { useMemo, useRef, useState } from 'react'
-import { flushSync } from 'react-dom'
 import { createRunCardClock } from '../../lib/drawing/useNow'
 import { useInboxOptions } from '../../lib/navigation/inboxOptions'
 import { useCovered, usePlace } from '../../lib/navigation/nav'
@@ -10,7 +9,7 @@ import { Row } from './Row'
 import { type RowSetting, RowSettingContext } from './rowSetting'
 import { Section } from './Section'
 import { useClearOfToasts } from './useClearOfToasts'
-import { openButtonOf, useCursor } from './useCursor'
+import { useCursor } from './useCursor'
 import { useInboxKeys } from './useInboxKeys'
 import { WorkingFold } from './WorkingFold'
 
@@ -49,11 +48,6 @@ export function Sections({ placed, projects, view, viewer, actions }: SectionsPr
     [view, viewer, clock, actions, focusRow, closeMenu],
   )
 
-  function unfold([first]: InboxEntry[], setOpen: ((isOpen: boolean) => void) | undefined, isByKey: boolean) {
-    flushSync(() => setOpen?.(true))
-    if (first && isByKey) openButtonOf(first, list.current)?.focus()
-  }
-
   const firstRows = new Set(entries.slice(0, FIRST_ROWS))
   const drawRow = (entry: InboxEntry) => (
     <Row
@@ -73,14 +67,7 @@ export function Sections({ placed, projects, view, viewer, actions }: SectionsPr
           const setOpen = key === 'working' ? setWorkingOpen : key === 'done' ? setDoneOpen : undefined
           if (rows.length === 0) return null
           if (!isOpen[key])
-            return (
-              <WorkingFold
-                key={key}
-                rows={rows}
-                done={key === 'done'}
-                onOpen={({ detail }) => unfold(placed[key], setOpen, detail === 0)}
-              />
-            )
+            return <WorkingFold key={key} rows={rows} done={key === 'done'} onOpen={() => setOpen?.(true)} />
           const groups: InboxGroup[] = isGrouped
             ? groupByProject(placed[key], projects)
             : [{ key: 'all', entries: placed[key] }]

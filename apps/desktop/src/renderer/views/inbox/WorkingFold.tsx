@@ -9,15 +9,7 @@ import { doneWords, workingWords } from './summaryWords'
 const MOST_FACES = 4
 
 /** The one line that stands for Working or Done while it is folded. */
-export function WorkingFold({
-  rows,
-  done,
-  onOpen,
-}: {
-  rows: InboxRow[]
-  done: boolean
-  onOpen: (press: { detail: number }) => void
-}) {
+export function WorkingFold({ rows, done, onOpen }: { rows: InboxRow[]; done: boolean; onOpen: () => void }) {
   const { viewer, actions } = useRowSetting()
   const { count, trouble, tail } = done ? doneWords(rows) : workingWords(rows, viewer.me)
   return (

@@ -95,6 +95,7 @@ function PersonRow({ person, ...button }: ComponentProps<'button'> & { person: P
           <span className="person-name cut">
             {member.name}
             {me && <span className="hush"> (you)</span>}
+            {doing && <span className="unseen">,</span>}
           </span>
           <span className="person-line cut">
             {inCall && <Icon name="volume" size={12} className="person-in-call" />}
