@@ -1,0 +1,83 @@
+import type { ZozuClient } from '../../client/zozuClient'
+import { usageError } from '../../errors'
+import { parseDurationMs } from '../../events/durations'
+import { formatEventLine } from '../../events/eventLine'
+import {
+  type EventWaitResult,
+  effectiveWaitMs,
+  startWait,
+  timedOutWhile,
+  type WaitOptions,
+  waitForZozuEvents,
+} from '../../events/following'
+import { type Prepared, prepareEventStreams } from '../../events/preparation'
+import { type StreamChoices, selectStreams, stateFileOption } from '../../events/selection'
+import { type Cursors, waitForAnyZozuEvent } from '../../events/severalStreams'
+import type { EventStreamSpec } from '../../events/streamSpec'
+import type { CommandContext } from '../context'
+
+const PREPARING = 'preparing wait --state-file'
+
+export async function wait(context: CommandContext, options: StreamChoices & { timeout?: string }): Promise<void> {
+  const limitMs = effectiveWaitMs(readTimeout(options.timeout))
+  const selected = selectStreams(options)
+  const stateFile = stateFileOption(options.stateFile)
+  const client = await context.makeClient()
+  const { signal, cleanup } = context.makeStopSignal()
+  try {
+    const deadline = Date.now() + limitMs
+    const { specs, progress } = await prepareInTime(client, selected, stateFile, { timeoutMs: limitMs, signal })
+    const timeoutMs = stateFile ? deadline - Date.now() : limitMs
+    if (timeoutMs <= 0) throw timedOutWhile(limitMs, PREPARING)
+    const { result, reached } = await waitOn(client, specs, { timeoutMs, signal })
+    await context.print(result, resultText(result))
+
+    // Only now: the file must never move past output that wasn't written.
+    if (result.stopped === 'cancelled') return
+    for (const event of result.events) progress.noteHandled(event)
+    if (result.stopped === 'timeout') {
+      for (const [name, cursor] of Object.entries(reached)) progress.noteReached(name, cursor)
+    }
+    await progress.save()
+  } finally {
+    cleanup()
+    await client.close()
+  }
+}
+
+function readTimeout(text: string | undefined): number | undefined {
+  if (text === undefined) return undefined
+  const timeoutMs = parseDurationMs(text)
+  if (!timeoutMs) throw usageError('--timeout must be a positive duration like "30s", "2m", or "5000ms".')
+  return timeoutMs
+}
+
+function prepareInTime(
+  client: ZozuClient,
+  selected: EventStreamSpec[],
+  stateFile: string | undefined,
+  limits: WaitOptions,
+): Promise<Prepared> {
+  const { signal, stopped, end } = startWait(limits)
+  return prepareEventStreams(client, selected, { stateFile, signal })
+    .catch((error) => Promise.reject(signal.aborted ? stopped(PREPARING) : error))
+    .finally(end)
+}
+
+/** `reached` leaves out a stream that never became active: its cursor of 0 would replay all that the room keeps. */
+async function waitOn(client: ZozuClient, specs: EventStreamSpec[], limits: WaitOptions) {
+  const [spec] = specs
+  if (!spec || specs.length > 1) {
+    const result = await waitForAnyZozuEvent(client, specs, limits)
+    return { result, reached: result.cursors }
+  }
+  let wasActive = false
+  const result = await waitForZozuEvents(client, spec, { ...limits, onActive: () => (wasActive = true) })
+  return { result, reached: wasActive ? { [spec.name]: result.cursor } : {} }
+}
+
+function resultText({ events, stopped, waitedMs, cursor, cursors }: EventWaitResult & { cursors?: Cursors }): string {
+  if (events.length > 0) return events.map(formatEventLine).join('\n')
+  const standing = cursors ? `cursors ${Object.values(cursors).join(', ') || cursor}` : `cursor ${cursor}`
+  return `(${stopped} after ${waitedMs}ms; ${standing})`
+}

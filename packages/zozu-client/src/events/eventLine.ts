@@ -1,0 +1,34 @@
+import { type EventOccurrence, MESSAGE_EVENT, PAIR_EVENT, TASK_EVENT } from '@varlo/protocol/mcp/events'
+import { textAt } from './filters'
+
+export function formatEventLine(event: EventOccurrence): string {
+  return printable(`[${event.cursor}] ${wordsOf(event)}`)
+}
+
+/** Other people wrote these texts, and a terminal would obey their escape sequences. */
+export function printable(text: string): string {
+  return text.replace(/\p{Cc}/gu, ' ')
+}
+
+export function collapsed(text: string): string {
+  return printable(text).replace(/\s+/g, ' ').trim()
+}
+
+function wordsOf({ name, data }: EventOccurrence): string {
+  const at = (path: string, otherwise = '') => textAt(data, path) ?? otherwise
+  switch (name) {
+    case MESSAGE_EVENT: {
+      const place = at('channel.label', at('channelId'))
+      return `${place} · ${at('author.name', 'Someone')} (${at('reason', 'addressed')}): ${collapsed(at('preview'))}`
+    }
+    case PAIR_EVENT:
+      return `pair ${at('pairId')} · ${at('from.name', 'Someone')}: ${collapsed(at('body'))}`
+    case TASK_EVENT: {
+      const needCount = Array.isArray(data.openNeedIds) ? data.openNeedIds.length : 0
+      const change = at('change', 'updated') + (needCount > 0 ? `, waiting on ${needCount}` : '')
+      return `task ${at('taskId')} (${change}) · ${collapsed(at('title'))} [${at('column')}]`
+    }
+    default:
+      return `run ${at('runId')}${at('label') && ` ${at('label')}`} → ${at('state')}`
+  }
+}

@@ -1,0 +1,63 @@
+import type { ZozuClient } from '../client/zozuClient'
+import { resolveAnchors } from './anchors'
+import { pollZozuEvents } from './poll'
+import { SeenIds } from './seenIds'
+import { Progress } from './state/progress'
+import { formatScopeSummary, resolveScope, scopesEqual, subjectOf } from './state/scope'
+import { loadEventsState, type StreamState } from './state/stateFile'
+import { otherScopeError, StateStore } from './state/stateStore'
+import { argumentsOf, type EventStreamSpec } from './streamSpec'
+
+export interface Prepared {
+  specs: EventStreamSpec[]
+  progress: Progress
+}
+
+interface Preparing {
+  stateFile?: string
+  /** For whoever can pass nothing on but a cursor. With a state file they are resolved anyway. */
+  resolvesAnchors?: boolean
+  signal: AbortSignal
+}
+
+/** Decides where each stream starts, and which events count as handled. A file that is refused is never written. */
+export async function prepareEventStreams(
+  client: ZozuClient,
+  selected: EventStreamSpec[],
+  { stateFile, resolvesAnchors, signal }: Preparing,
+): Promise<Prepared> {
+  const resolved = () => Promise.all(selected.map((spec) => resolveAnchors(client, spec, signal)))
+  if (!stateFile) return withProgress(resolvesAnchors ? await resolved() : selected, {})
+
+  const saved = await loadEventsState(stateFile, subjectOf(client.url, selected))
+  const specs = await resolved()
+  const scope = await resolveScope(client, specs, signal)
+  if (saved && !scopesEqual(saved.scope, scope)) {
+    throw otherScopeError(stateFile, formatScopeSummary(saved.scope), formatScopeSummary(scope))
+  }
+  // An event of one stream may end a wait before another has said where it stands.
+  const present = async (spec: EventStreamSpec) =>
+    specs.length > 1 ? (await pollZozuEvents(client, { name: spec.name, arguments: argumentsOf(spec), signal })).cursor : undefined
+  const started = await Promise.all(
+    specs.map(async (spec) => ({ ...spec, after: spec.after ?? saved?.streams[spec.name]?.cursor ?? (await present(spec)) })),
+  )
+  return withProgress(started, saved?.streams ?? {}, { store: new StateStore(stateFile), scope })
+}
+
+function withProgress(
+  specs: EventStreamSpec[],
+  saved: Record<string, StreamState>,
+  file?: ConstructorParameters<typeof Progress>[1],
+): Prepared {
+  const streams: Record<string, StreamState> = {}
+  for (const { name, after = null } of specs) {
+    const before = saved[name]
+    // Whoever starts elsewhere than at the saved cursor wants those events again.
+    const goesOn = before && (before.cursor === null || before.cursor === after)
+    streams[name] = { cursor: after, seen: goesOn ? before.seen : new SeenIds() }
+  }
+  return {
+    specs: specs.map((spec) => ({ ...spec, seenEventIds: streams[spec.name]?.seen })),
+    progress: new Progress(streams, file),
+  }
+}

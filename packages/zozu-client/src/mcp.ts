@@ -1,0 +1,17 @@
+import { onClosedOutput } from '@varlo/protocol/closedOutput'
+import { messageOf } from '@varlo/protocol/messageOf'
+import { SCRIPT_MODE } from '@varlo/protocol/node/scriptMode'
+import { runStdio } from './mcp/runStdio'
+
+// The desktop app's launchers set this to run us on its executable. Programs that we start must not inherit it.
+delete process.env[SCRIPT_MODE]
+onClosedOutput(() => process.exit())
+
+const complaint = await runStdio(process.env, process.argv.slice(2)).then(
+  (isServing) => !isServing && 'varlo-mcp needs a sign-in: run `varlo login` in a terminal, or set VARLO_AGENT_KEY.',
+  (error) => `varlo-mcp: ${messageOf(error)}`,
+)
+if (complaint) {
+  process.stderr.write(`${complaint}\n`)
+  process.exitCode = 1
+}

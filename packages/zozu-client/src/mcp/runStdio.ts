@@ -1,0 +1,39 @@
+import { startingLocalRoom } from '../builtInRoom'
+import { ZozuClient } from '../client/zozuClient'
+import { zozuCredentials } from '../config'
+import type { Env } from '../home'
+import { startChannel } from './channel'
+import { createZozuMcpServer } from './server'
+import { standardTransport } from './serverTransport'
+
+/** Serves until standard input ends. False when there is no credential to serve with. */
+export async function runStdio(env: Env, argv: string[]): Promise<boolean> {
+  const { url, key } = await zozuCredentials(env)
+  if (!url || !key) return false
+  const client = new ZozuClient({ url, key, fetch: startingLocalRoom(env) })
+  const channel = argv.includes('--channel') || env.VARLO_MCP_CHANNEL === '1'
+  let stopChannel: (() => void) | undefined
+  const server = createZozuMcpServer(client, {
+    tools: env.VARLO_MCP_TOOLS,
+    channel,
+    // A message pushed any earlier would be acknowledged, and dropped by a client that isn't listening yet.
+    onReady() {
+      if (channel) stopChannel ??= startChannel(server, env)
+    },
+  })
+  const cleanUp = () => {
+    stopChannel?.()
+    client.close().catch(() => {})
+  }
+  server.onclose = cleanUp
+  process.once('exit', cleanUp)
+  // Harnesses end their servers by a signal, and no exit handler runs then.
+  for (const signal of ['SIGINT', 'SIGTERM'] as const) {
+    process.once(signal, () => {
+      cleanUp()
+      process.kill(process.pid, signal)
+    })
+  }
+  await server.connect(standardTransport())
+  return true
+}

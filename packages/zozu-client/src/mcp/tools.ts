@@ -1,0 +1,55 @@
+import { noSuchTool, type ToolResult, toolFailure, toolName, toolResult, zozuTool } from '@varlo/protocol/mcp/tools'
+import { messageOf } from '@varlo/protocol/messageOf'
+import type { ZozuFunction } from '../client/catalogue'
+import { whichMember } from '../client/people'
+import type { Args, ZozuClient } from '../client/zozuClient'
+import { ZozuApiError } from '../errors'
+import { CLIENT_TOOL_CALLS } from './clientToolCalls'
+import { CLIENT_TOOLS } from './clientTools'
+
+/** One tool for each function in the room's catalogue, and a few that combine several calls. */
+export class ZozuTools {
+  readonly #isOffered: (functionName: string) => boolean
+  #known = new Map<string, ZozuFunction>()
+
+  constructor(
+    private readonly client: ZozuClient,
+    filter?: string,
+  ) {
+    this.#isOffered = toolFilter(filter)
+  }
+
+  async list() {
+    const [functions, member] = await Promise.all([this.#readCatalogue(), whichMember(this.client).catch(() => undefined)])
+    const lacking = { addedBy: member?.addedBy?.name }
+    const tools = [...functions.values()].map((fn) => zozuTool(fn, member?.lacksScopes?.includes(fn.scope) ? lacking : undefined))
+    return [...tools, ...CLIENT_TOOLS]
+  }
+
+  /** Never fails. The room checks the arguments of its functions, and finds the team. */
+  async call(name: string, args: Args, signal: AbortSignal): Promise<ToolResult> {
+    try {
+      const own = CLIENT_TOOL_CALLS.get(name)
+      if (own) return toolResult(await own(this.client, args, signal))
+      // The room may have gained a function since the last list.
+      const fn = this.#known.get(name) ?? (await this.#readCatalogue()).get(name)
+      return fn ? toolResult(await this.client.call(fn.name, args)) : noSuchTool(name)
+    } catch (error) {
+      return toolFailure(error instanceof ZozuApiError ? `${error.code}: ${error.message}` : messageOf(error))
+    }
+  }
+
+  async #readCatalogue(): Promise<Map<string, ZozuFunction>> {
+    const { functions } = await this.client.functions()
+    const offered = functions.filter(({ name, realm }) => realm !== 'run' && this.#isOffered(name))
+    this.#known = new Map(offered.map((fn) => [toolName(fn.name), fn]))
+    return this.#known
+  }
+}
+
+/** Modules and dotted function names, with commas between; nothing, or "all", lets every function pass. */
+export function toolFilter(text = ''): (functionName: string) => boolean {
+  const pieces = text.split(',').flatMap((piece) => piece.trim() || [])
+  if (pieces.length === 0 || pieces.includes('all')) return () => true
+  return (name) => pieces.some((piece) => name === piece || name.startsWith(`${piece}.`))
+}
