@@ -10,6 +10,7 @@ const MAIN = fileURLToPath(new URL('src/main', import.meta.url))
 const PROGRAMS = {
   'varlo-bridge': { script: 'packages/bridge/bin/varlo-bridge.js', isToldItsFolder: false },
   varlo: { script: 'packages/zozu-client/bin/varlo.js', isToldItsFolder: true },
+  'varlo-mcp': { script: 'packages/zozu-client/bin/varlo-mcp.js', isToldItsFolder: true },
 }
 
 export default async function buildMain(out) {

@@ -1,10 +1,9 @@
 import { fileURLToPath } from 'node:url'
-import { bundleQuickProgram } from '../../scripts/lib/bundle.mjs'
+import { bundleProgram, bundleQuickProgram } from '../../scripts/lib/bundle.mjs'
 
-export default function build(outdir) {
-  return bundleQuickProgram({
-    name: 'varlo',
-    entryPoint: fileURLToPath(new URL('./src/varlo.ts', import.meta.url)),
-    outdir,
-  })
+const source = (name) => fileURLToPath(new URL(`./src/${name}.ts`, import.meta.url))
+
+export default async function build(outdir) {
+  await bundleQuickProgram({ name: 'varlo', entryPoint: source('varlo'), outdir })
+  await bundleProgram({ entryPoints: { 'varlo-mcp': source('mcp') }, outdir })
 }

@@ -1,7 +1,7 @@
 import { v } from 'convex/values'
 import { internalMutation } from './_generated/server'
 import { lapseIfDue } from './model/connectors/ending'
-import { nextPush, type Push, resumeSender, takeOutcome, vOutcome } from './model/connectors/pushing'
+import { nextPush, noteArrival, type Push, resumeSender, takeOutcome, vOutcome } from './model/connectors/pushing'
 
 const subscriptionId = v.id('eventSubscriptions')
 const sender = { subscriptionId, turn: v.number() }
@@ -10,6 +10,7 @@ const sender = { subscriptionId, turn: v.number() }
 export const advance = internalMutation({
   args: { ...sender, outcome: v.optional(vOutcome) },
   handler: async (ctx, { subscriptionId, turn, outcome }): Promise<Push | null> => {
+    if (outcome) await noteArrival(ctx, outcome)
     const before = await ctx.db.get(subscriptionId)
     if (before?.turn !== turn || (outcome && !(await takeOutcome(ctx, before, outcome)))) return null
     return nextPush(ctx, (await ctx.db.get(subscriptionId)) ?? before)

@@ -2,15 +2,21 @@ import { cp, readdir, readFile, rm } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import { join, relative } from 'node:path'
 import { readIfThere } from '@varlo/protocol/node/readIfThere'
+import { NotInstalledError, type RunHarnessCommand, runHarnessCommand } from './harnessCommand'
 import type { Env } from './home'
 
 export const SKILL_TARGETS = ['claude', 'codex'] as const
 export const SKILL_TARGET_NAMES = { claude: 'Claude Code', codex: 'Codex' }
 
+export const MCP_HARNESSES = ['claude', 'codex', 'hermes'] as const
+export const MCP_HARNESS_NAMES = { ...SKILL_TARGET_NAMES, hermes: 'Hermes' }
+
+export type McpHarness = (typeof MCP_HARNESSES)[number]
 export type SkillTarget = (typeof SKILL_TARGETS)[number]
 export type SkillState = 'missing' | 'outdated' | 'current'
 
 const SKILL_NAME = 'varlo'
+const SERVER_NAME = 'varlo'
 
 export function skillDir(target: SkillTarget, env: Env): string {
   const home = env.HOME || env.USERPROFILE || homedir()
@@ -37,4 +43,30 @@ export async function installSkill(target: SkillTarget, skills: string, env: Env
   await rm(installed, { recursive: true, force: true })
   await cp(source, installed, { recursive: true })
   return installed
+}
+
+/** Registers the MCP server through the harness's own commands, in place of an earlier registration. */
+export async function installMcp(
+  harness: McpHarness,
+  program: string[],
+  env: Env,
+  run: RunHarnessCommand = runHarnessCommand,
+) {
+  // At the user's scope every project has it.
+  const words = (verb: string) => [
+    harness,
+    'mcp',
+    verb,
+    ...(harness === 'claude' ? ['--scope', 'user'] : []),
+    SERVER_NAME,
+  ]
+  // There may be nothing to remove.
+  await run(words('remove'), env).catch((error) => error instanceof NotInstalledError && Promise.reject(error))
+  const [first = '', ...args] = program
+  const forHermes = ['--command', first, ...(args.length > 0 ? ['--args', ...args] : [])]
+  const command = [...words('add'), ...(harness === 'hermes' ? forHermes : ['--', ...program])]
+  const { code, output } = await run(command, env)
+  if (code === 0) return { command, output }
+  const lastLines = output.split(/\r?\n/).slice(-3).join(' ')
+  throw new Error(`${command.slice(0, 3).join(' ')} failed (exit ${code})${output ? `: ${lastLines}` : '.'}`)
 }

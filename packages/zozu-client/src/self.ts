@@ -21,6 +21,13 @@ export function hookProgram(env: Env, platform = process.platform): HookProgram 
   return { shell: shQuoteIfNeeded(win32.join(env.VARLO_BIN_DIR, 'varlo').replaceAll('\\', '/')) }
 }
 
+/** An MCP client's environment lacks that switch too. */
+export function mcpProgram(env: Env, platform = process.platform): string[] {
+  if (!env.VARLO_BIN_DIR) return [process.execPath, join(packageFolder(), 'bin', 'varlo-mcp.js')]
+  if (platform !== 'win32') return [posix.join(env.VARLO_BIN_DIR, 'varlo-mcp')]
+  return ['cmd', '/c', win32.join(env.VARLO_BIN_DIR, 'varlo-mcp.cmd')]
+}
+
 export function keeperProgram(env: Env): { program: string; args: string[]; env: Env } {
   const script = (env.VARLO_BIN_DIR && process.argv[1]) || entryScript()
   return {

@@ -47,7 +47,7 @@ export function commandContext(io: Io, json: () => boolean) {
     print,
     exitCode: 0,
     makeStopSignal: () => makeStopSignal(io.signal),
-    makeClient: (code = 'not_configured') => clientOr(new CliError(code, NOT_SIGNED_IN)),
+    makeClient: (code = 'not_configured', refusal = NOT_SIGNED_IN) => clientOr(new CliError(code, refusal)),
     /** For what only a person may do; `refusal` says so to everyone else. */
     personClient: (refusal: string) => clientOr(new CliError('not_signed_in', refusal), isCliSignInToken),
   }

@@ -13,6 +13,13 @@ Add --json for raw JSON. Most work needs only these:
                                        mention a member with <@memberId>. On a thread reply, pass
                                        afterMessageId to be refused with conflict when another reply
                                        came first
+  varlo wait [--channel ID] [--runs] [--after CURSOR]
+                                       sleeps until a message is addressed to you, or a run changes.
+                                       Pass its cursor as --after next time, and you miss nothing
+  varlo tail [--channel ID] [--runs] [--after CURSOR]
+                                       prints each of them as it comes, until stopped
+  varlo listen --exec CMD [--via-mcp] [--once]
+                                       runs a command for each, with the event on its standard input
   varlo bridge-board --board-url URL --board-channel CH --channel ID
                                        mirrors a channel with one of a Vercel Board, until stopped
   varlo channels openDirect memberIds='["MEMBER_ID"]'

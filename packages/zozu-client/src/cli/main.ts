@@ -3,11 +3,14 @@ import { whichMember } from '../client/people'
 import { addBoardCommand } from './boardCommand'
 import { BUILTIN_COMMANDS } from './builtinCommands'
 import { type CommandContext, commandContext, type Io } from './context'
+import { addEventsCommands, addWebhookReceiverCommand } from './events/remoteCommands'
+import { addStreamCommands } from './events/streamCommands'
 import { failureLine } from './failure'
 import { addCatalogueCommands, addFunctionCommands } from './functionCommands'
 import { CLI_GUIDE } from './guide'
 import { HELP_LAYOUT } from './helpLayout'
 import { addHiddenCommands, addJoinCommands } from './joinCommands'
+import { addMcpCommands } from './mcpCommands'
 import { addInboxCommand, addMessageCommands } from './messageCommands'
 import { addSignInCommands } from './signInCommands'
 import { addSkillCommands } from './skillCommands'
@@ -51,6 +54,7 @@ function describeProgram(program: Command, { out, err }: CommandContext): void {
 }
 
 function addBuiltinCommands(program: Command, context: CommandContext): void {
+  addWebhookReceiverCommand(program, context)
   program
     .command('guide')
     .description('Where an agent starts: the functions most work needs, and how they fit together')
@@ -59,11 +63,14 @@ function addBuiltinCommands(program: Command, context: CommandContext): void {
   addCatalogueCommands(program, context)
   addUploadCommand(program, context)
   addWaitCommands(program, context)
+  addStreamCommands(program, context)
   addBoardCommand(program, context)
   addSkillCommands(program, context)
+  addMcpCommands(program, context)
   addJoinCommands(program, context)
   addMessageCommands(program, context)
   addHiddenCommands(program, context)
+  addEventsCommands(program, context)
 }
 
 /** The catalogue costs a request and a credential, so a built-in command goes without it and help only tries. */

@@ -12,6 +12,30 @@ export function numberOption(raw: string | undefined, complaint: string): number
   return Number(raw)
 }
 
+export function parsePositiveInt(raw: string | undefined, option: string): number | undefined {
+  if (raw === undefined) return undefined
+  if (Number.isInteger(Number(raw)) && Number(raw) >= 1) return Number(raw)
+  throw usageError(`${option} must be a positive integer.`)
+}
+
+/** How many events a command is to handle; nothing when there is no limit. */
+export function eventLimitOption({ maxEvents, once }: { maxEvents?: string; once?: boolean }): number | undefined {
+  return parsePositiveInt(maxEvents, '--max-events') ?? (once ? 1 : undefined)
+}
+
+export function collectOptionValue(value: string, earlier: string[] = []): string[] {
+  return [...earlier, value]
+}
+
+export function collectCsvValues(value: string, earlier: string[] = []): string[] {
+  return collectCsvReasons(value, earlier).filter(Boolean)
+}
+
+/** An empty item stays, to be refused like a misspelt one. */
+export function collectCsvReasons(value: string, earlier: string[] = []): string[] {
+  return [...earlier, ...value.split(',').map((item) => item.trim())]
+}
+
 export async function fileOption(cwd: string, path: string) {
   try {
     return { name: basename(path), bytes: await readFile(resolve(cwd, path)) }

@@ -87,14 +87,19 @@ export async function resolveAfterMessageAnchor(client: ZozuClient, asking: Aski
   return at(position)
 }
 
-export async function resolveThreadFilter(client: ZozuClient, asking: Asking & { threadId: string; channelSource?: string }) {
+export async function resolveThreadFilter(
+  client: ZozuClient,
+  asking: Asking & { threadId: string; channelSource?: string },
+) {
   const { channelId: wanted, channelSource = '--channel' } = asking
   const threadId = asking.threadId.trim()
   if (!threadId) throw invalid('threadId must be a non-empty messageId.')
   const message = (await findMessage(client, threadId, asking)) ?? notVisible(`Thread message ${threadId}`)
   const { channelId } = message
   if (wanted && wanted !== channelId) {
-    throw invalid(`--thread ${threadId} belongs to channel ${channelId}, which does not match ${channelSource} (${wanted}).`)
+    throw invalid(
+      `--thread ${threadId} belongs to channel ${channelId}, which does not match ${channelSource} (${wanted}).`,
+    )
   }
   return { rootMessageId: message.replyTo || message.threadOf?.messageId || message.messageId, channelId }
 }

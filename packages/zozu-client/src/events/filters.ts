@@ -41,7 +41,8 @@ export function validateEventFilterForStream(name: string, filter: EventFilter =
     if (reasons.length > 0) throw invalid(`reasons (--reason) is only supported for ${MESSAGE_EVENT}.`)
   }
   const unknown = reasons.find((reason) => !ALERT_REASONS.includes(reason))
-  if (unknown !== undefined) throw invalid(`Unknown alert reason "${unknown}". Expected one of: ${ALERT_REASONS.join(', ')}.`)
+  if (unknown !== undefined)
+    throw invalid(`Unknown alert reason "${unknown}". Expected one of: ${ALERT_REASONS.join(', ')}.`)
   if (from !== undefined && !normalizeActorQuery(from)) throw invalid('from (--from / --by) must be non-empty.')
   if (text === '') throw invalid('text (--text) must be non-empty.')
 }

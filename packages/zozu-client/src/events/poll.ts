@@ -76,7 +76,10 @@ export async function pollZozuEvents(client: ZozuClient, options: PollOptions) {
   return { ...COMPLETE, events, cursor, hasMore, truncated: page.truncated === true, nextPollMs: nextPollMs(hasMore) }
 }
 
-async function readAlerts(client: ZozuClient, { teamId, channelId, after, since, ...question }: Question): Promise<Page> {
+async function readAlerts(
+  client: ZozuClient,
+  { teamId, channelId, after, since, ...question }: Question,
+): Promise<Page> {
   const ask = (choice: object) => client.ask('messages.addressed', { teamId, ...choice }, vAlerts, question.signal)
   // Asked first: an alert that came between an empty look back and this would be passed over.
   const start = after ?? (await ask({ limit: 1 }))[0]?.seq ?? 0

@@ -37,9 +37,14 @@ export async function prepareEventStreams(
   }
   // An event of one stream may end a wait before another has said where it stands.
   const present = async (spec: EventStreamSpec) =>
-    specs.length > 1 ? (await pollZozuEvents(client, { name: spec.name, arguments: argumentsOf(spec), signal })).cursor : undefined
+    specs.length > 1
+      ? (await pollZozuEvents(client, { name: spec.name, arguments: argumentsOf(spec), signal })).cursor
+      : undefined
   const started = await Promise.all(
-    specs.map(async (spec) => ({ ...spec, after: spec.after ?? saved?.streams[spec.name]?.cursor ?? (await present(spec)) })),
+    specs.map(async (spec) => ({
+      ...spec,
+      after: spec.after ?? saved?.streams[spec.name]?.cursor ?? (await present(spec)),
+    })),
   )
   return withProgress(started, saved?.streams ?? {}, { store: new StateStore(stateFile), scope })
 }

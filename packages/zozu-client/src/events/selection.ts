@@ -127,7 +127,10 @@ function streamOfCursor(piece: string, names: LocalMcpEventName[]): LocalMcpEven
   refuseIf(!prefix, `With multiple streams, prefix each --after cursor with addr:, run:, or pair: (got "${piece}").`)
   const name = LOCAL_MCP_EVENT_NAMES.find((other) => cursorPrefix(other) === prefix)
   if (!name) throw usageError(`Unknown --after cursor prefix "${prefix}:". Expected addr:, run:, or pair:.`)
-  refuseIf(name === TASK_EVENT, `--after is not supported for ${name} (live push-only stream without historical replay).`)
+  refuseIf(
+    name === TASK_EVENT,
+    `--after is not supported for ${name} (live push-only stream without historical replay).`,
+  )
   const unselected = `--after cursor "${piece}" targets ${name}, which is not in the selected streams (${names.join(', ')}).`
   refuseIf(!names.includes(name), unselected)
   return name
@@ -167,7 +170,9 @@ function targetOf(name: LocalMcpEventName, { teamId, ...choices }: StreamChoices
 }
 
 function refuseStreamName(word: string): never {
-  throw usageError(`Unknown --event "${word}". Expected one of: messages, runs, tasks, pair (or full room.* event names).`)
+  throw usageError(
+    `Unknown --event "${word}". Expected one of: messages, runs, tasks, pair (or full room.* event names).`,
+  )
 }
 
 function refuseIf(isWrong: unknown, complaint: string): void {

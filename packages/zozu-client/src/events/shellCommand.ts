@@ -3,7 +3,7 @@ import { once } from 'node:events'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { isRunning } from '@varlo/protocol/node/isRunning'
 import type { Env } from '../home'
-import { whenStopped, switchUnder } from './stopping'
+import { switchUnder, whenStopped } from './stopping'
 
 const SIGKILL_GRACE_MS = 200
 const LOOK_MS = 20
@@ -22,7 +22,12 @@ export interface ShellResult {
  * Runs a line of the person's own through the system's shell, with no limit on time or output. With `stop` it gets a
  * process group of its own, which is ended when that fires; without, an interrupt typed in the terminal reaches it too.
  */
-export async function runShellCommand(command: string, env: Env, input: string, stop?: AbortSignal): Promise<ShellResult> {
+export async function runShellCommand(
+  command: string,
+  env: Env,
+  input: string,
+  stop?: AbortSignal,
+): Promise<ShellResult> {
   const startedAt = Date.now()
   const output = { stdout: '', stderr: '' }
   if (stop?.aborted) return { exitCode: CANCELLED_CODE, durationMs: 0, ...output, cancelled: true }
@@ -45,7 +50,10 @@ export async function runShellCommand(command: string, env: Env, input: string, 
 async function endTree(child: ChildProcess): Promise<void> {
   const { pid } = child
   if (pid !== undefined && HAS_GROUPS) await endGroup(child, pid)
-  else await new Promise((ended) => execFile('taskkill', ['/pid', String(pid), '/t', '/f'], (error) => ended(error && child.kill())))
+  else
+    await new Promise((ended) =>
+      execFile('taskkill', ['/pid', String(pid), '/t', '/f'], (error) => ended(error && child.kill())),
+    )
   // Whatever has left the group may still hold these open.
   for (const stream of child.stdio) stream?.destroy()
 }

@@ -14,7 +14,14 @@ export interface EventStreamSpec extends StreamArguments {
   seenEventIds?: { has(eventId: string): boolean }
 }
 
-export function argumentsOf({ teamId, channelId, runIds, pairId, projectId, readyOnly }: EventStreamSpec): StreamArguments {
+export function argumentsOf({
+  teamId,
+  channelId,
+  runIds,
+  pairId,
+  projectId,
+  readyOnly,
+}: EventStreamSpec): StreamArguments {
   return { teamId, channelId, runIds: runIds?.length ? runIds : undefined, pairId, projectId, readyOnly }
 }
 

@@ -3,6 +3,8 @@ import { runShellCommand, type ShellResult } from './shellCommand'
 
 // Beyond this the system refuses to start the command at all.
 const MAX_VARIABLE_BYTES = process.platform === 'win32' ? 30_000 : 131_000
+/** For events of remote servers, whose scripts are told this limit. */
+export const MAX_REMOTE_JSON_BYTES = 32_768
 
 const ID_VARIABLES = {
   messageId: 'VARLO_MESSAGE_ID',
@@ -27,7 +29,12 @@ export interface Waking {
 }
 
 /** The event is always on its standard input, and in its environment as far as it fits. Never in the command's text. */
-export function runWakeExec(command: string, event: WakingEvent, baseEnv: Env, waking: Waking = {}): Promise<ShellResult> {
+export function runWakeExec(
+  command: string,
+  event: WakingEvent,
+  baseEnv: Env,
+  waking: Waking = {},
+): Promise<ShellResult> {
   const { variables = idVariables(event), maxJsonBytes = MAX_VARIABLE_BYTES, stop } = waking
   const json = JSON.stringify(event)
   const about = { VARLO_EVENT_NAME: event.name, VARLO_EVENT_ID: event.eventId, VARLO_EVENT_CURSOR: event.cursor }

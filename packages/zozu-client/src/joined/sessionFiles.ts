@@ -10,8 +10,8 @@ import type { HookBlock } from './hookBlock'
 // Hooks, waiters, the keeper and the session's commands share these files without a lock: each is replaced whole, and
 // one that is missing or damaged reads as its empty value.
 
-/** Who hands a session its messages: its hooks, the keeper through Codex's app server, or nobody but `varlo inbox`. */
-export type Via = 'hooks' | 'codex' | 'inbox'
+/** Who hands a session its messages: its hooks, `varlo-mcp`, the keeper through Codex's app server, or nobody. */
+export type Via = 'hooks' | 'channel' | 'codex' | 'inbox'
 
 export interface RecordedHooks {
   file: string
@@ -62,7 +62,11 @@ type FileKind = (typeof FILE_KINDS)[number]
 
 /** Both parts come from outside, and the key becomes a file's name. */
 export function sessionKey(harness: string, sessionRef: string): string {
-  return [harness, sessionRef].map((part) => part.replace(/[^\w.-]/g, '_').slice(0, MAX_KEY_PART_CHARS)).join('-')
+  return [harness, sessionRef].map(asFileName).join('-')
+}
+
+export function asFileName(text: string): string {
+  return text.replace(/[^\w.-]/g, '_').slice(0, MAX_KEY_PART_CHARS)
 }
 
 export function saveJoined(env: Env, key: string, session: JoinedSession): Promise<void> {

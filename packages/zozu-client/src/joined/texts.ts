@@ -46,6 +46,8 @@ function hearingText({ via, hooks }: JoinedSession): string {
         'Messages to it reach this session after each tool call during a turn, and wake it when it is idle, ' +
         `through hooks varlo join added to ${hooks?.file}. They come labelled "Varlo Roda".`
       )
+    case 'channel':
+      return 'Messages to it reach this session through the varlo-room channel (varlo-mcp), between turns, and wake it when it is idle.'
     case 'codex':
       return (
         "Messages to it reach this session during a turn (turn/steer on Codex's app server), " +

@@ -62,7 +62,11 @@ export function startChannel(server: Notifier, env: Env): () => void {
     if (!sameChannelJoin(session, savedJoin())) stopServing(join)
     const meta = { message_ids: taken.messages.map(({ messageId }) => messageId).join(','), run: session.label }
     const notification = { method: 'notifications/claude/channel', params: { content: formatDeliveries(taken), meta } }
-    const sent = () => server.notification(notification).then(() => true, () => false)
+    const sent = () =>
+      server.notification(notification).then(
+        () => true,
+        () => false,
+      )
     const isSent = served === join && (await sent())
     await settleTaken(client, taken, isSent ? 'ack' : 'release')
     if (served !== join) return 'done'

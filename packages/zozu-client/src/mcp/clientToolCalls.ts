@@ -20,7 +20,9 @@ export const CLIENT_TOOL_CALLS = new Map<string, Call>([
 
 async function uploadFile(client: ZozuClient, { path, name, contentType, teamId }: Args) {
   if (!isFilled(path)) throw invalid("Pass the file's path.")
-  const bytes = await readFile(path).catch((error) => Promise.reject(invalid(`Could not read ${path}: ${messageOf(error)}`)))
+  const bytes = await readFile(path).catch((error) =>
+    Promise.reject(invalid(`Could not read ${path}: ${messageOf(error)}`)),
+  )
   return client.upload(bytes, filled(name) ?? basename(path), filled(contentType), { teamId: filled(teamId) })
 }
 
@@ -33,7 +35,11 @@ function runCommand(client: ZozuClient, { terminalId, command, teamId, waitMs, i
   return runInTerminal(client, { terminalId, command, teamId: filled(teamId), ...limits })
 }
 
-function awaitTerminal(client: ZozuClient, { terminalId, teamId, waitMs, afterSeq, afterOffset }: Args, signal: AbortSignal) {
+function awaitTerminal(
+  client: ZozuClient,
+  { terminalId, teamId, waitMs, afterSeq, afterOffset }: Args,
+  signal: AbortSignal,
+) {
   if (typeof terminalId !== 'string') throw invalid('Pass terminalId (from runs_start).')
   const start = { afterSeq: numeric(afterSeq), afterOffset: numeric(afterOffset) }
   return waitForTerminal(client, { terminalId, teamId: filled(teamId), waitMs: numeric(waitMs), ...start, signal })

@@ -16,7 +16,10 @@ export interface ServerOptions {
 }
 
 /** The SDK speaks the revisions that open with `initialize`; `server/discover` and the event methods go on top. */
-export function createZozuMcpServer(client: ZozuClient, { tools: filter, channel, onReady }: ServerOptions = {}): Server {
+export function createZozuMcpServer(
+  client: ZozuClient,
+  { tools: filter, channel, onReady }: ServerOptions = {},
+): Server {
   const orientation = isCliSignInToken(client.key) ? PERSON_INSTRUCTIONS : INSTRUCTIONS
   const instructions = channel ? `${orientation}\n\n${CHANNEL_INSTRUCTIONS}` : orientation
   const capabilities = {

@@ -1,8 +1,10 @@
 import type { Transport } from '@modelcontextprotocol/sdk/shared/transport.js'
-import { JSONRPCMessageSchema } from '@modelcontextprotocol/sdk/types.js'
+import { JSONRPCMessageSchema, RequestIdSchema } from '@modelcontextprotocol/sdk/types.js'
 import { isRecord } from '@varlo/protocol/isRecord'
 import { invalidParams } from '@varlo/protocol/mcp/events'
 import { type Message, readMessages, writeMessage } from './jsonLines'
+
+const WRONG_PARAMS = invalidParams('params must be a JSON object.')
 
 /**
  * Standard input and output. The SDK's own transport goes on after its input has ended, and calls a message sent
@@ -20,9 +22,10 @@ export function standardTransport(): Transport {
 
   function receive(message: Message): void {
     const { id, params = {} } = message
-    if (isRecord(params)) return transport.onmessage?.(JSONRPCMessageSchema.parse(message))
-    const refusal = { jsonrpc: '2.0', id, error: invalidParams('params must be a JSON object.') }
-    if (id !== undefined) writeMessage(process.stdout, refusal).catch(report)
+    if (isRecord(params)) transport.onmessage?.(JSONRPCMessageSchema.parse(message))
+    else if (id !== undefined) {
+      transport.send({ jsonrpc: '2.0', id: RequestIdSchema.parse(id), error: WRONG_PARAMS }).catch(report)
+    }
   }
 
   function report(error: Error): void {

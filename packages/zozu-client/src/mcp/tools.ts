@@ -20,9 +20,14 @@ export class ZozuTools {
   }
 
   async list() {
-    const [functions, member] = await Promise.all([this.#readCatalogue(), whichMember(this.client).catch(() => undefined)])
+    const [functions, member] = await Promise.all([
+      this.#readCatalogue(),
+      whichMember(this.client).catch(() => undefined),
+    ])
     const lacking = { addedBy: member?.addedBy?.name }
-    const tools = [...functions.values()].map((fn) => zozuTool(fn, member?.lacksScopes?.includes(fn.scope) ? lacking : undefined))
+    const tools = [...functions.values()].map((fn) =>
+      zozuTool(fn, member?.lacksScopes?.includes(fn.scope) ? lacking : undefined),
+    )
     return [...tools, ...CLIENT_TOOLS]
   }
 

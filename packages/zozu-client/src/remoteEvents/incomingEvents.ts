@@ -34,7 +34,8 @@ export class IncomingEvents {
 
   /** Whether the cursor moved. The room's own cursors never go back. */
   offer(candidate: string | null | undefined, mayReplaceOpaque: boolean): boolean {
-    if (typeof candidate !== 'string' || !shouldAdvanceEventCursor(this.cursor, candidate, mayReplaceOpaque)) return false
+    if (typeof candidate !== 'string' || !shouldAdvanceEventCursor(this.cursor, candidate, mayReplaceOpaque))
+      return false
     this.cursor = candidate
     return true
   }

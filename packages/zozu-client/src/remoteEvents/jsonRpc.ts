@@ -30,10 +30,18 @@ export async function readResult(response: Response, method: string, id: number)
     throw new McpJsonRpcError(textOf(error.message) || `MCP ${method} failed (code ${code})`, code, status, error.data)
   }
   if (!ok) {
-    throw new McpJsonRpcError(`MCP ${method} failed with HTTP ${status}${body && `: ${body.slice(0, 200)}`}`, SERVER_ERROR, status)
+    throw new McpJsonRpcError(
+      `MCP ${method} failed with HTTP ${status}${body && `: ${body.slice(0, 200)}`}`,
+      SERVER_ERROR,
+      status,
+    )
   }
   if (isRecord(message?.result)) return message.result
-  throw new McpJsonRpcError(`MCP ${method} returned malformed JSON-RPC result.`, MCP_EVENTS_ERROR.INTERNAL_ERROR, status)
+  throw new McpJsonRpcError(
+    `MCP ${method} returned malformed JSON-RPC result.`,
+    MCP_EVENTS_ERROR.INTERNAL_ERROR,
+    status,
+  )
 }
 
 /** A header holds only visible ASCII. */
@@ -43,7 +51,8 @@ export function encodeMcpRoutingHeader(value: string): string {
 }
 
 function parseSseJsonRpc(body: string, id: number): Record<string, unknown> | undefined {
-  const dataOf = (event: string) => event.split(/\r?\n/).flatMap((line) => (line.startsWith('data:') ? line.slice(5) : []))
+  const dataOf = (event: string) =>
+    event.split(/\r?\n/).flatMap((line) => (line.startsWith('data:') ? line.slice(5) : []))
   const messages = body.split(/\r?\n\r?\n/).map((event) => parseJson(dataOf(event).join('\n')))
   const answers = messages.filter(isRecord).filter((message) => 'result' in message || 'error' in message)
   return answers.find((answer) => answer.id === id) ?? answers.at(-1)

@@ -5,7 +5,10 @@ import type { Fetch } from '../client/requests'
 import { cursorOf, numberOf, type RemoteEvent, readRemoteEvent, recordOf, textOf } from '../webhooks/remoteEvent'
 import { encodeMcpRoutingHeader, McpJsonRpcError, readResult } from './jsonRpc'
 
-const META = requestMeta({ name: 'varlo-room-client', version: '1.0.0' }, { extensions: { [MCP_EVENTS_EXTENSION]: {} } })
+const META = requestMeta(
+  { name: 'varlo-room-client', version: '1.0.0' },
+  { extensions: { [MCP_EVENTS_EXTENSION]: {} } },
+)
 const NAMED_METHODS = ['events/poll', 'events/subscribe', 'events/unsubscribe', 'tools/call']
 const DEFAULT_MAX_PAGES = 50
 
@@ -106,7 +109,10 @@ export class McpRemoteEventsClient {
     }
   }
 
-  async subscribeWebhook({ name, arguments: args, url, secret, cursor, ttlMs, maxAgeMs }: WebhookWish, signal?: AbortSignal) {
+  async subscribeWebhook(
+    { name, arguments: args, url, secret, cursor, ttlMs, maxAgeMs }: WebhookWish,
+    signal?: AbortSignal,
+  ) {
     const params = { name, arguments: args, delivery: { mode: 'webhook', url, secret }, cursor, ttlMs, maxAgeMs }
     const result = await this.call('events/subscribe', params, signal)
     const id = textOf(result.id)
@@ -117,11 +123,21 @@ export class McpRemoteEventsClient {
   async unsubscribe({ name, arguments: args }: RemoteStream, url: string) {
     const params = { name, arguments: args, delivery: { mode: 'webhook', url } }
     const { resultType, unsubscribed } = await this.call('events/unsubscribe', params)
-    return { resultType: textOf(resultType), unsubscribed: typeof unsubscribed === 'boolean' ? unsubscribed : undefined }
+    return {
+      resultType: textOf(resultType),
+      unsubscribed: typeof unsubscribed === 'boolean' ? unsubscribed : undefined,
+    }
   }
 }
 
-function readDescriptor({ name, description, delivery, inputSchema, payloadSchema, outputSchema }: Record<string, unknown>) {
+function readDescriptor({
+  name,
+  description,
+  delivery,
+  inputSchema,
+  payloadSchema,
+  outputSchema,
+}: Record<string, unknown>) {
   if (typeof name !== 'string' || !name) return []
   return {
     name,

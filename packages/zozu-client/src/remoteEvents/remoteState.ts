@@ -48,7 +48,8 @@ async function loadRemoteEventsState(path: string, expected: Scope): Promise<Rem
   if (!document) return undefined
   const { version, scope, cursor, seenEventIds, replay } = document
   const invalid = (why: string) => usageError(`Invalid remote events state file "${path}": ${why}.`)
-  if (version !== 1) throw usageError(`Unsupported remote events state file version in "${path}": expected 1, got ${version}.`)
+  if (version !== 1)
+    throw usageError(`Unsupported remote events state file version in "${path}": expected 1, got ${version}.`)
   if (!isRecord(scope)) throw invalid('missing scope metadata')
   if (!fitsLoosely(vScope, scope)) throw invalid('malformed scope metadata')
   if (summaryOf(scope) !== summaryOf(expected)) throw otherScopeError(path, summaryOf(scope), summaryOf(expected))

@@ -99,7 +99,11 @@ export class RemoteSubscription {
   }
 
   save(): Promise<void> {
-    return this.options.onStatePersist(() => ({ cursor: this.cursor, seen: this.#incoming.seen, replay: this.#replay.state }))
+    return this.options.onStatePersist(() => ({
+      cursor: this.cursor,
+      seen: this.#incoming.seen,
+      replay: this.#replay.state,
+    }))
   }
 
   /** Never fails. */
@@ -152,7 +156,9 @@ export class RemoteSubscription {
     const { rotateSecretOnRenew: rotatedSecret, onError, onRenewed } = this.options
     const before = this.cursor
     const subscribe = (secret: string) => this.#subscribe(secret)
-    const { id, refreshBefore, cursor } = await (rotatedSecret ? this.#secrets.rotate(subscribe) : subscribe(this.#secrets.current))
+    const { id, refreshBefore, cursor } = await (rotatedSecret
+      ? this.#secrets.rotate(subscribe)
+      : subscribe(this.#secrets.current))
     if (this.#incoming.offer(cursor, this.cursor === before)) await this.save().catch(onError)
     if (!this.#closing) onRenewed({ id, refreshBefore, rotatedSecret })
     this.#renewIn(renewalDelayMs(refreshBefore, Date.now()))
@@ -186,7 +192,8 @@ export class RemoteSubscription {
     clearTimeout(this.#timer)
     // It would subscribe again behind our back.
     await this.#renewal
-    if (this.id && !this.#isTerminated) await this.client.unsubscribe(this.options, this.callbackUrl).catch(this.options.onError)
+    if (this.id && !this.#isTerminated)
+      await this.client.unsubscribe(this.options, this.callbackUrl).catch(this.options.onError)
     this.options.receiver.remove(this.path)
   }
 }

@@ -37,7 +37,11 @@ export interface DeliveryOutcome {
 type Content = Record<string, unknown>
 
 /** A delivery is handled before it is recorded, so the hook gets it at least once. */
-export async function handleMcpWebhookDelivery(hook: WebhookHook, headers: HeaderRecord, body: string): Promise<DeliveryOutcome> {
+export async function handleMcpWebhookDelivery(
+  hook: WebhookHook,
+  headers: HeaderRecord,
+  body: string,
+): Promise<DeliveryOutcome> {
   const verified = verifyStandardWebhook(hook.secrets(), headers, body)
   if (!verified.ok) return { status: verified.stale ? 410 : 401, reason: verified.reason }
   const content = parseJson(body)
@@ -45,7 +49,9 @@ export async function handleMcpWebhookDelivery(hook: WebhookHook, headers: Heade
   if (!isRecord(content)) return malformed('Webhook body must be a JSON object.')
   if (content.type === 'verification') {
     const challenge = textOf(content.challenge)
-    return challenge ? { status: 200, body: { challenge } } : malformed('Verification challenge must be a non-empty string.')
+    return challenge
+      ? { status: 200, body: { challenge } }
+      : malformed('Verification challenge must be a non-empty string.')
   }
   const { id, timestampSec } = verified
   const refusal = hook.replay.begin(id, timestampSec)
@@ -62,16 +68,26 @@ export async function handleMcpWebhookDelivery(hook: WebhookHook, headers: Heade
   }
 }
 
-async function dispatch(hook: WebhookHook, content: Content, subscriptionId?: string): Promise<DeliveryKind | DeliveryOutcome> {
+async function dispatch(
+  hook: WebhookHook,
+  content: Content,
+  subscriptionId?: string,
+): Promise<DeliveryKind | DeliveryOutcome> {
   const { type } = content
   if (type === 'gap') {
     const cursor = textOf(content.cursor)
-    await hook.onGap?.(cursor !== undefined && Buffer.byteLength(cursor) <= MAX_GAP_CURSOR_BYTES ? cursor : null, subscriptionId)
+    await hook.onGap?.(
+      cursor !== undefined && Buffer.byteLength(cursor) <= MAX_GAP_CURSOR_BYTES ? cursor : null,
+      subscriptionId,
+    )
     return type
   }
   if (type === 'terminated') {
     const error = recordOf(content.error)
-    await hook.onTerminated?.(error && { code: numberOf(error.code), message: textOf(error.message), data: error.data }, subscriptionId)
+    await hook.onTerminated?.(
+      error && { code: numberOf(error.code), message: textOf(error.message), data: error.data },
+      subscriptionId,
+    )
     return type
   }
   if (typeof type === 'string') return malformed(`Unknown webhook envelope type: ${type}`)

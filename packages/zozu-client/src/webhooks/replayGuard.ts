@@ -78,5 +78,8 @@ function withinCapacity(state: ReplayState, maxEntries: number): ReplayState {
   const times = state.recent.map(([, at]) => at).sort((a, b) => a - b)
   const lastDropped = times.slice(0, -maxEntries).findLast((at) => at !== times.at(-1))
   if (lastDropped === undefined) return state
-  return { floorSec: Math.max(state.floorSec ?? 0, lastDropped + 1), recent: state.recent.filter(([, at]) => at > lastDropped) }
+  return {
+    floorSec: Math.max(state.floorSec ?? 0, lastDropped + 1),
+    recent: state.recent.filter(([, at]) => at > lastDropped),
+  }
 }

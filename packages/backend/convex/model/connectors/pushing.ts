@@ -17,7 +17,12 @@ const MAX_PASSED_OVER = 200
 const MALFORMED_STATUSES = [400, 413]
 
 /** What a push stands for: `cursor` is where the subscription is once it has been answered. */
-const vPushed = v.object({ cursor: v.number(), isGap: v.boolean(), messageId: v.optional(v.id('messages')) })
+const vPushed = v.object({
+  cursor: v.number(),
+  isGap: v.boolean(),
+  to: v.id('members'),
+  messageId: v.optional(v.id('messages')),
+})
 
 /** Without a `status` no answer came. */
 export const vOutcome = v.object({ pushed: vPushed, status: v.optional(v.number()), problem: v.string() })
@@ -53,16 +58,21 @@ export async function nextPush(ctx: MutationCtx, subscription: Subscription): Pr
   return null
 }
 
+/** Apart from the subscription: one that wanted a single event may have gone before its answer is here. */
+export async function noteArrival(ctx: MutationCtx, outcome: Outcome): Promise<void> {
+  const { messageId, to } = outcome.pushed
+  if (messageId && isTaken(outcome)) await setDelivery(ctx, messageId, to, { via: 'mcp_events', status: 'sent' })
+}
+
 /** Whether the sender is to go on. */
 export async function takeOutcome(ctx: MutationCtx, subscription: Subscription, outcome: Outcome): Promise<boolean> {
-  const { _id: subscriptionId, memberId } = subscription
+  const { _id: subscriptionId } = subscription
   const { pushed, status = 0, problem } = outcome
   const cursor = Math.max(subscription.cursor, pushed.cursor)
-  if (status >= 200 && status < 300) {
+  if (isTaken(outcome)) {
     const lastDeliveryAt = pushed.isGap ? subscription.lastDeliveryAt : Date.now()
     const healthy = { consecutiveFailures: 0, failingSince: undefined, lastError: undefined }
     await ctx.db.patch(subscriptionId, { ...healthy, cursor, lastDeliveryAt })
-    if (pushed.messageId) await setDelivery(ctx, pushed.messageId, memberId, { via: 'mcp_events', status: 'sent' })
     return true
   }
   const failure = { consecutiveFailures: subscription.consecutiveFailures + 1, lastError: problem }
@@ -87,12 +97,19 @@ export async function resumeSender(ctx: MutationCtx, subscription: Subscription)
   else await ctx.scheduler.runAt(sendingUntil, internal.subscriptionJobs.resume, { subscriptionId, turn })
 }
 
+function isTaken({ status = 0 }: Outcome): boolean {
+  return status >= 200 && status < 300
+}
+
 async function readNext(ctx: MutationCtx, agent: Doc<'members'>, subscription: Subscription) {
   let { cursor } = subscription
   const expired = await expiredUpTo(ctx, agent, subscription)
   if (cursor < expired) {
     const body = JSON.stringify({ type: 'gap', cursor: formatEv1Cursor(cursor) })
-    return { cursor, next: { id: `gap_${subscription._id}_${cursor}`, body, pushed: { cursor: expired, isGap: true } } }
+    return {
+      cursor,
+      next: { id: `gap_${subscription._id}_${cursor}`, body, pushed: { cursor: expired, isGap: true, to: agent._id } },
+    }
   }
   for (let passedOver = 0; passedOver < MAX_PASSED_OVER; passedOver++) {
     const page = await readEvents(ctx, agent, subscription, cursor, 1)
@@ -100,7 +117,7 @@ async function readNext(ctx: MutationCtx, agent: Doc<'members'>, subscription: S
     if (facts) {
       const event = showEvent(facts)
       const messageId = ctx.db.normalizeId('messages', String(facts.data.messageId)) ?? undefined
-      const pushed = { cursor: facts.position, isGap: false, messageId }
+      const pushed = { cursor: facts.position, isGap: false, to: agent._id, messageId }
       return { cursor, next: { id: event.eventId, body: JSON.stringify(event), pushed } }
     }
     cursor = page.cursor

@@ -14,7 +14,11 @@ export interface QueuedListeners {
 }
 
 /** Where events come from. It ends when the signal fires. */
-export type EventSource = (specs: EventStreamSpec[], listeners: QueuedListeners, signal: AbortSignal) => Promise<unknown>
+export type EventSource = (
+  specs: EventStreamSpec[],
+  listeners: QueuedListeners,
+  signal: AbortSignal,
+) => Promise<unknown>
 
 interface Handling {
   stateFile?: string

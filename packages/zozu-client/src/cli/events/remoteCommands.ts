@@ -17,18 +17,25 @@ export function addEventsCommands(program: Command, context: CommandContext): vo
       .option('--token <token>', 'Bearer token for the remote MCP endpoint (defaults to VARLO_MCP_TOKEN)')
   const requests = () => import('./remoteRequests')
 
-  subcommand('discover', 'Run SEP-3415 server/discover against a remote /mcp endpoint and report event capabilities').action(
-    async (options) => (await requests()).discover(context, options),
-  )
+  subcommand(
+    'discover',
+    'Run SEP-3415 server/discover against a remote /mcp endpoint and report event capabilities',
+  ).action(async (options) => (await requests()).discover(context, options))
 
   subcommand('list', 'Run SEP-3415 events/list against a remote /mcp endpoint (supports --cursor and --all pagination)')
     .option('--cursor <cursor>', 'continuation cursor from an earlier events/list page')
     .option('--all', 'follow nextCursor until all event catalog pages are retrieved')
     .action(async (options) => (await requests()).list(context, options))
 
-  subcommand('poll <eventName>', 'Run SEP-3415 events/poll against a remote /mcp endpoint (or drain all pages with --all)')
+  subcommand(
+    'poll <eventName>',
+    'Run SEP-3415 events/poll against a remote /mcp endpoint (or drain all pages with --all)',
+  )
     .option('--args <json>', 'event arguments as a JSON object')
-    .option('--cursor <cursor>', 'resume cursor from a previous poll (overrides saved cursor when combined with --state-file)')
+    .option(
+      '--cursor <cursor>',
+      'resume cursor from a previous poll (overrides saved cursor when combined with --state-file)',
+    )
     .option(
       '--state-file <path>',
       'JSON file for persisting cursor and deduplication state across polls (and sharing with events subscribe)',
@@ -64,7 +71,10 @@ export function addEventsCommands(program: Command, context: CommandContext): vo
     .option('--max-age <duration>', 'replay lookback window (e.g. 5m)')
     .option('--host <host>', 'local HTTP bind host (default 127.0.0.1)')
     .option('--port <port>', 'local HTTP bind port (default 0 for ephemeral)')
-    .option('--path <path>', 'custom webhook callback path (or path prefix when subscribing to multiple events; must start with /)')
+    .option(
+      '--path <path>',
+      'custom webhook callback path (or path prefix when subscribing to multiple events; must start with /)',
+    )
     .option('--public-url <baseUrl>', 'externally reachable base URL (for tunnels or reverse proxies)')
     .option('--well-known', 'serve GET /.well-known/mcp-webhook-receiver.json')
     .option('--no-poll-on-gap', 'do not automatically run events/poll on signed gap envelopes')
@@ -102,7 +112,10 @@ export function addWebhookReceiverCommand(program: Command, context: CommandCont
     .option('--old-secret <whsec...>', 'additional prior whsec_ signing secret(s) accepted during key rotation')
     .option('--state-file <path>', 'persist replay-guard deduplication state atomically across restarts')
     .option('--well-known', 'serve GET /.well-known/mcp-webhook-receiver.json')
-    .option('--exec <command>', 'shell command to wake sequentially on each verified event (non-zero exit returns HTTP 503 for retry)')
+    .option(
+      '--exec <command>',
+      'shell command to wake sequentially on each verified event (non-zero exit returns HTTP 503 for retry)',
+    )
     .option('--once', 'exit cleanly after handling one verified event')
     .option('--max-events <n>', 'exit cleanly after handling this many verified events')
     .action(async (options) => (await import('./webhookReceiver')).runWebhookReceiverCli(context, options))

@@ -17,7 +17,9 @@ export async function resolveRemoteMcpClient({ env, fetch }: CommandContext, giv
   const ofRoom = (base = '') => base && `${withoutTrailingSlashes(base)}/mcp`
   const url = (given.url ?? env.VARLO_MCP_URL) || ofRoom(env.VARLO_URL ?? (await readSavedConfig(env)).url)
   if (!url) {
-    throw usageError('Pass --url <mcpUrl> (such as https://example.convex.site/mcp), set VARLO_MCP_URL, or sign in with `varlo login`.')
+    throw usageError(
+      'Pass --url <mcpUrl> (such as https://example.convex.site/mcp), set VARLO_MCP_URL, or sign in with `varlo login`.',
+    )
   }
   requireSecureUrl(parseHttpUrl(url, '--url'))
   return new McpRemoteEventsClient({ url, token: given.token ?? env.VARLO_MCP_TOKEN, fetch })

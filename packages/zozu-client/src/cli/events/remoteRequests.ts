@@ -6,7 +6,13 @@ import { openRemoteState } from '../../remoteEvents/remoteState'
 import type { CommandContext } from '../context'
 import { parsePositiveInt } from '../options'
 import { formatRemoteEventLine } from './remoteLines'
-import { type Endpoint, parseHttpUrl, parseJsonObjectArg, parsePositiveDuration, resolveRemoteMcpClient } from './remoteOptions'
+import {
+  type Endpoint,
+  parseHttpUrl,
+  parseJsonObjectArg,
+  parsePositiveDuration,
+  resolveRemoteMcpClient,
+} from './remoteOptions'
 
 interface PollOptions extends Endpoint {
   args?: string
@@ -29,7 +35,10 @@ export async function discover(context: CommandContext, options: Endpoint): Prom
   await context.print({ url: client.url, ...found }, textOf(lines))
 }
 
-export async function list(context: CommandContext, options: Endpoint & { cursor?: string; all?: boolean }): Promise<void> {
+export async function list(
+  context: CommandContext,
+  options: Endpoint & { cursor?: string; all?: boolean },
+): Promise<void> {
   const client = await resolveRemoteMcpClient(context, options)
   let { events, nextCursor } = await client.listEvents(options.cursor)
   for (const used = new Set([options.cursor]); options.all && nextCursor && !used.has(nextCursor); ) {
@@ -73,7 +82,11 @@ export async function poll(context: CommandContext, name: string, options: PollO
   await save(() => (isKept ? { ...start, cursor } : start))
 }
 
-export async function unsubscribe(context: CommandContext, typed: string, options: Endpoint & { callbackUrl: string; args?: string }) {
+export async function unsubscribe(
+  context: CommandContext,
+  typed: string,
+  options: Endpoint & { callbackUrl: string; args?: string },
+) {
   const name = typed.trim()
   if (!name) throw usageError('Event name for events unsubscribe must be non-empty.')
   const callbackUrl = parseHttpUrl(options.callbackUrl.trim(), '--callback-url')

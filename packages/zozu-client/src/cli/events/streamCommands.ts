@@ -69,14 +69,20 @@ export function addStreamCommands(program: Command, context: CommandContext): vo
     afterMessage: 'catches replies posted before listening',
     across: 'restarts',
   })
-    .option('--fail-on-exec-error', 'stop with a non-zero exit code without advancing --state-file if --exec exits non-zero')
+    .option(
+      '--fail-on-exec-error',
+      'stop with a non-zero exit code without advancing --state-file if --exec exits non-zero',
+    )
     .option('--once', 'exit cleanly after handling one event')
     .option('--max-events <n>', 'exit cleanly after handling this many events')
     .option('--team-id <teamId>', TEAM_ID_HELP)
     .action(async (options) => (await import('./listen')).listen(context, options))
 }
 
-function addStreamOptions(command: Command, { only, follow, whenReady, after, afterMessage, across }: Wording): Command {
+function addStreamOptions(
+  command: Command,
+  { only, follow, whenReady, after, afterMessage, across }: Wording,
+): Command {
   return command
     .option(
       '--event <streams>',
@@ -88,7 +94,10 @@ function addStreamOptions(command: Command, { only, follow, whenReady, after, af
     .option('--re <messageId>', 'alias for --thread')
     .option('--from <author>', `${only} events from this exact author name, memberId, or run label (leading @ ignored)`)
     .option('--by <author>', 'alias for --from')
-    .option('--text <substring>', `${only} events whose text, preview, title, or state contains this substring (case-insensitive)`)
+    .option(
+      '--text <substring>',
+      `${only} events whose text, preview, title, or state contains this substring (case-insensitive)`,
+    )
     .option(
       '--reason <reason>',
       `${only} addressed messages with this reason (mention, reply, everyone, direct, all); repeatable or comma-separated`,
@@ -101,6 +110,12 @@ function addStreamOptions(command: Command, { only, follow, whenReady, after, af
     .option('--project <projectId>', 'with --tasks, follow only tasks in this project')
     .option('--ready', `with --tasks, ${whenReady} only when an open task becomes ready (zero open prerequisite needs)`)
     .option('--after <cursor>', `${after}; ${RESUMING}`, collectCsvValues)
-    .option('--after-message <messageId>', `start after this messageId (from messages.post); scopes to its channel and ${afterMessage}`)
-    .option('--state-file <path>', `JSON file for persisting cursor and seen eventIds across ${across} (auto-resumes without --after)`)
+    .option(
+      '--after-message <messageId>',
+      `start after this messageId (from messages.post); scopes to its channel and ${afterMessage}`,
+    )
+    .option(
+      '--state-file <path>',
+      `JSON file for persisting cursor and seen eventIds across ${across} (auto-resumes without --after)`,
+    )
 }

@@ -7,7 +7,11 @@ import { switchUnder, whenStopped } from '../../events/stopping'
 import { MAX_REMOTE_JSON_BYTES, runWakeExec } from '../../events/wakeCommand'
 import type { EventMeta } from '../../remoteEvents/incomingEvents'
 import { openRemoteState } from '../../remoteEvents/remoteState'
-import { type RemoteSubscription, type SubscriptionOptions, subscribeRemoteMcpWebhook } from '../../remoteEvents/subscription'
+import {
+  type RemoteSubscription,
+  type SubscriptionOptions,
+  subscribeRemoteMcpWebhook,
+} from '../../remoteEvents/subscription'
 import type { TerminationError } from '../../webhooks/delivery'
 import { startMcpWebhookReceiver } from '../../webhooks/receiver'
 import type { RemoteEvent } from '../../webhooks/remoteEvent'
@@ -20,7 +24,10 @@ export async function subscribe(context: CommandContext, names: string[], option
   const { streams, terms, receiving, maxEvents, stateFile } = readSubscribeOptions(names, options)
   const client = await resolveRemoteMcpClient(context, options)
   const planned = await Promise.all(
-    streams.map(async (stream) => ({ ...stream, ...(await openRemoteState(stateFile, client.url, stream, stream.cursor)) })),
+    streams.map(async (stream) => ({
+      ...stream,
+      ...(await openRemoteState(stateFile, client.url, stream, stream.cursor)),
+    })),
   )
   const receiver = await startMcpWebhookReceiver(receiving)
   const { signal, cleanup } = context.makeStopSignal()
@@ -112,7 +119,8 @@ function linesOf({ json, out, err }: CommandContext, name: string | undefined) {
   }
 
   const listeners: Pick<SubscriptionOptions, 'onGap' | 'onRenewed' | 'onTerminated' | 'onError'> = {
-    onGap: (gap) => tell('gap', gap, `gap from cursor ${gap.cursor} (recovered ${gap.recovered}, truncated=${gap.truncated})`),
+    onGap: (gap) =>
+      tell('gap', gap, `gap from cursor ${gap.cursor} (recovered ${gap.recovered}, truncated=${gap.truncated})`),
     onRenewed: (renewal) => tell('renewed', renewal),
     onTerminated(error, subscriptionId) {
       const why = error?.message ? ` (${error.code ?? ''}: ${error.message})` : ''

@@ -46,7 +46,12 @@ export function readSubscribeOptions(typedNames: string[], options: SubscribeOpt
   }
   const pathOf = (index: number) => (path && names.length > 1 ? `${withoutTrailingSlashes(path)}/${index + 1}` : path)
   return {
-    streams: names.map((name, index) => ({ name, arguments: args.get(name), cursor: cursors.get(name), path: pathOf(index) })),
+    streams: names.map((name, index) => ({
+      name,
+      arguments: args.get(name),
+      cursor: cursors.get(name),
+      path: pathOf(index),
+    })),
     terms: { ttlMs, maxAgeMs, publicBaseUrl, pollOnGap, rotateSecretOnRenew: rotateSecret },
     receiving: { host, port, wellKnown },
     maxEvents,
@@ -86,7 +91,12 @@ function parsePerEventCursors(names: string[], entries: string[]): Map<string, s
   }
   const byName = new Map<string, string>()
   for (const entry of entries) {
-    const [name, cursor] = splitEntry(entry, names, '--cursor', 'With multiple events, prefix each --cursor with <eventName>=<cursor>')
+    const [name, cursor] = splitEntry(
+      entry,
+      names,
+      '--cursor',
+      'With multiple events, prefix each --cursor with <eventName>=<cursor>',
+    )
     if (!cursor) throw usageError(`--cursor for "${name}" must be non-empty.`)
     if (byName.has(name)) throw usageError(`Duplicate --cursor for event "${name}".`)
     byName.set(name, cursor)

@@ -92,10 +92,15 @@ export async function runWebhookReceiverCli(context: CommandContext, options: Re
 }
 
 async function readSecrets({ secret, secretFile, oldSecret = [] }: ReceiverOptions, env: Env) {
-  if (secret !== undefined && secretFile !== undefined) throw usageError('Pass either --secret or --secret-file, not both.')
-  const unreadable = (error: unknown) => Promise.reject(usageError(`Could not read --secret-file ${secretFile}: ${messageOf(error)}`))
+  if (secret !== undefined && secretFile !== undefined)
+    throw usageError('Pass either --secret or --secret-file, not both.')
+  const unreadable = (error: unknown) =>
+    Promise.reject(usageError(`Could not read --secret-file ${secretFile}: ${messageOf(error)}`))
   const given = [
-    ...checked('--secret-file', secretFile === undefined ? undefined : await readFile(secretFile, 'utf8').catch(unreadable)),
+    ...checked(
+      '--secret-file',
+      secretFile === undefined ? undefined : await readFile(secretFile, 'utf8').catch(unreadable),
+    ),
     ...checked('--secret', secret),
   ]
   if (given.length === 0) given.push(...checked('VARLO_WEBHOOK_SECRET', env.VARLO_WEBHOOK_SECRET?.trim() || undefined))
@@ -136,9 +141,15 @@ function noticesOf({ json, out, err }: CommandContext): Pick<WebhookHook, 'onGap
   const tell = (line: object, words: string) => (json() ? out(jsonLine(line)) : err(`${printable(words)}\n`))
   return {
     onGap: (cursor, subscriptionId) =>
-      tell({ type: 'gap', cursor, subscriptionId }, `[gap] events skipped${about(subscriptionId)}; catch-up cursor: ${cursor ?? 'none'}`),
+      tell(
+        { type: 'gap', cursor, subscriptionId },
+        `[gap] events skipped${about(subscriptionId)}; catch-up cursor: ${cursor ?? 'none'}`,
+      ),
     onTerminated: (error, subscriptionId) =>
-      tell({ type: 'terminated', error, subscriptionId }, `[terminated]${about(subscriptionId)} ${error?.message || 'Subscription ended'}`),
+      tell(
+        { type: 'terminated', error, subscriptionId },
+        `[terminated]${about(subscriptionId)} ${error?.message || 'Subscription ended'}`,
+      ),
   }
 }
 

@@ -60,7 +60,16 @@ export class BoardChanges {
     const { ready, openNeedIds, fingerprint } = snapshot
     if (this.readyOnly && (!ready || change === 'updated')) return []
     const standing = { column, state, settled: card.settled === true, ready, private: snapshot.private, openNeedIds }
-    const data = { taskId, change, title, projectId: card.projectId || undefined, ...standing, closedAt, createdAt, owner }
+    const data = {
+      taskId,
+      change,
+      title,
+      projectId: card.projectId || undefined,
+      ...standing,
+      closedAt,
+      createdAt,
+      owner,
+    }
     const identity = [taskId, change, count, fingerprint]
     return [occurrenceOf({ name: TASK_EVENT, identity, at, data, position: ++this.position })]
   }
@@ -79,7 +88,16 @@ function snapshotTaskCard(card: TaskCard) {
   const ready = !closed && !isPrivate && (card.ready ?? openNeedIds.length === 0)
   const { column, state, settled, title, projectId = '', owner } = card
   const flags = [closed, isPrivate, ready].map(Number)
-  const facts = [...flags, column, state, Number(settled === true), title, projectId, owner?.memberId ?? '', openNeedIds]
+  const facts = [
+    ...flags,
+    column,
+    state,
+    Number(settled === true),
+    title,
+    projectId,
+    owner?.memberId ?? '',
+    openNeedIds,
+  ]
   return { closed, private: isPrivate, openNeedIds, ready, fingerprint: JSON.stringify(facts) }
 }
 

@@ -47,7 +47,12 @@ export async function streamZozuEvents(
   return delivery.outcome()
 }
 
-async function catchUp(client: ZozuClient, options: StreamOptions, args: StreamArguments, start?: number): Promise<Backlog> {
+async function catchUp(
+  client: ZozuClient,
+  options: StreamOptions,
+  args: StreamArguments,
+  start?: number,
+): Promise<Backlog> {
   let page = await pollZozuEvents(client, options)
   const { events, truncated } = page
   for (let pages = 1; start !== undefined && page.hasMore && pages < CATCH_UP_PAGES; pages++) {
@@ -61,7 +66,12 @@ async function catchUp(client: ZozuClient, options: StreamOptions, args: StreamA
 }
 
 /** A board's past can't be read again: a cursor only says where the numbers go on. */
-async function readBoard(client: ZozuClient, options: StreamOptions, args: StreamArguments, start?: number): Promise<Backlog> {
+async function readBoard(
+  client: ZozuClient,
+  options: StreamOptions,
+  args: StreamArguments,
+  start?: number,
+): Promise<Backlog> {
   const { maxAgeMs = 0, signal } = options
   const asked = { teamId: args.teamId, projectId: args.projectId, includeClosed: true }
   const board = await client.ask('tasks.board', asked, vBoard, signal)

@@ -59,7 +59,9 @@ export function watchRuns(client: ZozuClient, args: StreamArguments, delivery: D
 }
 
 export function watchBoard(client: ZozuClient, asked: Args, delivery: Delivery, changes: BoardChanges): void {
-  watch(client, delivery, 'tasks.board', asked, vBoard, (board) => delivery.handOverWhole(changes.next(board, Date.now())))
+  watch(client, delivery, 'tasks.board', asked, vBoard, (board) =>
+    delivery.handOverWhole(changes.next(board, Date.now())),
+  )
 }
 
 /** Until the stream is over, or the returned function is called. */

@@ -36,7 +36,11 @@ export function subjectOf(address: string, specs: EventStreamSpec[]): Subject {
 }
 
 /** The specs' anchors must be resolved: a reply and its root then give the same scope. */
-export async function resolveScope(client: ZozuClient, specs: EventStreamSpec[], signal?: AbortSignal): Promise<EventsScope> {
+export async function resolveScope(
+  client: ZozuClient,
+  specs: EventStreamSpec[],
+  signal?: AbortSignal,
+): Promise<EventsScope> {
   const subject = subjectOf(client.url, specs)
   const given = <Field extends keyof EventStreamSpec>(field: Field) => specs.find((spec) => spec[field])?.[field]
   const pairId = given('pairId')

@@ -1,7 +1,6 @@
 import { isRecord } from '@varlo/protocol/isRecord'
 import { MESSAGE_EVENT, PAIR_EVENT, RUN_EVENT } from '@varlo/protocol/mcp/events'
-import { oneOf } from '@varlo/protocol/shapes'
-import { fitsLoosely } from '@varlo/protocol/shapes'
+import { fitsLoosely, oneOf } from '@varlo/protocol/shapes'
 import { type Infer, v } from 'convex/values'
 import { usageError } from '../../errors'
 import { SeenIds } from '../seenIds'
@@ -115,5 +114,12 @@ function readMulti({ scope, cursors, seenEventIds }: Document, refuse: Refuse): 
 }
 
 function bindingOf({ url, memberId, teamId, channelId, pairId, runIds }: Infer<typeof vBinding>) {
-  return { url, memberId: memberId.trim(), teamId, channelId, pairId, runIds: runIds?.length ? runIds.toSorted() : undefined }
+  return {
+    url,
+    memberId: memberId.trim(),
+    teamId,
+    channelId,
+    pairId,
+    runIds: runIds?.length ? runIds.toSorted() : undefined,
+  }
 }

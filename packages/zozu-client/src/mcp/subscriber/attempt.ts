@@ -86,7 +86,8 @@ export class Attempt {
 
   #closed(): void {
     if (!this.#isSubscribed) this.#end(new StreamFailure('MCP transport closed', true))
-    else this.#end(this.rules.closingIsFailure ? new StreamFailure('MCP transport closed unexpectedly', true) : undefined)
+    else
+      this.#end(this.rules.closingIsFailure ? new StreamFailure('MCP transport closed unexpectedly', true) : undefined)
   }
 
   async #discover(): Promise<void> {
@@ -96,30 +97,23 @@ export class Attempt {
   }
 
   #receive(message: Message): void {
-    if (this.#life.signal.aborted) return
     const { id, method, params } = message
-    if (method === undefined) return this.#answered(id, message)
-    if (id !== undefined || !isRecord(params) || !isRecord(params._meta)) return
+    if (this.#life.signal.aborted) return
     try {
-      this.#notified(params._meta[SUBSCRIPTION_ID_META_KEY], method, params)
+      if (method === undefined && id === DISCOVERY_ID) this.#discovered(message)
+      else if (method === undefined) this.#answered(id, message)
+      else if (id === undefined && isRecord(params)) this.#notified(method, params)
     } catch (error) {
-      this.#end(new StreamFailure(error, false))
+      // Any other error is a listener's.
+      this.#end(error instanceof StreamFailure ? error : new StreamFailure(error, false))
     }
   }
 
-  #answered(id: unknown, { result, error }: Message): void {
-    if (id === DISCOVERY_ID) return error ? this.#end(errorAnswer('server/discover failed', error)) : this.#subscribe(result)
-    const stream = this.#open.get(id)
-    if (!stream) return
-    this.#forget(id)
-    if (error) this.#end(errorAnswer(`events/stream${this.#about(stream)} error`, error))
-    else if (this.#open.size === 0) this.#end()
-  }
-
-  #subscribe(discovered: unknown): void {
-    const extensions = isRecord(discovered) && isRecord(discovered.capabilities) && discovered.capabilities.extensions
+  #discovered({ result, error }: Message): void {
+    if (error) throw errorAnswer('server/discover failed', error)
+    const extensions = isRecord(result) && isRecord(result.capabilities) && result.capabilities.extensions
     if (!isRecord(extensions) || !(MCP_EVENTS_EXTENSION in extensions)) {
-      return this.#end(new StreamFailure(`MCP server did not advertise ${MCP_EVENTS_EXTENSION}`, false))
+      throw new StreamFailure(`MCP server did not advertise ${MCP_EVENTS_EXTENSION}`, false)
     }
     this.#isSubscribed = true
     for (const [index, wish] of this.wishes.entries()) {
@@ -131,7 +125,16 @@ export class Attempt {
     }
   }
 
-  #notified(id: unknown, method: unknown, params: Message): void {
+  #answered(id: unknown, { error }: Message): void {
+    const stream = this.#open.get(id)
+    if (!stream) return
+    this.#forget(id)
+    if (error) throw errorAnswer(`events/stream${this.#about(stream)} error`, error)
+    if (this.#open.size === 0) this.#end()
+  }
+
+  #notified(method: unknown, params: Message): void {
+    const id = isRecord(params._meta) && params._meta[SUBSCRIPTION_ID_META_KEY]
     const stream = this.#open.get(id)
     if (!stream) return
     const { wish } = stream
@@ -147,18 +150,21 @@ export class Attempt {
         if (isCaughtUp && cursor) wish.cursor ??= cursor
         this.#watch(id, stream, heartbeatMs)
         const start = cursor ?? (params.cursor === null ? null : (wish.cursor ?? null))
-        return this.listeners.onActive?.({ name, cursor: start, truncated: Boolean(params.truncated), heartbeatMs })
+        this.listeners.onActive?.({ name, cursor: start, truncated: Boolean(params.truncated), heartbeatMs })
+        break
       }
       case 'notifications/events/heartbeat':
         if (isCaughtUp && cursor) wish.cursor = cursor
-        return
+        break
       case 'notifications/events/event':
-        return this.#queue(stream, readOccurrence(params, name))
+        this.#queue(stream, readOccurrence(params, name))
+        break
       case 'notifications/events/error':
-        return this.listeners.onError?.({ code: MCP_EVENTS_ERROR.INTERNAL_ERROR, message: 'stream error', ...error, name })
+        this.listeners.onError?.({ code: MCP_EVENTS_ERROR.INTERNAL_ERROR, message: 'stream error', ...error, name })
+        break
       case 'notifications/events/terminated': {
         const { code = MCP_EVENTS_ERROR.FORBIDDEN, message = 'Forbidden' } = error
-        return this.#end(new StreamFailure(`Subscription${this.#about(stream)} terminated (${code}): ${message}`, false))
+        throw new StreamFailure(`Subscription${this.#about(stream)} terminated (${code}): ${message}`, false)
       }
     }
   }
@@ -194,7 +200,9 @@ export class Attempt {
 
   #cancel(requestId: unknown, reason: string): void {
     this.#forget(requestId)
-    this.transport.send({ jsonrpc: '2.0', method: 'notifications/cancelled', params: { requestId, reason } }).catch(() => {})
+    this.transport
+      .send({ jsonrpc: '2.0', method: 'notifications/cancelled', params: { requestId, reason } })
+      .catch(() => {})
   }
 
   #forget(id: unknown): void {

@@ -69,7 +69,13 @@ export async function openMcpEventStream(options: SingleOptions): Promise<{ curs
 export async function openMcpEventStreams(options: Subscriber & { streams: StreamWish[] }) {
   const wishes = options.streams.map((wish) => ({ ...wish }))
   if (wishes.length > 0) {
-    const failure = await new Attempt(ownTransport(options), wishes, options, { namesStreams: true }, options.signal).run()
+    const failure = await new Attempt(
+      ownTransport(options),
+      wishes,
+      options,
+      { namesStreams: true },
+      options.signal,
+    ).run()
     if (failure) throw failure.original
   }
   return { cursors: Object.fromEntries(wishes.map(({ name, cursor = null }) => [name, cursor])) }
@@ -86,7 +92,10 @@ function checkedLimits(options: SingleOptions) {
   insist(missedLimit >= 0, 'heartbeatMissedLimit must be a non-negative number or Infinity.')
   insist(Number.isFinite(retryBaseMs) && retryBaseMs >= 0, 'retryBaseMs must be a non-negative finite number.')
   insist(Number.isFinite(maxRetryMs) && maxRetryMs >= retryBaseMs, 'maxRetryMs must be a finite number >= retryBaseMs.')
-  insist(maxAttempts >= 0 && Math.floor(maxAttempts) === maxAttempts, 'maxReconnectAttempts must be a non-negative integer or Infinity.')
+  insist(
+    maxAttempts >= 0 && Math.floor(maxAttempts) === maxAttempts,
+    'maxReconnectAttempts must be a non-negative integer or Infinity.',
+  )
   return { missedLimit, retryBaseMs, maxRetryMs, maxAttempts }
 }
 

@@ -19,13 +19,18 @@ export function spawnStdioTransport(command: string, args: string[] = [], env: E
 
   const transport: Transport = {
     start() {
-      const started = spawn(command, args, { env: { ...process.env, ...env }, stdio: ['pipe', 'pipe', 'ignore'], windowsHide: true })
+      const started = spawn(command, args, {
+        env: { ...process.env, ...env },
+        stdio: ['pipe', 'pipe', 'ignore'],
+        windowsHide: true,
+      })
       child = started
       // It shows as a failed send, or as the child's end.
       started.stdin.on('error', () => {})
       readMessages(started.stdout, (message) => transport.onmessage?.(message), report)
       started.on('error', report).on('close', (code, signal) => {
-        if (!isClosed && code !== 0) report(new Error(`The MCP server ended ${signal ? `by ${signal}` : `with code ${code}`}.`))
+        if (!isClosed && code !== 0)
+          report(new Error(`The MCP server ended ${signal ? `by ${signal}` : `with code ${code}`}.`))
         transport.close()
       })
     },

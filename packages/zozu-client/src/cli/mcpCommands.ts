@@ -1,0 +1,29 @@
+import { shQuoteIfNeeded } from '@varlo/protocol/quoting'
+import type { Command } from 'commander'
+import { installMcp, MCP_HARNESS_NAMES, MCP_HARNESSES } from '../agentSetup'
+import { usageError } from '../errors'
+import { mcpProgram } from '../self'
+import type { CommandContext } from './context'
+
+export function addMcpCommands(program: Command, { env, print }: CommandContext): void {
+  program
+    .command('mcp')
+    .description("varlo-mcp, this tool's MCP server, in an agent harness")
+    .command('install <harness>')
+    .description(
+      "Add varlo-mcp to Claude Code (user scope), Codex or Hermes with the harness's own mcp add, " +
+        'replacing an earlier one named varlo',
+    )
+    .option('--channel', 'run it as a Claude Code channel (varlo-mcp --channel)')
+    .action(async (typed: string, { channel }: { channel?: boolean }) => {
+      const harness = MCP_HARNESSES.find((known) => known === typed)
+      if (!harness) throw usageError(`The harness is one of ${MCP_HARNESSES.join(', ')}.`)
+      const { command, output } = await installMcp(
+        harness,
+        [...mcpProgram(env), ...(channel ? ['--channel'] : [])],
+        env,
+      )
+      const added = `Added varlo-mcp to ${MCP_HARNESS_NAMES[harness]}: ${command.map(shQuoteIfNeeded).join(' ')}`
+      await print({ harness, command, output }, output ? `${output}\n${added}` : added)
+    })
+}
