@@ -1,4 +1,5 @@
 import { execFileSync } from 'node:child_process'
+import { once } from 'node:events'
 import { appendFileSync, existsSync, readFileSync, writeFileSync } from 'node:fs'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { api } from '@varlo/backend/api'
@@ -76,7 +77,7 @@ it.each([[[]], [['--via-mcp']]])(
     const causes = {
       'zozu.message.addressed': () => ben.mutation(api.messages.post, { channelId, body: `<@${ana.memberId}> hi` }),
       'zozu.task.changed': () => ben.mutation(api.tasks.create, { title: 'Ship' }),
-      'zozu.pair.message': () => client.call('pairs.post', { pairId, body: 'hello' }),
+      'zozu.pair.message': () => client.call('pairs.post', { pairId, text: 'hello' }),
       'zozu.run.changed': () =>
         client.call('joined.start', { teamId, harness: 'aider', sessionRef: 's', hearing: 'none' }),
     }
@@ -168,21 +169,24 @@ it('listen loses none of 500 mentions, while it and the room are killed at rando
 
   async function keepKilling() {
     while (isPosting) {
-      await Promise.race([sleep(100 + Math.random() * 900), listener.finished])
+      // On a busy machine a kill by the clock alone would seldom find it at work.
+      const atWork = Promise.race([once(listener.child.stdout, 'data'), listener.finished, posting])
+      await (Math.random() < 0.2 ? sleep(Math.random() * 300) : atWork.then(() => sleep(Math.random() * 300)))
       listener.child.kill('SIGKILL')
       await listener.finished
       listener = startListener()
     }
   }
 
-  await Promise.all([post(), keepKilling()])
+  const posting = post()
+  await Promise.all([posting, keepKilling()])
   listener.child.kill('SIGKILL')
   await listener.finished
   startListener()
   await expect.poll(() => readFileSync(logPath, 'utf8'), { timeout: 120_000 }).toContain('addr:500\n')
   // Only the event that was in hand at a kill may come twice: it is the first after a start.
-  const once = readFileSync(logPath, 'utf8')
+  const firstTimes = readFileSync(logPath, 'utf8')
     .replace(/(addr:\d+\n)(?:(?:start\n)+\1)+/g, '$1')
     .replaceAll('start\n', '')
-  expect(once.trim().split('\n')).toEqual(Array.from({ length: 500 }, (_, index) => `addr:${index + 1}`))
+  expect(firstTimes.trim().split('\n')).toEqual(Array.from({ length: 500 }, (_, index) => `addr:${index + 1}`))
 })
