@@ -155,7 +155,7 @@ it('runs commands in the terminal of a real bridge, found among several teams, a
 
 describe('the guide', () => {
   // Take a name out of here when its function lands: the test insists.
-  const STILL_TO_COME = ['calls.heartbeat', 'calls.join', 'calls.leave', 'calls.live', 'runs.report']
+  const STILL_TO_COME = ['runs.report']
 
   it('names only what exists, or is listed as still to come', async () => {
     const { ana, signIn } = await openTidewater()
