@@ -1,9 +1,11 @@
 import { hostname } from 'node:os'
 import { type Adapter, availableTools } from './adapters'
-import { claudeHarness } from './claudeHooks/settings'
+import { ClaudeTerminals } from './claudeHooks/claudeTerminals'
+import { CodexTerminals } from './codex/codexTerminals'
 import { validateLimits } from './config'
 import { BRIDGE_VERSION } from './config/version'
 import { receive } from './dispatch'
+import { type HermesSettings, HermesTerminals } from './hermes/hermesTerminals'
 import type { RoomLink } from './link/convexLink'
 import { Outbox } from './link/outbox'
 import type { Environment } from './platform'
@@ -11,10 +13,11 @@ import { ProfileKeeper } from './profiles/keeper'
 import type { Pairing } from './profiles/scope'
 import { RunInboxes } from './runMessages/runInboxes'
 import { RunKeys } from './runMessages/runKeys'
+import { say } from './runPosts/say'
 import type { Machine } from './sharing/machineRules'
 import type { BridgePart } from './sharing/part'
 import { SharingState } from './sharing/sharingState'
-import type { Harness } from './terminals/launch'
+import type { Harness } from './terminals/harness'
 import type { BridgeTerminal } from './terminals/terminal'
 import { Terminals } from './terminals/terminals'
 import type { TerminalHost } from './terminals/types'
@@ -36,6 +39,10 @@ export type BridgeOptions = Machine &
     zozuFilesIndex: string
     /** Where the hook settings for Claude Code are written. Without it, Claude Code starts without them. */
     claudeHooksFile?: string
+    /** Whether Codex runs through the bridge's wrapper. */
+    codex?: boolean
+    /** Without it, Hermes Agent is not followed. */
+    hermes?: HermesSettings
     adapters?: Adapter[]
     pairing?: Pairing
     afterSeq?: number
@@ -65,6 +72,8 @@ export class Bridge {
   readonly profiles: ProfileKeeper
   readonly inboxes: RunInboxes
   readonly threads: Threads
+  readonly claude: ClaudeTerminals
+  readonly codex: CodexTerminals
   readonly harnesses: Harness[]
   /** Each step of `BridgePart` reaches them in this order. */
   readonly parts: BridgePart[]
@@ -83,7 +92,11 @@ export class Bridge {
     this.machine = { limits: validateLimits(options.limits), belongsTo, linkedBy }
     this.profiles = new ProfileKeeper({ profilesDir, pairing, terminals, outbox, onError: onProfileError })
     this.inboxes = new RunInboxes({ link, outbox, sharing, terminals, savedFiles })
-    this.harnesses = [claudeHarness(options.claudeHooksFile)]
+    const hooks = { inboxes: this.inboxes, asTerminal: this.asTerminal.bind(this) }
+    this.claude = new ClaudeTerminals({ ...hooks, hooksFile: options.claudeHooksFile })
+    this.codex = new CodexTerminals({ ...hooks, wraps: options.codex ?? false, say: (...post) => say(this, ...post) })
+    const hermes = new HermesTerminals({ inboxes: this.inboxes, socketPath: this.socketPath, settings: options.hermes })
+    this.harnesses = [this.claude, this.codex, hermes]
     const { machine, adapters, environment } = this
     this.threads = new Threads({ ...options, outbox, sharing, runKeys, machine, adapters, environment })
     this.parts = [

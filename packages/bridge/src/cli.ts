@@ -2,12 +2,13 @@ import { runProgram } from './commands/program'
 
 type Command = (words: string[]) => Promise<void>
 
-/** Each command loads only when it is asked for. `hook` is in `bin.ts`. */
+/** Each command loads only when it is asked for. The hooks are in `bin.ts`. */
 const COMMANDS: Record<string, () => Promise<Command>> = {
   pair: async () => (await import('./commands/pair')).pair,
   run: async () => (await import('./commands/run')).run,
   service: async () => (await import('./commands/service')).service,
   share: async () => (await import('./commands/share')).share,
+  codex: async () => (await import('./commands/codex')).codex,
   inbox: async () => (await import('./commands/inbox')).inbox,
   say: async () => (await import('./commands/say')).say,
   reply: async () => (await import('./commands/say')).reply,
@@ -21,7 +22,7 @@ const COMMANDS: Record<string, () => Promise<Command>> = {
 }
 
 /** These must work whatever `bridge.json` holds. Any other stops at an unreadable one, before it has changed anything. */
-const AGENT_COMMANDS = ['inbox', 'say', 'reply']
+const AGENT_COMMANDS = ['codex', 'inbox', 'say', 'reply']
 
 const USAGE = [
   'pair <code> --url <url>',
@@ -31,7 +32,10 @@ const USAGE = [
   't3-pair [--url <t3 url>] [--token <pairing token>] [--base-dir <t3 data dir>]',
   'run',
   'share [-- cmd]',
+  'codex [ARGS]',
+  'codex -- PROGRAM [ARGS]',
   'hook <event>',
+  'codex-hook <event>',
   'inbox --wait',
   'say [--key K --socket S] --in <place> <text>',
   'reply [--key K --socket S] <messageId> <text>',

@@ -41,6 +41,8 @@ export function makeDaemon(home: string, config: PairedConfig, socketPath: strin
     profilesDir: join(home, PROFILES_FOLDER),
     zozuFilesIndex: join(home, 'zozu-files.json'),
     claudeHooksFile: join(home, 'claude-hooks.json'),
+    codex: true,
+    hermes: { dir: join(home, 'hermes') },
     socketPath,
     terminalHost: ptyHost,
     threadsFile: join(home, 'threads.json'),

@@ -1,6 +1,5 @@
 import { type MachineLimits, type ReceivedMessage, readZozuMessage, wellFormed } from '@varlo/protocol'
 import type { Bridge } from './bridge'
-import { answerHook } from './claudeHooks/answerHook'
 import type { Outgoing } from './link/outbox'
 import type { LocalHandler } from './local/localSocket'
 import { createProfile } from './profiles/createProfile'
@@ -83,11 +82,14 @@ export function localRequests(
     return terminal && bridge.inboxes.of(terminal)
   }
   return {
-    hook: (request, { signal }) => answerHook(bridge, request, signal),
+    hook: (request, { signal }) => bridge.claude.hook(request, signal),
+    'codex-hook': (request, { signal }) => bridge.codex.codexHook(request, signal),
+    'codex-server': (request) => bridge.codex.codexServer(request),
     'inbox-wait'(request, { signal, waitWithoutLimit }) {
       waitWithoutLimit()
       // Claude Code also raises SessionStart in the middle of a turn, after compacting.
-      return inboxOf(request)?.inboxWait(signal, { endsTurn: request.event !== 'SessionStart' })
+      const endsTurn = request.event !== 'SessionStart' && request.event !== 'UserPromptSubmit'
+      return inboxOf(request)?.inboxWait(signal, { endsTurn })
     },
     ack: (request) => inboxOf(request)?.acknowledge(String(request.claimId)),
     say: (request, { signal }) => say(bridge, request, signal),

@@ -6,6 +6,11 @@ export const HOOK_TIMEOUT_S = 30
 // more than 24 days.
 export const WAITER_TIMEOUT_S = 7 * 24 * 60 * 60
 
+/** `claude -p` doesn't exit while a background hook runs, and has no idle time in which one could wake it. */
+export function isPrintMode(env: Record<string, string | undefined>): boolean {
+  return env.CLAUDE_CODE_ENTRYPOINT === 'sdk-cli'
+}
+
 /** What a subagent reads never reaches the session itself. */
 export function isFromSubagent({ agent_id }: Record<string, unknown>): boolean {
   return typeof agent_id === 'string' && agent_id !== ''

@@ -1,5 +1,7 @@
 import { isRecord } from '@varlo/protocol/isRecord'
 import { isCommand } from './commandLine'
+import { inTheTerminal } from './programStatus'
+import { textOf } from './textOf'
 import type { Adapter, RunUpdate } from './types'
 
 /** Claude Code can't be watched from outside: its hooks say what it is doing. */
@@ -20,11 +22,8 @@ export function hookUpdate(event: string, payload: Record<string, unknown>): Run
       return { state: 'done' }
     case 'StopFailure':
       return { state: 'failed' }
-    case 'PermissionRequest': {
-      const text = textOf(payload.message) ?? `Allow ${textOf(payload.tool_name) ?? 'this action'}?`
-      const action = isRecord(payload.tool_input) ? textOf(payload.tool_input.command) : undefined
-      return { state: 'waiting', prompt: { kind: 'approval', text, action } }
-    }
+    case 'PermissionRequest':
+      return permissionUpdate(payload)
     case 'Notification': {
       if (payload.notification_type !== 'idle_prompt') return undefined
       const text = textOf(payload.message) ?? 'Claude Code needs its driver.'
@@ -35,6 +34,15 @@ export function hookUpdate(event: string, payload: Record<string, unknown>): Run
   }
 }
 
-function textOf(value: unknown): string | undefined {
-  return typeof value === 'string' && value ? value : undefined
+function permissionUpdate({ message, tool_name, tool_input }: Record<string, unknown>): RunUpdate {
+  const input = isRecord(tool_input) ? tool_input : {}
+  // Claude Code asks its questions as a permission too, but to allow one doesn't answer it.
+  if (tool_name === 'AskUserQuestion') {
+    const questions: unknown[] = Array.isArray(input.questions) ? input.questions : []
+    const asked = questions.flatMap((entry) => (isRecord(entry) && textOf(entry.question)) || [])
+    return inTheTerminal(asked.join(' ') || 'Claude Code asks a question.')
+  }
+  const text = textOf(message) ?? `Allow ${textOf(tool_name) ?? 'this action'}?`
+  const action = textOf(input.command) ?? textOf(input.file_path) ?? textOf(input.notebook_path)
+  return { state: 'waiting', prompt: { kind: 'approval', text, action } }
 }

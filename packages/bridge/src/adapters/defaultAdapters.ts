@@ -9,12 +9,15 @@ import { T3CodeAdapter } from './t3/t3code'
 import { TmuxAdapter } from './tmux'
 import type { Adapter } from './types'
 
+const CodexAdapter = namedOnly('codex', 'codex')
+const HermesAdapter = namedOnly('hermes-agent', 'hermes')
+
 /** The first that matches a terminal's command names its tool. */
 export function defaultAdapters(platform: Platform = process.platform, t3: T3Options = {}): Adapter[] {
   return [
     ClaudeCodeAdapter,
-    namedOnly('codex', 'codex'),
-    namedOnly('hermes-agent', 'hermes'),
+    CodexAdapter,
+    HermesAdapter,
     ...(platform === 'win32' ? [] : [new HerdrAdapter(), new TmuxAdapter()]),
     new T3CodeAdapter({ executable: t3Executable(), project: process.env.VARLO_T3_PROJECT || undefined, ...t3 }),
   ]
@@ -24,7 +27,7 @@ export function availableTools(adapters: Adapter[]): string[] {
   return adapters.filter(({ executable }) => available(executable)).map(({ name }) => name)
 }
 
-/** A harness that can't be watched from outside. */
+/** A harness whose own folder follows it, from inside its terminal. */
 function namedOnly(name: string, executable: string): Adapter {
   return { name, executable, matches: (command) => isCommand(command, executable) }
 }

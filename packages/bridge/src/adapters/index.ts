@@ -1,4 +1,6 @@
 export * from './claude'
 export * from './commandLine'
 export * from './defaultAdapters'
+export * from './programStatus'
+export * from './textOf'
 export * from './types'

@@ -7,6 +7,11 @@ export function programStatus(record: unknown, { answerable = true } = {}): RunU
   if (state === 'working' || state === 'done') return { state }
   if (state !== 'blocked') return { state: state === 'error' ? 'failed' : 'unknown' }
   const text = typeof msg === 'string' && msg ? msg : 'This run needs its driver.'
-  if (!answerable) return { state: 'waiting', prompt: { kind: 'question', text: `${text} Answer it in the terminal.` } }
+  if (!answerable) return inTheTerminal(text)
   return { state: 'waiting', prompt: { kind: kind === 'permission' ? 'approval' : 'question', text } }
+}
+
+/** The run waits for something that the room can't answer. */
+export function inTheTerminal(text: string): RunUpdate {
+  return { state: 'waiting', prompt: { kind: 'question', text: `${text} Answer it in the terminal.` } }
 }

@@ -3,22 +3,16 @@ import { replacePrivateJson } from '@varlo/protocol/node/replaceFile'
 import { isCommand } from '../adapters'
 import { type Environment, type Platform, quoteArgument } from '../platform'
 import { bridgeCommand } from '../platform/bridgeCommand'
-import type { Harness } from '../terminals/launch'
 
 /** A command line's first word, perhaps after PowerShell's call operator. Any piece of it may be quoted or escaped. */
 const PROGRAM = /^\s*(?:&\s*)?(?:'[^']*'|"[^"]*"|\\.|[^\s'";&|<>])+/
 
 /** The file is written before every start, so that one removed meanwhile is back. Without it, Claude Code runs as it is. */
-export function claudeHarness(file: string | undefined): Harness {
-  return {
-    async rewrite(command, environment) {
-      if (!file || !isCommand(command, 'claude')) return undefined
-      return replacePrivateJson(file, claudeHooksSettings(bridgeCommand(environment))).then(
-        () => withClaudeSettings(command, file, environment),
-        () => undefined,
-      )
-    },
-  }
+export function withBridgeHooks(command: string, file: string, environment: Environment): Promise<string> {
+  return replacePrivateJson(file, claudeHooksSettings(bridgeCommand(environment))).then(
+    () => withClaudeSettings(command, file, environment),
+    () => command,
+  )
 }
 
 /**
@@ -31,7 +25,8 @@ export function claudeHooksSettings(bridgeWords: string[], platform: Platform = 
   return {
     hooks: {
       SessionStart: [{ hooks: [waiter] }],
-      UserPromptSubmit: [{ hooks: [reporter('UserPromptSubmit')] }],
+      // A wake uses the waiter up, and a turn that ends with Escape starts no new one.
+      UserPromptSubmit: [{ hooks: [reporter('UserPromptSubmit'), waiter] }],
       PostToolUse: [{ matcher: '*', hooks: [reporter('PostToolUse')] }],
       PostToolUseFailure: [{ matcher: '*', hooks: [reporter('PostToolUseFailure')] }],
       Stop: [{ hooks: [reporter('Stop'), waiter] }],

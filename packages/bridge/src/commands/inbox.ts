@@ -1,4 +1,5 @@
 import { isatty } from 'node:tty'
+import { isPrintMode } from '@varlo/protocol/claudeHooks'
 import { isRecord } from '@varlo/protocol/isRecord'
 import { parseJson } from '@varlo/protocol/json'
 import { readStandardInput } from '@varlo/protocol/node/standardInput'
@@ -12,6 +13,7 @@ export async function inbox(words: string[]): Promise<void> {
   if (!words.includes('--wait') || !identity) {
     throw new Error('Usage: varlo-bridge inbox --wait, inside a shared terminal')
   }
+  if (isPrintMode(process.env)) return
   const input = isatty(0) ? undefined : parseJson(await readStandardInput(HOOK_INPUT_LENGTH_MAX))
   const event = isRecord(input) && typeof input.hook_event_name === 'string' ? input.hook_event_name : undefined
   const answer = await askOwnBridge({ type: 'inbox-wait', ...identity, event }, { timeoutMs: 0 }).catch(() => {})

@@ -1,12 +1,16 @@
 import { isatty } from 'node:tty'
 import { isRecord } from '@varlo/protocol/isRecord'
 import { readStandardInput } from '@varlo/protocol/node/standardInput'
+import { systemErrorCode } from '@varlo/protocol/node/systemErrorCode'
+import { relayRequest } from '../codex/codexRelay'
 import { describeRunFile, MESSAGE_FILES_MAX, TOO_MANY_FILES } from '../runPosts/runFiles'
 import { terminalIdentity } from './inTerminal'
 import { askBridge } from './runningBridge'
 import { takeOption } from './words'
 
 const USAGE = { say: 'say --in "#place" "text"', reply: 'reply <messageId> "text"' }
+const RELAY_NOTE =
+  "Codex's sandbox keeps this command from reaching the bridge, so this terminal's Codex hook posts the message when the command ends and says how it went:"
 
 type Command = keyof typeof USAGE
 
@@ -18,10 +22,20 @@ async function post(command: Command, words: string[]): Promise<void> {
   const text = given.trim() || isatty(0) ? given : await readStandardInput()
   if (!text.trim() && paths.length === 0) refuse(command, 'A message needs text or a file.')
   const files = await Promise.all(paths.map((path) => describeRunFile(path)))
-  const request = { type: 'say', ...proof, text, ...target, ...(files.length > 0 && { files }) }
-  const answer = await askBridge(request, socketPath)
-  const { label, place, messageId } = isRecord(answer) ? answer : {}
-  console.log(`Posted as ${label} in ${place} (message ${messageId}).`)
+  const message = { text, ...target, ...(files.length > 0 && { files }) }
+  try {
+    const answer = await askBridge({ type: 'say', ...proof, ...message }, socketPath)
+    const { label, place, messageId } = isRecord(answer) ? answer : {}
+    console.log(`Posted as ${label} in ${place} (message ${messageId}).`)
+  } catch (error) {
+    const secret = 'secret' in proof && isCodexSandbox(error) ? proof.secret : undefined
+    if (!secret) throw error
+    console.log(`${RELAY_NOTE}\n${relayRequest(secret, message)}`)
+  }
+}
+
+function isCodexSandbox(error: unknown): boolean {
+  return process.env.VARLO_CODEX_RELAY === '1' && ['EPERM', 'EACCES'].includes(systemErrorCode(error) ?? '')
 }
 
 function readWords(command: Command, words: string[]) {

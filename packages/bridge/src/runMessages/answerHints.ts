@@ -6,6 +6,10 @@ type HintNeeds = { environment: Environment; socketPath: string }
 
 export const ANSWER_HINT = answerHint('varlo-bridge')
 
+export function launcherAnswerHint(launcher: string): string {
+  return answerHint(launcher)
+}
+
 /** A thread's commands have neither a terminal's search path nor its identity, so the hint spells out both. */
 export function threadHint({ environment, socketPath }: HintNeeds, key: string): string {
   const command = quoteCommand(bridgeCommand(environment), environment)

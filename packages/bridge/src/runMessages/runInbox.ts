@@ -1,16 +1,22 @@
 import type { RunMessageHow } from '@varlo/protocol'
 import type { BridgeTerminal } from '../terminals/terminal'
+import { ANSWER_HINT } from './answerHints'
 import type { Claim } from './claim'
+import type { DeliveryHost, Follower, PutOutcome } from './follower'
 import type { InboxNeeds } from './terminalClaims'
 import { type TakenClaim, TerminalClaims } from './terminalClaims'
 
 /** The taker names `ack` once the text is in front of the session. */
-export type HandedClaim = { text: string; ack: string }
+export type HandedClaim = { text: string; ack: string; images?: string[] }
 
 type Waiter = (handed?: HandedClaim) => void
 
-/** Hands a terminal's messages to its session: to the next hook during a turn, and to its waiter between turns. */
+/**
+ * Hands a terminal's messages to its session: to its follower if it has one, else to the next hook during a turn, and
+ * to its waiter between turns.
+ */
 export class RunInbox {
+  follower: Follower | undefined
   private readonly claims: TerminalClaims
   private readonly unacknowledged = new Map<string, Claim>()
   private waiter: Waiter | undefined
@@ -28,7 +34,8 @@ export class RunInbox {
 
   messagesWaiting(): void {
     this.claims.notice()
-    if (this.isIdle) void this.wake()
+    if (this.follower) this.follower.kick()
+    else if (this.isIdle) void this.wake()
     else this.claims.prefetch()
   }
 
@@ -58,6 +65,32 @@ export class RunInbox {
   acknowledge(claimId: string): void {
     void this.unacknowledged.get(claimId)?.settle('delivered')
     this.unacknowledged.delete(claimId)
+  }
+
+  deliveryHost(hint = ANSWER_HINT): DeliveryHost {
+    const { claims } = this
+    const open = new Map<string, Claim>()
+    claims.hint = hint
+    return {
+      async claim(how) {
+        const taken = await claims.take(how)
+        if (!taken) return undefined
+        const { claim, text, images } = taken
+        if (!claims.isShared) return void claims.release(claim)
+        open.set(claim.id, claim)
+        return { text, images, ack: claim.id }
+      },
+      settle(ack: string, outcome: PutOutcome) {
+        const claim = open.get(ack)
+        open.delete(ack)
+        if (!claim) return
+        if (outcome === 'released' || outcome === 'unsure') return claims.release(claim, outcome)
+        claim.how = outcome
+        void claim.settle('delivered')
+      },
+      waiting: () => claims.hasMessages && claims.isShared,
+      heard: () => this.heard(),
+    }
   }
 
   private get mayWake(): boolean {

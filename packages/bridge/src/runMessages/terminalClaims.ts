@@ -17,6 +17,7 @@ export type TakenClaim = { claim: Claim; text: string; images: string[] }
 export class TerminalClaims {
   /** How often the room has said that messages wait. */
   notices = 0
+  hint = ANSWER_HINT
   private isWaiting = false
   /** Lasts from the question to the room until the claim is handed out or `ready`. */
   private acquiring: Promise<void> | undefined
@@ -62,9 +63,9 @@ export class TerminalClaims {
     return this.takeReady(how)
   }
 
-  /** For a claim that certainly did not reach the run. */
-  release(claim: Claim): void {
-    this.releasing = claim.settle('released')
+  /** For a claim that did not reach the run, or is not known to have. */
+  release(claim: Claim, status: 'released' | 'unsure' = 'released'): void {
+    this.releasing = claim.settle(status)
     this.notice()
   }
 
@@ -88,7 +89,7 @@ export class TerminalClaims {
   private async acquire(how: RunMessageHow, { isAhead = false } = {}): Promise<TakenClaim | undefined> {
     const { outbox } = this.needs
     if (!this.isWaiting || !this.isShared || !outbox.roomTakes('run_messages')) return undefined
-    const hint = outbox.roomTakes('run_say') ? ANSWER_HINT : ''
+    const hint = outbox.roomTakes('run_say') ? this.hint : ''
     const isKept = (claim: Claim) => isAhead || claim.hasFiles
     const asked = this.ask(how, hint)
     this.acquiring = asked.then(async (claim) => {

@@ -2,7 +2,6 @@ import { type ActorRef, clampTerminalSize, type Received } from '@varlo/protocol
 import type { Outbox } from '../link/outbox'
 import type { Machine } from '../sharing/machineRules'
 import { allowedAccess, mayDrive } from '../sharing/machineRules'
-import { answerApproval } from './approvals'
 import type { BridgeTerminal } from './terminal'
 import type { Terminals } from './terminals'
 
@@ -44,7 +43,7 @@ export async function controlTerminal(
 
 /** Gives the reason when it could not be done. */
 function drive(terminal: BridgeTerminal, message: DriverMessage): string | undefined {
-  if (message.type === 'answer_prompt') return answerApproval(terminal, message)
+  if (message.type === 'answer_prompt') return terminal.approvals.answer(message)
   if (message.type === 'input') terminal.type(message.data)
   const size = message.type === 'resize_terminal' && clampTerminalSize(message)
   if (size) terminal.process.resize(size.cols, size.rows)

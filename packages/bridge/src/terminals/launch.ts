@@ -1,12 +1,13 @@
 import { randomBytes } from 'node:crypto'
 import type { Received } from '@varlo/protocol'
 import { FIRST_TERMINAL_SIZE } from '@varlo/protocol'
-import type { Adapter } from '../adapters'
+import { type Adapter, isCommand } from '../adapters'
 import type { Outbox } from '../link/outbox'
 import { type Environment, expandHome, prependPath, type ShellChoice, terminalShell } from '../platform'
 import { withoutMachineAuth } from '../profiles/machineAuth'
 import type { Machine } from '../sharing/machineRules'
 import { allowedAccess } from '../sharing/machineRules'
+import type { Harness } from './harness'
 import { BridgeTerminal } from './terminal'
 import type { Terminals } from './terminals'
 import type { TerminalHost } from './types'
@@ -25,19 +26,13 @@ export type LaunchNeeds = {
   socketPath: string
 }
 
-/** An agent tool that the bridge hears from inside its terminal. */
-export type Harness = {
-  /** The command line to run in place of this one. Nothing when it isn't the tool's, or must run as it is. */
-  rewrite(command: string, environment: Environment): Promise<string | undefined>
-}
-
 export type TerminalRequest = Omit<Received<'start_terminal'>, 'v' | 'type'> & { isPersonal: boolean }
 
 /** The program to run. A harness's command line is rewritten here; the room still sees the one it sent. */
 export async function prepareProgram(needs: LaunchNeeds, request: TerminalRequest): Promise<ShellChoice> {
-  const userShell = isOneShot(request)
-  const command = request.command && !userShell ? await rewritten(needs, request.command) : request.command
-  return terminalShell(command, needs.environment, process.platform, { userShell })
+  const { command } = request
+  const rewritten = command && (await harnessOf(needs, request)?.rewrite?.(command, needs.environment))
+  return terminalShell(rewritten ?? command, needs.environment, process.platform, { userShell: isOneShot(request) })
 }
 
 /** Starts the program and tells the room. Nothing here waits, so no stop or deletion can come in between. */
@@ -52,7 +47,8 @@ export function launch(needs: LaunchNeeds, request: TerminalRequest, program: Sh
     VARLO_TERMINAL_SECRET: secret,
     VARLO_BRIDGE_SOCKET: needs.socketPath,
   }
-  const options = { ...SCREEN, cwd, env: programEnvironment({ ...env, ...identity }, request) }
+  const harness = harnessOf(needs, request)
+  const options = { ...SCREEN, cwd, env: programEnvironment({ ...harness?.env, ...env, ...identity }, request) }
   const child = needs.terminalHost.spawn(program.file, program.args, options)
   const facts = { id, secret, process: child, cwd, access, startedBy, isPersonal, usesSlot, profileId }
   const terminal = new BridgeTerminal(facts, needs.outbox)
@@ -72,15 +68,14 @@ export function launch(needs: LaunchNeeds, request: TerminalRequest, program: Sh
   terminal.report({ state: 'unknown' })
   const follower = adapter?.start?.({ command, cwd, env, report: (update) => terminal.report(update) })
   terminal.whileShared.addEventListener('abort', () => follower?.close())
+  harness?.follow?.(terminal, { command, env })
   if (access !== request.access) void needs.outbox.emit({ type: 'terminal_access', terminalId: id, access })
 }
 
-async function rewritten({ harnesses, environment }: LaunchNeeds, command: string): Promise<string> {
-  for (const harness of harnesses) {
-    const own = await harness.rewrite(command, environment)
-    if (own) return own
-  }
-  return command
+function harnessOf({ harnesses }: LaunchNeeds, request: TerminalRequest): Harness | undefined {
+  return isOneShot(request)
+    ? undefined
+    : harnesses.find(({ executable }) => isCommand(request.command ?? '', executable))
 }
 
 function programEnvironment(env: Environment, request: TerminalRequest): Environment {

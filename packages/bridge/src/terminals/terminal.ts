@@ -1,9 +1,10 @@
 import { type Access, type ActorRef, type BridgeMessageOf, minAccess, type Prompt, wellFormed } from '@varlo/protocol'
 import type { RunUpdate } from '../adapters'
 import type { Outbox } from '../link/outbox'
-import type { PendingApproval } from './approvals'
+import { Approvals } from './approvals'
 import { TerminalOutput } from './output'
 import { endGroups } from './processGroups'
+import { ProgramSignals } from './programSignals'
 import type { TerminalProcess } from './types'
 
 const HANG_UP_GRACE_MS = 3000
@@ -36,12 +37,12 @@ export class BridgeTerminal {
   readonly usesSlot: boolean
   readonly profileId: string | undefined
   readonly exited: Promise<void>
+  readonly approvals = new Approvals(this)
+  readonly signals = new ProgramSignals()
   access: Access
   driver: ActorRef | undefined
   /** The id that the room gave a personal terminal. */
   roomId: string | undefined
-  /** What a hook inside waits for the driver to answer. */
-  approval: PendingApproval | undefined
 
   private readonly sharedLife = new AbortController()
   private readonly output: TerminalOutput
@@ -66,7 +67,10 @@ export class BridgeTerminal {
       send: (batch) => outbox.emit({ type: 'terminal_output', terminalId: this.id, ...batch }),
       answers: () => outbox.answers,
     })
-    this.process.onData((data) => this.output.add(data))
+    this.process.onData((data) => {
+      this.output.add(data)
+      this.signals.read(data)
+    })
     this.exited = new Promise((resolve) =>
       this.process.onExit(({ exitCode, signal }) => {
         this.unshare({ reason: 'exited', exitCode: signal ? 128 + signal : exitCode })
@@ -86,7 +90,7 @@ export class BridgeTerminal {
 
   type(keys: string): void {
     this.output.expectEcho()
-    this.process.write(keys)
+    this.process.write(this.signals.keysFor(keys))
   }
 
   report({ state, prompt }: RunUpdate): void {

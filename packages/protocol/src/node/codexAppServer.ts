@@ -1,13 +1,9 @@
-import { spawn } from 'node:child_process'
-import { once } from 'node:events'
 import { isRecord } from '../isRecord'
-import { CodexAppServer } from './codexConnection'
+import { CodexAppServer, CodexCallError } from './codexConnection'
 import { controlSocket } from './codexHome'
 
 export * from './codexConnection'
 export * from './codexHome'
-
-const QUEUE_TIMEOUT_MS = 60_000
 
 export type CodexDeliverer = Awaited<ReturnType<typeof openCodexDeliverer>>
 
@@ -17,9 +13,22 @@ export async function openCodexDeliverer(codexHome: string) {
   return {
     activeTurn: (threadId: string) => activeTurn(server, threadId),
     steer: (threadId: string, turnId: string, text: string) => steerTurn(server, threadId, turnId, text),
-    queue: (threadId: string, text: string) => queueWithCodex({ codexHome, threadId, text }),
+    start: (threadId: string, text: string) => startTurn(server, threadId, text),
+    isLoaded: (threadId: string) => isLoaded(server, threadId),
     close: () => server.close(),
   }
+}
+
+export async function readThread(server: CodexAppServer, threadId: string): Promise<Record<string, unknown>> {
+  const answer = await server.call('thread/read', { threadId })
+  if (isRecord(answer) && isRecord(answer.thread)) return answer.thread
+  throw new CodexCallError(`Codex's app server has no thread ${threadId}.`, 'refused')
+}
+
+/** Codex unloads a thread a minute after its last screen has gone. Ask this first: following a thread loads it again. */
+async function isLoaded(server: CodexAppServer, threadId: string): Promise<boolean> {
+  const { status } = await readThread(server, threadId)
+  return !isRecord(status) || status.type !== 'notLoaded'
 }
 
 export async function activeTurn(server: CodexAppServer, threadId: string): Promise<string | undefined> {
@@ -44,18 +53,6 @@ export async function steerTurn(
 
 export async function startTurn(server: CodexAppServer, threadId: string, text: string, images: string[] = []) {
   await server.call('turn/start', { threadId, input: inputOf(text, images) })
-}
-
-type QueuedMessage = { codexHome: string; threadId: string; text: string; codex?: string }
-
-export async function queueWithCodex({ codexHome, threadId, text, codex = 'codex' }: QueuedMessage): Promise<void> {
-  const child = spawn(codex, ['queue', '--thread', threadId, '--message', text, '--resume'], {
-    env: { ...process.env, CODEX_HOME: codexHome },
-    stdio: 'ignore',
-  })
-  const timer = setTimeout(() => child.kill('SIGKILL'), QUEUE_TIMEOUT_MS)
-  const [code, signal] = await once(child, 'exit').finally(() => clearTimeout(timer))
-  if (code !== 0) throw new Error(`codex queue ended with ${code ?? signal}.`)
 }
 
 function inputOf(text: string, images: string[]) {

@@ -1,0 +1,101 @@
+import { isRecord, type Prompt } from '@varlo/protocol'
+import { hookContext, isFromSubagent } from '@varlo/protocol/claudeHooks'
+import { messageOf } from '@varlo/protocol/messageOf'
+import { inTheTerminal, type RunUpdate, textOf } from '../adapters'
+import { hookDecision } from '../claudeHooks/answers'
+import type { RunInbox } from '../runMessages/runInbox'
+import type { BridgeTerminal } from '../terminals/terminal'
+import { relayedRequests } from './codexRelay'
+import { CodexTerminal } from './codexTerminal'
+import { signalGroup } from './serverProcess'
+
+type Payload = Record<string, unknown>
+export type Say = (request: Payload, signal: AbortSignal) => Promise<unknown>
+
+/** The bridge's side of the Codex in one terminal: it answers the hooks, and keeps the follower of its server. */
+export class HookedSession {
+  private follower: CodexTerminal | undefined
+  /** Of the person's own conversation. A sub-agent may work on after its end, and brings no end of its own. */
+  private turn: RunUpdate = { state: 'unknown' }
+  private readonly relayed = new Set<string>()
+
+  constructor(
+    private readonly terminal: BridgeTerminal,
+    private readonly inbox: RunInbox,
+    private readonly say: Say,
+  ) {
+    terminal.whileShared.addEventListener('abort', () => this.follower?.close())
+    // A wrapper that ends in order has stopped its server and said so. This is for one that was killed.
+    void terminal.exited.then(() => this.follower?.pid && signalGroup(this.follower.pid, 'SIGTERM'))
+  }
+
+  codexServer({ socket, pid, ended }: Payload): void {
+    this.follower?.close()
+    const path = ended === true ? undefined : textOf(socket)
+    // A signal to the group of process 1 would reach every process of this user.
+    const leader = typeof pid === 'number' && Number.isInteger(pid) && pid > 1 ? pid : undefined
+    const host = { ...this.inbox.deliveryHost(), failed: () => this.turnChanged({ state: 'failed' }) }
+    this.follower = path ? new CodexTerminal(path, leader, host) : undefined
+    this.inbox.follower = this.follower
+    if (!this.follower) return
+    host.heard()
+    this.follower.kick()
+  }
+
+  async codexHook(event: string, payload: Payload, signal: AbortSignal): Promise<object> {
+    const isSubagent = isFromSubagent(payload)
+    const threadId = textOf(payload.session_id)
+    if (threadId && !isSubagent) this.follower?.bind(threadId)
+    const update = codexHookUpdate(event, payload)
+    if (update?.prompt) return this.codexApproval(update.prompt, isSubagent, signal)
+    if (update && !isSubagent) this.turnChanged(update)
+    const lines = event === 'PostToolUse' ? await this.relay(payload, signal) : []
+    return lines.length > 0 ? hookContext(event, lines.join('\n')) : {}
+  }
+
+  private turnChanged(update: RunUpdate): void {
+    const { approvals } = this.terminal
+    this.turn = update
+    if (update.state !== 'working') approvals.withdraw(({ call }) => call === 'session')
+    if (!approvals.isWaiting) this.terminal.report(update)
+  }
+
+  /** Without a decision, Codex asks in the terminal. */
+  private async codexApproval(prompt: Prompt, isSubagent: boolean, signal: AbortSignal): Promise<object> {
+    const { approvals } = this.terminal
+    if (approvals.isWaiting) return {}
+    const outcome = await approvals.ask({ prompt, call: isSubagent ? 'subagent' : 'session' }, signal)
+    if (outcome === 'cancelled') this.terminal.report(inTheTerminal(prompt.text))
+    if (outcome === 'cancelled' || outcome === 'withdrawn') return {}
+    this.turnChanged(isSubagent ? this.turn : { state: 'working' })
+    return hookDecision(outcome)
+  }
+
+  /** Posts what commands in the sandbox printed instead of sending, and gives a line for the agent about each. */
+  private async relay({ tool_response }: Payload, signal: AbortSignal): Promise<string[]> {
+    const { id: terminalId, secret } = this.terminal
+    const lines: string[] = []
+    for (const { nonce, ...post } of relayedRequests(secret, JSON.stringify(tool_response ?? ''))) {
+      if (this.relayed.has(nonce)) continue
+      this.relayed.add(nonce)
+      try {
+        const answer = await this.say({ ...post, terminalId, secret }, signal)
+        const { label, place, messageId } = isRecord(answer) ? answer : {}
+        lines.push(`Varlo Roda: posted as ${label} in ${place} (message ${messageId}).`)
+      } catch (error) {
+        if (signal.aborted) this.relayed.delete(nonce)
+        lines.push(`Varlo Roda didn't post it: ${messageOf(error)}`)
+      }
+    }
+    return lines
+  }
+}
+
+export function codexHookUpdate(event: string, { tool_name, tool_input }: Payload): RunUpdate | undefined {
+  if (['UserPromptSubmit', 'PreToolUse', 'PostToolUse'].includes(event)) return { state: 'working' }
+  if (event === 'Stop' || event === 'Interrupt') return { state: 'done' }
+  if (event !== 'PermissionRequest') return undefined
+  const { description, command } = isRecord(tool_input) ? tool_input : {}
+  const text = textOf(description) ?? `Allow ${textOf(tool_name) ?? 'this action'}?`
+  return { state: 'waiting', prompt: { kind: 'approval', text, action: textOf(command) } }
+}

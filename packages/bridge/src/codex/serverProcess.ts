@@ -1,0 +1,59 @@
+import type { ChildProcess } from 'node:child_process'
+import { createHash } from 'node:crypto'
+import { once } from 'node:events'
+import { existsSync } from 'node:fs'
+import { lstat, mkdir, rm } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { setTimeout as sleep } from 'node:timers/promises'
+import { waitAtMost } from '../timing/waitAtMost'
+
+const LOOK_MS = 50
+const STOP_WAIT_MS = 3000
+
+/** A free path for the socket of a terminal's server. Such paths must be short, so it isn't in the bridge home. */
+export async function freeSocketPath(terminalId: string): Promise<string> {
+  const socket = join(
+    await socketFolder(),
+    `${createHash('sha256').update(terminalId).digest('hex').slice(0, 16)}.sock`,
+  )
+  await rm(socket, { force: true })
+  return socket
+}
+
+export async function serverReady(socket: string, server: ChildProcess, waitMs: number): Promise<boolean> {
+  for (const end = Date.now() + waitMs; isRunning(server) && Date.now() < end; await sleep(LOOK_MS)) {
+    if (existsSync(socket)) return true
+  }
+  return false
+}
+
+/** Ends its whole process group: what `codex` starts is itself only a launcher of the real program. */
+export async function stopServer(server: ChildProcess | undefined): Promise<void> {
+  if (!server?.pid || !isRunning(server)) return
+  signalGroup(server.pid, 'SIGTERM')
+  await waitAtMost(once(server, 'exit'), STOP_WAIT_MS)
+  signalGroup(server.pid, 'SIGKILL')
+}
+
+export function signalGroup(leader: number, signal: NodeJS.Signals): void {
+  try {
+    process.kill(-leader, signal)
+  } catch {
+    // It has gone already.
+  }
+}
+
+/** Whoever reaches the socket drives the session. */
+async function socketFolder(): Promise<string> {
+  const uid = process.getuid?.()
+  const folder = join(tmpdir(), `varlo-codex-${uid ?? 'user'}`)
+  await mkdir(folder, { recursive: true, mode: 0o700 })
+  const facts = await lstat(folder)
+  if (facts.isDirectory() && facts.uid === (uid ?? facts.uid) && (facts.mode & 0o077) === 0) return folder
+  throw new Error(`${folder} isn't a private folder of this user's.`)
+}
+
+function isRunning({ pid, exitCode, signalCode }: ChildProcess): boolean {
+  return pid !== undefined && exitCode === null && signalCode === null
+}
