@@ -1,4 +1,5 @@
 import { install } from './lib/install.mjs'
+import { installRealAgents } from './lib/realAgents.mjs'
 import { runScript, toolSucceeds } from './lib/steps.mjs'
 import { build } from './lib/targets.mjs'
 import { installTestTools } from './lib/testTools.mjs'
@@ -7,5 +8,10 @@ await runScript(async () => {
   await install()
   installTestTools()
   await build()
-  if (!toolSucceeds('vitest/vitest.mjs', ['run', ...process.argv.slice(2)])) process.exitCode = 1
+  const words = process.argv.slice(2).filter((word) => word !== '--real')
+  if (process.argv.includes('--real')) {
+    process.env.VARLO_REAL_AGENTS = await installRealAgents()
+    words.unshift('--config', 'stand-ins/model/vitest.config.ts')
+  }
+  if (!toolSucceeds('vitest/vitest.mjs', ['run', ...words])) process.exitCode = 1
 })

@@ -1,24 +1,30 @@
+import { ESCAPE, keyboard } from '../shared/keyboard.mjs'
 import { Lines } from '../shared/lines.mjs'
 import { note } from '../shared/log.mjs'
 import { runProgram, stopPrograms } from '../shared/programs.mjs'
 import { hooksFor, settingsOf } from './settings.mjs'
+import { Status } from './status.mjs'
 import { takeSteps } from './steps.mjs'
 
 const DEFAULT_TIMEOUT_S = 600
 const BLOCKING_CODE = 2
+const WAKES_MAX = Number(process.env.CLAUDE_CODE_STOP_HOOK_BLOCK_CAP ?? 8)
 
 /** One Claude Code session: its turns, the hooks around them and what it hears from those. */
 export class Session {
-  lines = new Lines(process.stdin)
+  lines = new Lines(keyboard({ pasteLength: 64, onAnswer: (answer) => this.status.answered(answer) }))
   /** The steps given with `on message`. */
   reaction = ''
   heardCount = 0
   #answeredCount = 0
   #wakeTexts = []
+  #wakesInRow = 0
+  #backgroundHooks = []
   #ending
 
   constructor(options) {
     this.id = options.sessionId
+    this.status = new Status(this.id)
     this.asksPermission = options.asksPermission
     this.settings = settingsOf(options)
     this.env = { CLAUDE_CODE_SESSION_ID: this.id, CLAUDE_PROJECT_DIR: process.cwd() }
@@ -26,17 +32,22 @@ export class Session {
 
   async run(firstPrompt, endsAfterIt) {
     this.note({ type: 'started', pid: process.pid }, `Claude Code stand-in, session ${this.id}`)
+    this.env.CLAUDE_CODE_ENTRYPOINT = endsAfterIt ? 'sdk-cli' : 'cli'
+    if (!endsAfterIt) this.status.ask()
     await this.fire('SessionStart', { source: 'startup' })
+    this.status.set('idle')
     if (firstPrompt) await this.#submit(firstPrompt)
     while (!endsAfterIt) {
       this.note({ type: 'idle' })
       process.stdout.write('> ')
-      const line = await this.lines.next(() => this.#wakeTexts.length > 0)
-      if (line === undefined && this.#wakeTexts.length === 0) break
+      const isWoken = () => this.#wakeTexts.length > 0 && this.#wakesInRow < WAKES_MAX
+      const line = await this.lines.next(isWoken)
+      if (line === undefined && !isWoken()) break
       if (line === undefined) await this.#wakeUp()
       else if (line.trim() === '/exit') break
-      else if (line.trim()) await this.#submit(line.trim())
+      else if (line.trim() && line !== ESCAPE) await this.#submit(line.trim())
     }
+    if (endsAfterIt) await Promise.all(this.#backgroundHooks)
     await this.end(0)
   }
 
@@ -50,10 +61,11 @@ export class Session {
   }
 
   /** Runs an event's hooks side by side. Answers whether one of them blocked, and their decision on a permission. */
-  async fire(event, fields = {}) {
+  async fire(event, fields = {}, signal = undefined) {
+    if (event === 'PreToolUse') this.#wakesInRow = 0
     const input = JSON.stringify({ session_id: this.id, cwd: process.cwd(), hook_event_name: event, ...fields })
     const hooks = hooksFor(this.settings, event, fields.tool_name ?? fields.source ?? fields.notification_type)
-    const answers = await Promise.all(hooks.map((hook) => this.#runHook(hook, event, input)))
+    const answers = await Promise.all(hooks.map((hook) => this.#runHook(hook, event, input, signal)))
     const decisions = answers.map((answer) => answer.decision).filter(Boolean)
     return {
       isBlocked: answers.some((answer) => answer.isBlocked),
@@ -67,34 +79,51 @@ export class Session {
 
   async #submit(prompt) {
     this.note({ type: 'prompt', text: prompt })
+    this.#wakesInRow = 0
+    this.status.set('working')
     const { isBlocked } = await this.fire('UserPromptSubmit', { prompt })
     if (!isBlocked) await this.#takeTurn(prompt)
   }
 
   async #wakeUp() {
     for (const { event, text } of this.#wakeTexts.splice(0)) this.#hear('wake', event, text)
+    this.#wakesInRow++
+    this.status.set('working')
+    await this.fire('UserPromptSubmit', { prompt: '' })
     await this.#takeTurn('')
   }
 
   async #takeTurn(steps) {
-    let hasFailed = (await takeSteps(this, steps)) === 'failed'
-    while (!hasFailed && this.#answeredCount < this.heardCount) {
+    let end = await takeSteps(this, steps)
+    while (!end && this.#answeredCount < this.heardCount) {
       this.#answeredCount = this.heardCount
-      hasFailed = (await takeSteps(this, this.reaction)) === 'failed'
+      end = await takeSteps(this, this.reaction)
     }
+    if (end === 'interrupted') {
+      // Escape fires no hook.
+      this.#answeredCount = this.heardCount
+      this.status.set('idle')
+      return this.note({ type: 'interrupted' }, 'Interrupted.')
+    }
+    const hasFailed = end === 'failed'
+    if (hasFailed) this.status.set('error')
     this.note({ type: 'turn', hasFailed }, hasFailed ? '✗ The turn failed.' : '● Done.')
     if (hasFailed) return void (await this.fire('StopFailure', { error: 'server_error' }))
     // A Stop hook that blocks keeps the turn going; `stop_hook_active` tells it so, that it may let go.
     let isHeld = false
     while ((await this.fire('Stop', { stop_hook_active: isHeld })).isBlocked) isHeld = true
+    this.status.set('done')
   }
 
-  async #runHook({ command, args, timeout = DEFAULT_TIMEOUT_S, asyncRewake }, event, input) {
-    const finished = runProgram({ command, args, input, env: this.env, timeoutMs: timeout * 1000 }).then((result) => {
-      this.note({ type: 'hook', event, command: [command, ...(args ?? [])].join(' '), ...result })
-      return result
-    })
+  async #runHook({ command, args, timeout = DEFAULT_TIMEOUT_S, asyncRewake }, event, input, signal) {
+    const finished = runProgram({ command, args, input, env: this.env, timeoutMs: timeout * 1000, signal }).then(
+      (result) => {
+        this.note({ type: 'hook', event, command: [command, ...(args ?? [])].join(' '), ...result })
+        return result
+      },
+    )
     if (!asyncRewake) return this.#readAnswer(event, await finished)
+    this.#backgroundHooks.push(finished)
     void finished.then(({ code, stderr }) => {
       if (code !== BLOCKING_CODE) return
       this.#wakeTexts.push({ event, text: stderr })

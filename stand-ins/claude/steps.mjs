@@ -1,9 +1,10 @@
 import { setTimeout as sleep } from 'node:timers/promises'
+import { ESCAPE } from '../shared/keyboard.mjs'
 import { runProgram } from '../shared/programs.mjs'
 
 const WORK_PAUSE_MS = 100
 
-/** Does what a prompt says, step by step. Answers `failed` when it was told to fail. */
+/** Does what a prompt says, step by step. Answers `failed` when it was told to fail, and `interrupted` after Escape. */
 export async function takeSteps(session, prompt) {
   const [steps, reaction] = prompt.split(/(?:^| then )on message /)
   if (reaction !== undefined) session.reaction = reaction
@@ -11,7 +12,7 @@ export async function takeSteps(session, prompt) {
     const [, verb, rest] = /^\s*(\S*)\s*(.*)$/s.exec(step)
     if (verb === 'fail') return 'failed'
     if (verb === 'finish') return
-    if (Object.hasOwn(STEPS, verb)) await STEPS[verb](session, rest)
+    if (Object.hasOwn(STEPS, verb) && (await STEPS[verb](session, rest)) === ESCAPE) return 'interrupted'
   }
 }
 
@@ -35,13 +36,37 @@ const STEPS = {
 
   async wait(session, ms) {
     session.note({ type: 'waiting' }, '● Thinking…')
-    await (Number(ms) > 0 ? sleep(Number(ms)) : session.lines.next())
+    return Number(ms) > 0 ? sleep(Number(ms)) : session.lines.next()
   },
 
   async ask(session, command) {
-    const behavior = session.asksPermission ? await askPermission(session, command) : 'allow'
-    session.note({ type: 'decision', command, behavior }, `${behavior === 'allow' ? 'Allowed' : 'Denied'}: ${command}`)
+    const behavior = session.asksPermission
+      ? await dialog(session, askHooks(session, bashTool(command)), command)
+      : 'allow'
+    if (behavior === ESCAPE) return ESCAPE
     if (behavior === 'allow') await runCommand(session, command)
+  },
+
+  /** The calls run side by side, so all their hooks do. Their dialogs take turns. */
+  async read(session, paths) {
+    const calls = paths
+      .split(' ')
+      .map((file_path) => askHooks(session, { tool_name: 'Read', tool_input: { file_path } }))
+    for (const call of calls) {
+      const behavior = await dialog(session, call, call.tool.tool_input.file_path, call === calls.at(-1))
+      if (behavior === ESCAPE) return ESCAPE
+      if (behavior === 'allow') await session.fire('PostToolUse', { ...call.tool, tool_response: {} })
+    }
+  },
+
+  /** It asks the hooks for permission too, but only the terminal can answer it. */
+  async question(session, question) {
+    const tool = { tool_name: 'AskUserQuestion', tool_input: { questions: [{ question }] } }
+    session.status.set('blocked', { kind: 'question', msg: `answer: ${question}` })
+    askHooks(session, tool)
+    if ((await session.lines.next()) === ESCAPE) return ESCAPE
+    session.status.set('working')
+    await session.fire('PostToolUse', { ...tool, tool_response: {} })
   },
 }
 
@@ -61,13 +86,35 @@ async function runCommand(session, command) {
   else await session.fire('PostToolUseFailure', { ...tool, error: stderr })
 }
 
-/** The hooks decide; when none does, whoever sits at the terminal. */
-async function askPermission(session, command) {
-  const { isBlocked, decision } = await session.fire('PermissionRequest', bashTool(command))
-  if (isBlocked) return 'deny'
-  if (decision) return decision.behavior
-  session.note({ type: 'asking', command }, `Allow Bash(${command})? (y/n)`)
-  return (await session.lines.next())?.trim() === 'y' ? 'allow' : 'deny'
+function askHooks(session, tool) {
+  const life = new AbortController()
+  const call = { tool, life, isOver: false }
+  call.answer = session.fire('PermissionRequest', tool, life.signal).then(({ isBlocked, decision }) => {
+    call.isOver = true
+    session.lines.nudge()
+    return isBlocked ? 'deny' : decision?.behavior
+  })
+  return call
+}
+
+/** Open while the hooks run: whoever answers first decides. An answer in the terminal leaves them running; Escape doesn't. */
+async function dialog(session, call, command, isLast = true) {
+  const { tool_name } = call.tool
+  session.status.set('blocked', { kind: 'permission', msg: `approve ${tool_name}: ${command}` })
+  let typed = session.lines.isTypedAhead ? undefined : await session.lines.next(() => call.isOver)
+  let behavior = typed === undefined ? await call.answer : undefined
+  if (typed === undefined && !behavior) {
+    session.note({ type: 'asking', command }, `Allow ${tool_name}(${command})? (y/n)`)
+    typed = await session.lines.next()
+  }
+  if (typed === ESCAPE) {
+    call.life.abort()
+    return ESCAPE
+  }
+  behavior ??= typed?.trim() === 'y' ? 'allow' : 'deny'
+  if (isLast) session.status.set('working')
+  session.note({ type: 'decision', command, behavior }, `${behavior === 'allow' ? 'Allowed' : 'Denied'}: ${command}`)
+  return behavior
 }
 
 function bashTool(command) {

@@ -2,7 +2,7 @@ import { type Output, type StartOptions, standInLog, startStandIn } from '../tes
 
 export type ClaudeEntry = { sessionId: string; at: number } & (
   | { type: 'started'; pid: number }
-  | { type: 'idle' | 'worked' | 'waiting' }
+  | { type: 'idle' | 'worked' | 'waiting' | 'interrupted' }
   | { type: 'prompt' | 'said'; text: string }
   | ({ type: 'hook'; event: string; command: string } & Output)
   | { type: 'heard'; how: 'context' | 'wake' | 'feedback'; event: string; text: string }

@@ -1,69 +1,118 @@
 import { randomUUID } from 'node:crypto'
+import { PassThrough } from 'node:stream'
+import { ESCAPE } from '../shared/keyboard.mjs'
 import { Lines } from '../shared/lines.mjs'
-import { note } from '../shared/log.mjs'
 import { runProgram } from '../shared/programs.mjs'
 
-/** One Codex session: typed lines are its turns, and its app server can add to them. */
-export class Thread {
-  #id = randomUUID()
-  #lines = new Lines(process.stdin)
-  #turn
-  /** The ways of delivering that fail the next time, once for each entry. */
-  #refusals = []
+const OUTPUT_LENGTH_MAX = 10_000
+const IN_SANDBOX = { NODE_OPTIONS: `--import=${new URL('./sandbox.mjs', import.meta.url)}` }
 
-  async run() {
-    this.#note({ type: 'started', threadId: this.#id }, `Codex stand-in, thread ${this.#id}`)
-    for (let line = await this.#lines.next(); line !== undefined; line = await this.#lines.next()) {
-      this.#turn = { id: randomUUID(), status: 'inProgress' }
-      await this.#takeStep(...line.trim().split(/ (.*)/))
-      this.#turn.status = 'completed'
-      this.#note({ type: 'turn' })
+/** One conversation: typed lines are its turns, and its server's clients can add to them. */
+export class Thread {
+  id = randomUUID()
+  isLoaded = true
+  turns = []
+  #createdAt = Date.now()
+  #typed = new PassThrough()
+  #lines = new Lines(this.#typed)
+  #started = []
+  /** While its model thinks: the steered texts that it has not read yet. */
+  #unread
+  #escape = new AbortController()
+
+  constructor(server, { ephemeral }) {
+    this.server = server
+    this.ephemeral = ephemeral
+    server.notify('thread/started', { thread: this.facts })
+    server.note({ type: 'started', threadId: this.id }, `Codex stand-in, thread ${this.id}`)
+    void this.#takeTurns()
+  }
+
+  get runningTurn() {
+    return this.turns.find(({ status }) => status === 'inProgress')
+  }
+
+  get facts() {
+    const status = { type: this.isLoaded ? (this.runningTurn ? 'active' : 'idle') : 'notLoaded' }
+    return { id: this.id, status, ephemeral: this.ephemeral, createdAt: this.#createdAt }
+  }
+
+  type(line) {
+    if (line === ESCAPE) this.#escape.abort()
+    this.#typed.write(`${line}\n`)
+  }
+
+  /** A start during a turn joins that turn. */
+  put(how, text) {
+    if (this.#unread) this.#unread.push(text)
+    else if (this.runningTurn) this.#hear(how, text)
+    else {
+      this.#started.push(text)
+      this.#lines.nudge()
     }
   }
 
-  answer(method, params) {
-    if (method === 'initialize') return { userAgent: 'codex-stand-in/0.166.0' }
-    if (params.threadId !== this.#id) throw new Error(`No thread ${params.threadId}.`)
-    switch (method) {
-      case 'thread/resume':
-        return { thread: { id: this.#id } }
-      case 'thread/turns/list':
-        return { data: this.#turn ? [this.#turn] : [] }
-      case 'turn/steer':
-        if (this.#turn?.status !== 'inProgress' || this.#turn.id !== params.expectedTurnId) {
-          throw new Error('That turn is not running.')
-        }
-        return this.#hear('steer', params.input[0].text)
-      case 'standIn/queue':
-        return this.#hear('queue', params.text)
-      default:
-        throw new Error(`Unknown method ${method}.`)
+  async #takeTurns() {
+    while (true) {
+      const line = await this.#lines.next(() => this.#started.length > 0)
+      if (line === ESCAPE) continue
+      const turn = { id: randomUUID(), status: 'inProgress', items: [] }
+      this.turns.push(turn)
+      this.#escape = new AbortController()
+      if (line === undefined) this.#hear('start', this.#started.shift())
+      await this.#fire('UserPromptSubmit')
+      const [verb, rest] = (line ?? '').trim().split(/ (.*)/)
+      await this.#takeStep(verb, rest)
+      const isInterrupted = this.#escape.signal.aborted
+      if (verb !== 'fail') await this.#fire(isInterrupted ? 'Interrupt' : 'Stop')
+      turn.status = verb === 'fail' ? 'failed' : isInterrupted ? 'interrupted' : 'completed'
+      this.server.notify('turn/completed', { threadId: this.id, turn })
+      // A sub-agent may work on after its parent's turn, and brings no end of its own.
+      if (verb === 'subagent') await this.#fire('PostToolUse', { agent_id: 'sub', tool_response: '' })
+      this.server.note({ type: 'turn' })
     }
   }
 
   async #takeStep(verb, rest) {
-    if (verb === 'refuse') this.#refusals.push(...rest.split(' '))
-    if (verb === 'run') {
-      const output = await runProgram({ command: rest, env: { CODEX_THREAD_ID: this.#id } })
-      this.#note({ type: 'ran', command: rest, ...output }, output.stdout + output.stderr)
-    }
-    if (verb === 'wait') {
-      this.#note({ type: 'waiting' }, 'Thinking…')
-      await this.#lines.next()
-    }
+    if (verb === 'run' || verb === 'sandboxed') await this.#run(rest, verb === 'sandboxed' ? IN_SANDBOX : {})
+    if (verb === 'ask') await this.#ask(rest)
+    if (verb !== 'wait' && verb !== 'think') return
+    if (verb === 'think') this.#unread = []
+    this.server.note({ type: 'waiting' }, 'Thinking…')
+    const isDropped = (await this.#lines.next()) === ESCAPE
+    const unread = this.#unread ?? []
+    this.#unread = undefined
+    if (!isDropped) for (const text of unread) this.#hear('steer', text)
+  }
+
+  async #ask(command) {
+    const { decision } = await this.#fire('PermissionRequest', shellTool(command), this.#escape.signal)
+    if (!decision) this.server.note({ type: 'asking', command }, `Allow ${command}? (y/n)`)
+    const behavior = decision?.behavior ?? ((await this.#lines.next()) === 'y' ? 'allow' : 'deny')
+    this.server.note({ type: 'decision', command, behavior })
+    if (behavior === 'allow') await this.#run(command, {})
+  }
+
+  async #run(command, env) {
+    await this.#fire('PreToolUse', shellTool(command))
+    const output = await runProgram({ command, env: { ...env, CODEX_THREAD_ID: this.id } })
+    const whole = output.stdout + output.stderr
+    const half = OUTPUT_LENGTH_MAX / 2
+    const tool_response = whole.length > OUTPUT_LENGTH_MAX ? `${whole.slice(0, half)}…${whole.slice(-half)}` : whole
+    const { additionalContext } = await this.#fire('PostToolUse', { ...shellTool(command), tool_response })
+    this.server.note({ type: 'ran', command, ...output, context: additionalContext }, whole)
+  }
+
+  #fire(event, fields, signal) {
+    return this.server.hooks.fire(event, { session_id: this.id, ...fields }, signal)
   }
 
   #hear(how, text) {
-    if (this.#refusals.includes(how)) {
-      this.#refusals.splice(this.#refusals.indexOf(how), 1)
-      this.#note({ type: 'refused', how })
-      throw new Error(`Told to refuse this ${how}.`)
-    }
-    this.#note({ type: 'heard', how, text }, text)
-    return {}
+    this.runningTurn.items.push({ type: 'userMessage', content: [{ type: 'text', text }] })
+    this.server.note({ type: 'heard', how, text, threadId: this.id }, text)
   }
+}
 
-  #note(entry, shown) {
-    note(process.env.CODEX_STAND_IN_LOG, entry, shown)
-  }
+function shellTool(command) {
+  return { tool_name: 'Bash', tool_input: { command } }
 }

@@ -20,6 +20,10 @@ export class Lines {
     }
   }
 
+  get isTypedAhead() {
+    return this.#waiting.length > 0 || this.#isClosed
+  }
+
   nudge() {
     this.#wake()
   }

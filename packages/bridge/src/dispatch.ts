@@ -87,7 +87,7 @@ export function localRequests(
     'codex-server': (request) => bridge.codex.codexServer(request),
     'inbox-wait'(request, { signal, waitWithoutLimit }) {
       waitWithoutLimit()
-      // Claude Code also raises SessionStart in the middle of a turn, after compacting.
+      // Claude Code raises SessionStart in the middle of a turn too, after compacting.
       const endsTurn = request.event !== 'SessionStart' && request.event !== 'UserPromptSubmit'
       return inboxOf(request)?.inboxWait(signal, { endsTurn })
     },

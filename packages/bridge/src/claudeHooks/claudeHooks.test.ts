@@ -67,6 +67,11 @@ describe('a hook', () => {
     ],
     ['Notification', { notification_type: 'auth_success' }, []],
     ['SessionEnd', {}, []],
+    [
+      'PermissionRequest',
+      { tool_name: 'AskUserQuestion', tool_input: { questions: [{ question: 'Which?' }] } },
+      [{ state: 'waiting', prompt: { kind: 'question', text: 'Which? Answer it in the terminal.' } }],
+    ],
   ])('for %s %j reports its state and is handed nothing', async (event, payload, states) => {
     const { hook, write, bridge, sentOf, claim } = await sessionInProcess()
     await write('Hello')
@@ -86,26 +91,41 @@ describe('a hook', () => {
     expect(link.sent).toHaveLength(sentBefore)
   })
 
-  it('that asks is denied when the session moves on, it gives up, or sharing stops', async () => {
+  it('that asks waits its turn, and is denied when it gives up or sharing stops', async () => {
     const { hook, tell, sentOf } = await sessionInProcess()
     const impatient = new AbortController()
-    const first = hook('PermissionRequest', { tool_input: { command: ['no', 'text'] } })
-    const second = hook('PermissionRequest', { message: 'May I?' }, impatient.signal)
-    impatient.abort()
-    const third = hook('PermissionRequest', {}, AbortSignal.abort())
+    const first = hook('PermissionRequest', { tool_input: { command: ['no', 'text'] } }, impatient.signal)
+    const second = hook('PermissionRequest', { message: 'May I?' }, AbortSignal.abort())
     const last = hook('PermissionRequest', { tool_name: 'Edit' })
+    impatient.abort()
     const source = { kind: 'terminal', terminalId: 't' }
     await tell('answer_prompt', { source, from: OWNER, promptId: 'older', answer: 'allow' })
     await tell('stop_sharing')
-    expect(await Promise.all([first, second, third, last])).toEqual(Array(4).fill(decided('deny')))
+    expect(await Promise.all([first, second, last])).toEqual(Array(3).fill(decided('deny')))
     expect(sentOf('run_state_changed').map(({ state, prompt }) => prompt?.text ?? state)).toEqual([
       'unknown',
       'Allow this action?',
-      'unknown',
-      'May I?',
-      'unknown',
-      'unknown',
       'Allow Edit?',
     ])
+  })
+
+  const read = (file_path: string) => ({ tool_name: 'Read', tool_input: { file_path } })
+  it.each([
+    ['PostToolUse', read('b'), 'a'],
+    ['PostToolUse', { ...read('a'), agent_id: 'sub' }, 'a'],
+    ['PreToolUse', read('a'), 'a'],
+    ['SessionStart', { source: 'compact' }, 'a'],
+    ['PostToolUseFailure', read('a'), 'working'],
+    ['UserPromptSubmit', {}, 'working'],
+    ['Stop', {}, 'done'],
+    ['SessionEnd', {}, 'unknown'],
+  ])('for %s %j leaves the room with %s, of an approval for a', async (event, payload, shown) => {
+    const { hook, bridge, sentOf } = await sessionInProcess()
+    const asked = hook('PermissionRequest', read('a'))
+    await hook(event, payload)
+    await bridge.outbox.sent()
+    const last = sentOf('run_state_changed').at(-1)
+    expect(last?.prompt?.action ?? last?.state).toBe(shown)
+    if (shown !== 'a') expect(await asked).toEqual({})
   })
 })

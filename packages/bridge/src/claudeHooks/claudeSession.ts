@@ -60,11 +60,13 @@ export class ClaudeSession {
 
   /** No hook tells of Escape, of a dialog, or of an answer given in the terminal. */
   statusChanged(record: StatusRecord): void {
-    const { dialog } = this
     this.isInterrupted &&= record.state === 'idle'
-    if (record.state === 'blocked') return this.dialogOpened(record)
     const endsTurn = record.state === 'idle' && this.isInTurn
-    if (!dialog && !endsTurn) return
+    if (record.state === 'blocked') this.dialogOpened(record)
+    else if (this.dialog || endsTurn) this.movedOn(endsTurn)
+  }
+
+  private movedOn(endsTurn: boolean): void {
     this.replaceDialog(undefined)
     this.terminal.approvals.withdraw()
     if (endsTurn) {

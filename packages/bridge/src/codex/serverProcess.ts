@@ -11,12 +11,13 @@ import { waitAtMost } from '../timing/waitAtMost'
 const LOOK_MS = 50
 const STOP_WAIT_MS = 3000
 
+export function socketName(terminalId: string): string {
+  return `${createHash('sha256').update(terminalId).digest('hex').slice(0, 16)}.sock`
+}
+
 /** A free path for the socket of a terminal's server. Such paths must be short, so it isn't in the bridge home. */
 export async function freeSocketPath(terminalId: string): Promise<string> {
-  const socket = join(
-    await socketFolder(),
-    `${createHash('sha256').update(terminalId).digest('hex').slice(0, 16)}.sock`,
-  )
+  const socket = join(await socketFolder(), socketName(terminalId))
   await rm(socket, { force: true })
   return socket
 }

@@ -95,9 +95,10 @@ export class HermesTerminal implements Follower {
         resuming.isLost = true
       else if (counts) resuming.events.push(event)
     } else if (session && event.session_id === session.id) {
-      if (!session.isBrokenBy(event)) return this.report(session.apply(event))
-      this.followed = undefined
-      void this.poll()
+      if (session.isBrokenBy(event)) {
+        this.followed = undefined
+        void this.poll()
+      } else this.report(session.apply(event))
     }
   }
 

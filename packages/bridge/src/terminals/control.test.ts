@@ -1,7 +1,6 @@
 import { expect, it } from 'vitest'
 import { DEFAULT_LIMITS } from '../config'
 import { bridgeInProcess, OWNER, TEAMMATE } from '../testing/bridgeInProcess'
-import { askDriver } from './approvals'
 
 const terminalId = 't'
 
@@ -49,8 +48,12 @@ it('takes an answer only from the driver, for the open approval, once', async ()
   const { bridge, start, tell, sentOf } = await bridgeInProcess()
   await start(terminalId, 'cat')
   const [terminal] = bridge.terminals.all()
-  const asked = terminal && askDriver(terminal, { kind: 'approval', text: 'May I?' }, new AbortController().signal)
-  const open = terminal?.approval?.promptId ?? ''
+  const asked = terminal?.approvals.ask(
+    { prompt: { kind: 'approval', text: 'May I?' }, call: '' },
+    new AbortController().signal,
+  )
+  await bridge.outbox.sent()
+  const open = sentOf('run_state_changed').at(-1)?.prompt?.promptId ?? ''
   const answer = (from: object, promptId: string) =>
     tell('answer_prompt', { source: { kind: 'terminal', terminalId }, from, promptId, answer: 'allow' })
   await answer(TEAMMATE, open)

@@ -22,12 +22,14 @@ export type TestBridgeOptions = {
   limits?: Partial<MachineLimits>
   /** For the bridge and all its terminals; `PATH: PATH_WITH_STAND_INS`, for one. */
   env?: Environment
+  /** `env` is all that the bridge gets: nothing of this process's own. */
+  hasEmptiedEnv?: boolean
 }
 
 /** A machine of `member`, paired and running until the test is over. */
 export async function startTestBridge(host: TestHost, member: HostCaller, options: TestBridgeOptions = {}) {
-  const { name = 'Workbench', belongsToTeam, limits, env } = options
-  const computer = testComputer({ VARLO_ROOM_DATA: host.dataFolder, ...env })
+  const { name = 'Workbench', belongsToTeam, limits, env, hasEmptiedEnv } = options
+  const computer = testComputer({ VARLO_ROOM_DATA: host.dataFolder, ...env }, hasEmptiedEnv ? {} : process.env)
   await updateConfig(computer.home, (config) => Object.assign(config.limits, limits))
   const request = { name, ...(belongsToTeam && { belongsToTeam }) }
   const { code } = await member.mutation(api.machines.createPairingCode, request)
@@ -38,11 +40,11 @@ export async function startTestBridge(host: TestHost, member: HostCaller, option
 }
 
 /** An empty bridge home with the built program around it. Whatever it starts ends with the test. */
-export function testComputer(extraEnv: Environment = {}) {
+export function testComputer(extraEnv: Environment = {}, baseEnv: Environment = process.env) {
   const folder = temporaryFolder()
   const home = join(folder, 'bridge')
   // The tests themselves may run in a bridge's terminal.
-  const inherited = Object.entries(process.env).filter(([name]) => !name.startsWith('VARLO_'))
+  const inherited = Object.entries(baseEnv).filter(([name]) => !name.startsWith('VARLO_'))
   const folders = { VARLO_BRIDGE_HOME: home, VARLO_ROOM_DATA: join(folder, 'room'), VARLO_HOME: join(folder, 'cli') }
   const env: Environment = { ...Object.fromEntries(inherited), ...folders, ...extraEnv }
   const started: BridgeProcess[] = []

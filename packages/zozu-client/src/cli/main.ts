@@ -27,7 +27,7 @@ export async function main(argv: string[], io: Io = {}): Promise<number> {
     await addRoomCommands(program, context, argv)
   } catch (error) {
     const options = argv.includes('--') ? argv.slice(0, argv.indexOf('--')) : argv
-    await context.err(failureLine(error, options.includes('--json')))
+    await context.err(failureLine(error, options.includes('--json'), context.env))
     return 1
   }
   try {
@@ -36,7 +36,7 @@ export async function main(argv: string[], io: Io = {}): Promise<number> {
   } catch (error) {
     // The parser has said what it had to say.
     if (error instanceof CommanderError) return error.exitCode
-    await context.err(failureLine(error, context.json()))
+    await context.err(failureLine(error, context.json(), context.env))
     return 1
   }
 }

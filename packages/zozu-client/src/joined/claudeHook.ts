@@ -1,4 +1,4 @@
-import { isFromSubagent } from '@varlo/protocol/claudeHooks'
+import { isFromSubagent, isPrintMode } from '@varlo/protocol/claudeHooks'
 import { isRecord } from '@varlo/protocol/isRecord'
 import type { Env } from '../home'
 import { startedFromHarness } from './currentJoin'
@@ -10,6 +10,7 @@ import { readJoined, readTurn, readWaiting, sessionKey, writeTurn } from './sess
 const HOOK_EVENTS = [
   'post-tool-use',
   'user-prompt-submit',
+  'turn-start',
   'stop',
   'stop-failure',
   'session-start',
@@ -35,6 +36,8 @@ export async function claudeHook(event: HookEvent, input: unknown, env: Env): Pr
   }
   if (join.session.via !== 'hooks') return SILENCE
   if (event !== 'post-tool-use' && event !== 'user-prompt-submit') {
+    if (isPrintMode(env)) return SILENCE
+    if (event === 'turn-start') return (await import('./hookDelivery')).waitForEscape(join)
     // Claude Code also fires SessionStart in the middle of a turn, after compacting.
     const keepTurn = event === 'session-start' && input.source === 'compact'
     return (await import('./hookDelivery')).waitWhileIdle(join, keepTurn)

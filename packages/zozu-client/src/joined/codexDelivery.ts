@@ -1,5 +1,5 @@
 import type { DrainResult } from '@varlo/protocol'
-import { openCodexDeliverer } from '@varlo/protocol/node/codexAppServer'
+import { didNothing, openCodexDeliverer } from '@varlo/protocol/node/codexAppServer'
 import type { ZozuClient } from '../client/zozuClient'
 import { formatDeliveries, settleTaken, take } from './claims'
 
@@ -7,16 +7,20 @@ import { formatDeliveries, settleTaken, take } from './claims'
 export async function deliverToCodex(client: ZozuClient, codexHome: string, threadId: string): Promise<DrainResult> {
   const codex = await openCodexDeliverer(codexHome)
   try {
+    // The person has quit: a message would start a turn that nobody sees. The keeper leaves the room next.
+    if (!(await codex.isLoaded(threadId))) return 'done'
     const turnId = await codex.activeTurn(threadId)
     const taken = await take(client, turnId ? 'mid_task' : 'next_turn')
     if (taken === 'failed') return 'retry'
     // The keeper's watch hears of the run's end too.
     if (taken === 'nothing' || taken === 'ended') return 'done'
     const text = formatDeliveries(taken)
-    const queue = () => codex.queue(threadId, text)
+    // Not `codex queue`: after Escape, what is queued waits for the next typed prompt.
+    const start = () => codex.start(threadId, text)
+    const startInstead = (error: unknown) => (didNothing(error) ? start() : Promise.reject(error))
     try {
       // The turn may have ended since we asked.
-      await (turnId ? codex.steer(threadId, turnId, text).catch(queue) : queue())
+      await (turnId ? codex.steer(threadId, turnId, text).catch(startInstead) : start())
     } catch {
       await settleTaken(client, taken, 'release')
       return 'retry'
@@ -26,4 +30,13 @@ export async function deliverToCodex(client: ZozuClient, codexHome: string, thre
   } finally {
     codex.close()
   }
+}
+
+/** Whether the app server of this home holds the thread; nothing when it can't be asked. */
+export async function isThreadLoaded(codexHome: string, threadId: string): Promise<boolean | undefined> {
+  const codex = await openCodexDeliverer(codexHome).catch(() => undefined)
+  return codex
+    ?.isLoaded(threadId)
+    .catch(() => undefined)
+    .finally(codex.close)
 }

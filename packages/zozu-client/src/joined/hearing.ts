@@ -1,6 +1,7 @@
 import { codexHomeOf, hasControlSocket } from '@varlo/protocol/node/codexHome'
 import type { Env } from '../home'
 import { homeWords, hookProgram } from '../self'
+import { isThreadLoaded } from './codexDelivery'
 import { type HarnessProcess, settingSources } from './harnessProcess'
 import { claudeHooks } from './hookBlock'
 import type { WantedHooks } from './registration'
@@ -18,6 +19,7 @@ export interface Hearing {
 interface Surroundings {
   env: Env
   cwd: string
+  sessionRef: string
   harnessProcess?: HarnessProcess
 }
 
@@ -27,7 +29,11 @@ export async function chooseHearing(harness: string, wantsDelivery: boolean, aro
   if (harness !== 'codex') return { via: 'inbox' }
   const codexHome = codexHomeOf(around.env)
   if (!wantsDelivery) return { via: 'inbox', codexHome }
-  if (hasControlSocket(codexHome)) return { via: 'codex', codexHome }
+  if (hasControlSocket(codexHome)) {
+    if ((await isThreadLoaded(codexHome, around.sessionRef)) !== false) return { via: 'codex', codexHome }
+    const note = `This session doesn't run on Codex's app server in ${codexHome}, so messages can't be put into it.`
+    return { via: 'inbox', codexHome, note }
+  }
   const note =
     `Codex's app server isn't running in ${codexHome} (a session started with --no-daemon has none), ` +
     "so messages can't be put into this session."

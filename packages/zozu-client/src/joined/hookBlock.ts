@@ -19,7 +19,7 @@ export function claudeHooks(program: HookProgram, homeWords: string[]): HookBloc
   return {
     PostToolUse: [afterTool],
     PostToolUseFailure: [afterTool],
-    UserPromptSubmit: [group('user-prompt-submit', { timeout: HOOK_TIMEOUT_S })],
+    UserPromptSubmit: [group('user-prompt-submit', { timeout: HOOK_TIMEOUT_S }), waiter('turn-start')],
     Stop: [waiter('stop')],
     StopFailure: [waiter('stop-failure')],
     SessionStart: [waiter('session-start')],

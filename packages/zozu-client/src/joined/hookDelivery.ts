@@ -5,6 +5,7 @@ import { hookContext } from '@varlo/protocol/claudeHooks'
 import { jsonLine } from '@varlo/protocol/json'
 import { isRunning } from '@varlo/protocol/node/isRunning'
 import { formatDeliveries, runClient, settleTaken, take } from './claims'
+import { claudeSaysIdle } from './claudeStatus'
 import { type HookAnswer, SILENCE } from './hookAnswer'
 import { forgetJoin } from './leaving'
 import { isStillJoined, type Join, readTurn, readWaiting, writeTurn } from './sessionFiles'
@@ -28,6 +29,14 @@ export async function deliverInTurn(join: Join, how: RunMessageHow, hookEventNam
   return { code: 0, stdout: context(formatDeliveries(taken)), ack: () => settleTaken(client, taken, 'ack') }
 }
 
+/** A wake uses its waiter up, and a turn that ends with Escape starts no new one. So every turn begins with one. */
+export async function waitForEscape(join: Join): Promise<HookAnswer> {
+  // The prompt's other hook writes the turn file at this very moment.
+  await sleep(LOOK_MS)
+  const isNeeded = isStillJoined(join) && readTurn(join.env, join.key).turn === 'working'
+  return isNeeded ? waitWhileIdle(join, true) : SILENCE
+}
+
 /** Runs in the background between turns, and wakes the session when messages come. Only the newest waiter waits. */
 export async function waitWhileIdle(join: Join, keepTurn: boolean): Promise<HookAnswer> {
   const { env, key, session } = join
@@ -37,7 +46,7 @@ export async function waitWhileIdle(join: Join, keepTurn: boolean): Promise<Hook
     readTurn(env, key).waiterId === waiterId &&
     isStillJoined(join) &&
     (session.harnessPid === undefined || isRunning(session.harnessPid))
-  const isIdle = () => readTurn(env, key).turn === 'idle'
+  const isIdle = () => readTurn(env, key).turn === 'idle' || claudeSaysIdle(join)
   await writeTurn(env, key, { turn: keepTurn ? readTurn(env, key).turn : 'idle', waiterId })
 
   for (let askedAt = -Infinity; isWanted(); await sleep(LOOK_MS)) {

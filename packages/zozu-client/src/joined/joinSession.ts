@@ -47,7 +47,12 @@ export async function joinSession(options: JoinOptions, { env, cwd, signIn }: Su
   const teamId = options.team === undefined ? undefined : await findTeam(person, options.team.trim())
   const harnessProcess = await findHarnessProcess(harness)
   const sessionRef = options.session || chooseSessionRef(harness, env, harnessProcess?.pid)
-  const { via, hooks, codexHome, note } = await chooseHearing(harness, options.hooks, { env, cwd, harnessProcess })
+  const { via, hooks, codexHome, note } = await chooseHearing(harness, options.hooks, {
+    env,
+    cwd,
+    sessionRef,
+    harnessProcess,
+  })
   if (hooks) await readSettings(hooks.file)
 
   const hearing = via === 'inbox' ? 'none' : 'mid_task'

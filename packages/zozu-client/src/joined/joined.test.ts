@@ -106,13 +106,27 @@ describe('a Claude Code session', () => {
     await expect.poll(() => isKeeper(keeperPid), PATIENCE).toBe(false)
   })
 
+  it('is woken after Escape, also in a turn that a message began, and never holds up print mode', async () => {
+    const { env, cwd, writeToRun } = await openProject()
+    const claude = startClaude({ cwd, env: { ...env, CLAUDE_CONFIG_DIR: temporaryFolder() } })
+    await claude.run(`${JOIN} then on message wait`)
+    await claude.waitFor('idle', 1)
+    await writeToRun('first')
+    await claude.waitFor('waiting')
+    claude.type('\x1b')
+    await claude.waitFor('interrupted')
+    await writeToRun('second')
+    expect(await claude.waitFor('heard', 1)).toMatchObject({ how: 'wake', text: expect.stringContaining('second') })
+    await startClaude({ cwd, env, args: ['-p', `run ${JOIN}`] }).waitFor('ended')
+  })
+
   it('shares one whole settings file with another that joins at once, until the last of them ends', async () => {
     const { env, cwd, settingsFile, liveRuns } = await openProject()
     const [polite, crashing] = [startClaude({ cwd, env }), startClaude({ cwd, env })]
     await Promise.all([polite.run(JOIN), crashing.run(JOIN)])
     const groupCounts = () =>
       Object.values<unknown[]>(JSON.parse(readFileSync(settingsFile, 'utf8')).hooks).map(({ length }) => length)
-    expect([groupCounts(), (await liveRuns()).length]).toEqual([Array(7).fill(1), 2])
+    expect([groupCounts(), (await liveRuns()).length]).toEqual([[1, 1, 2, 1, 1, 1, 1], 2])
 
     await polite.kill()
     expect([groupCounts(), (await liveRuns()).length]).toEqual([Array(7).fill(1), 1])
@@ -199,14 +213,14 @@ describe('a Claude Code session', () => {
 })
 
 describe('the keeper', () => {
-  it('steers messages into a Codex turn, queues them when that fails, and tries again when both do', async () => {
+  it('steers messages into a Codex turn, starts one when that fails, and tries again when both do', async () => {
     const { env, cwd, writeToRun } = await openProject()
     const codex = startCodex({ cwd, env })
     expect(JSON.parse((await codex.run(`${JOIN} --json`)).stdout)).toMatchObject({ via: 'codex', hearing: 'mid_task' })
     await codex.waitFor('turn')
     await writeToRun('first')
     await codex.waitFor('heard')
-    codex.type('refuse steer steer queue')
+    codex.type('refuse steer steer start')
     codex.type('wait')
     await codex.waitFor('waiting')
     await writeToRun('second')
@@ -214,10 +228,23 @@ describe('the keeper', () => {
     await writeToRun('third')
     await codex.waitFor('heard', 2)
     expect(codex.all('heard').map(({ how, text }) => `${how} ${/first|second|third/.exec(text)}`)).toEqual([
-      'queue first',
-      'queue second',
+      'start first',
+      'start second',
       'steer third',
     ])
+  })
+
+  it('leaves when the Codex thread is no longer loaded, and starts no turn in it', async () => {
+    const { env, cwd, writeToRun, liveRuns } = await openProject()
+    const codex = startCodex({ cwd, env })
+    codex.type(`sandboxed ${JOIN}`)
+    expect((await codex.waitFor('ran')).stderr).toMatch(/^network_error: .*\n.*outside the sandbox/)
+    await codex.run(JOIN)
+    codex.type('/quit')
+    await codex.waitFor('typed', 3)
+    await writeToRun('unseen').catch(() => {})
+    await expect.poll(liveRuns, PATIENCE).toEqual([])
+    expect(codex.all('heard')).toEqual([])
   })
 
   it('sends heartbeats, and forgets the join once the run has ended or its 12 hours are over', async () => {

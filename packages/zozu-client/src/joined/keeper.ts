@@ -4,12 +4,13 @@ import { isRunning } from '@varlo/protocol/node/isRunning'
 import type { ZozuClient } from '../client/zozuClient'
 import type { Env } from '../home'
 import { runClient, runEnded } from './claims'
-import { deliverToCodex } from './codexDelivery'
+import { deliverToCodex, isThreadLoaded } from './codexDelivery'
 import { forgetJoin, leave } from './leaving'
 import { isStillJoined, type Join, readJoined, writeKeeperPid, writeWaiting } from './sessionFiles'
 import { UNWATCHED_MS } from './texts'
 
 const PROCESS_POLL_MS = 2000
+const THREAD_POLL_MS = 10_000
 
 export type KeeperEnd = 'left' | 'ended' | 'session_ended' | 'unwatched'
 
@@ -61,16 +62,32 @@ async function beatUntilOver(
   onFailure: (error: unknown) => void,
 ) {
   const { heartbeatMs } = join.session
+  const hasQuit = watchCodexThread(join)
   let beatAt = Date.now()
   while (true) {
     const end = runOver.aborted ? 'ended' : whyOver(join)
     if (end) return end
+    if (await hasQuit()) return 'session_ended'
     if (Date.now() - beatAt >= heartbeatMs) {
       beatAt = Date.now()
       // A room that never answers must not keep us from noticing that the session has ended.
       await client.call('joined.heartbeat', {}, AbortSignal.timeout(heartbeatMs)).catch(onFailure)
     }
     await sleep(Math.min(PROCESS_POLL_MS, heartbeatMs))
+  }
+}
+
+/** The process found for a Codex session is the server that all its sessions share, and that outlives `/quit`. */
+function watchCodexThread({ session: { via, codexHome, sessionRef, heartbeatMs } }: Join): () => Promise<boolean> {
+  // A session that takes no deliveries may never have been on that server.
+  let wasLoaded = via === 'codex'
+  let askedAt = 0
+  return async () => {
+    if (!codexHome || Date.now() - askedAt < Math.min(THREAD_POLL_MS, heartbeatMs)) return false
+    askedAt = Date.now()
+    const isLoaded = await isThreadLoaded(codexHome, sessionRef)
+    wasLoaded ||= isLoaded === true
+    return wasLoaded && isLoaded === false
   }
 }
 

@@ -51,7 +51,7 @@ function hearingText({ via, hooks }: JoinedSession): string {
     case 'codex':
       return (
         "Messages to it reach this session during a turn (turn/steer on Codex's app server), " +
-        'or start a turn when it is idle (codex queue). They come labelled "Varlo Roda".'
+        'or start a turn when it is idle (turn/start). They come labelled "Varlo Roda".'
       )
     case 'inbox':
       return 'Nothing delivers messages to this session by itself: `varlo inbox` lists the new ones, so check it after each step.'

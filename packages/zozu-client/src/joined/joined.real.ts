@@ -1,0 +1,106 @@
+import { spawn } from 'node:child_process'
+import { setTimeout as sleep } from 'node:timers/promises'
+import { api } from '@varlo/backend/api'
+import { ptyHost } from '@varlo/bridge/terminals/ptyHost'
+import { hasControlSocket } from '@varlo/protocol/node/codexHome'
+import { expect, it, onTestFailed, onTestFinished } from 'vitest'
+import { type RealHarness, realAgent } from '../../../../stand-ins/model/realAgents'
+import { openTidewater } from '../testing/commandLine'
+import { listJoined } from './sessionFiles'
+
+// The published Claude Code and Codex, outside any bridge, with a scripted model.
+
+const JOIN = 'varlo join --team tidewater --open'
+
+async function start(harness: RealHarness) {
+  const room = await openTidewater()
+  const agent = await realAgent(harness)
+  const { VARLO_HOME, VARLO_ROOM_DATA } = (await room.signIn(room.ana)).env
+  const env = { ...agent.env, VARLO_HOME, VARLO_ROOM_DATA }
+  if (harness === 'codex') {
+    // Left to itself, Codex would copy itself into its home and leave an updater running.
+    const daemon = spawn('codex', ['app-server', '--listen', 'unix://'], { env, stdio: 'ignore' })
+    onTestFinished(() => void daemon.kill())
+    await expect.poll(() => hasControlSocket(`${agent.home}/codex`)).toBe(true)
+  }
+  const args = harness === 'codex' ? [] : ['--allowedTools', 'Bash']
+  const size = { name: env.TERM, cols: 120, rows: 30 }
+  const terminal = ptyHost.spawn(`${process.env.VARLO_REAL_AGENTS}/${agent.program}`, args, {
+    ...size,
+    cwd: agent.workspace,
+    env,
+  })
+  const exited = new Promise((resolve) => terminal.onExit(resolve))
+  onTestFinished(async () => void (await Promise.all([terminal.kill(), exited])))
+  let screen = ''
+  terminal.onData((data) => (screen += data))
+  onTestFailed(() =>
+    console.log(
+      screen
+        .replace(/\x1b\[[\d;?]*\w/g, ' ')
+        .replace(/\s+/g, ' ')
+        .slice(-2000),
+    ),
+  )
+  await expect.poll(() => screen).toContain(agent.readySign)
+  await sleep(1500)
+
+  /** Runs a command as the answer to the model's next question; in Codex, outside its sandbox. */
+  async function run(command: string) {
+    ;(await agent.model.next()).answer(agent.shellWithApproval(command))
+    screen = ''
+    if (harness !== 'codex') return
+    await expect.poll(() => screen).toContain('proceed')
+    await sleep(1000)
+    terminal.write('y')
+  }
+  return {
+    ...room,
+    ...agent,
+    run,
+    press: (keys: string) => terminal.write(keys),
+    type: (line: string) => terminal.write(`\x1b[200~${line}\x1b[201~\r`),
+    liveRuns: () => room.ana.query(api.runs.live, {}),
+    write(text: string) {
+      const body = `<@run:${listJoined(env)[0]?.session.runId}> ${text}`
+      return room.ben.mutation(api.messages.post, { channelId: room.channelId, body })
+    },
+  }
+}
+
+it.each(['claude-code', 'codex'] as const)(
+  '%s joins, hears each message once, replies, and leaves when it quits',
+  async (harness) => {
+    const { ben, model, shell, run, type, press, write, liveRuns } = await start(harness)
+    type('Join the room')
+    if (harness === 'codex') {
+      ;(await model.next()).answer(shell(JOIN))
+      await expect.poll(() => model.waiting[0]?.conversation).toContain('outside the sandbox (ask for approval)')
+    }
+    await run(JOIN)
+    let request = await model.next()
+    expect(request.conversation).toContain('Messages to it reach this session')
+    const messageId = await write('Alpha')
+    await sleep(2000)
+    request.answer(shell('echo hi'))
+    await expect.poll(() => model.waiting[0]?.count('Alpha')).toBe(1)
+    await run(`varlo reply ${messageId} Heard`)
+    ;(await model.next()).answer('Done.')
+    expect(await ben.query(api.messages.replies, { messageId })).toMatchObject([{ body: 'Heard' }])
+
+    await sleep(1000)
+    await write('Bravo')
+    await model.next()
+    await sleep(1000)
+    press('\x1b')
+    await sleep(1000)
+    await write('Charlie')
+    request = await model.next()
+    expect(['Alpha', 'Bravo', 'Charlie'].map(request.count)).toEqual([1, 1, 1])
+    request.answer('Done.')
+
+    await sleep(1000)
+    type(harness === 'codex' ? '/quit' : '/exit')
+    await expect.poll(liveRuns, { timeout: 100_000, interval: 500 }).toEqual([])
+  },
+)
