@@ -4,10 +4,10 @@ import { messageOf } from '@varlo/protocol/messageOf'
 import { inTheTerminal, type RunUpdate, textOf } from '../adapters'
 import { hookDecision } from '../claudeHooks/answers'
 import type { RunInbox } from '../runMessages/runInbox'
+import { signalGroup } from '../terminals/processGroups'
 import type { BridgeTerminal } from '../terminals/terminal'
 import { relayedRequests } from './codexRelay'
 import { CodexTerminal } from './codexTerminal'
-import { signalGroup } from './serverProcess'
 
 type Payload = Record<string, unknown>
 export type Say = (request: Payload, signal: AbortSignal) => Promise<unknown>

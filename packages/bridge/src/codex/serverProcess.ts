@@ -6,6 +6,7 @@ import { lstat, mkdir, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
+import { signalGroup } from '../terminals/processGroups'
 import { waitAtMost } from '../timing/waitAtMost'
 
 const LOOK_MS = 50
@@ -35,14 +36,6 @@ export async function stopServer(server: ChildProcess | undefined): Promise<void
   signalGroup(server.pid, 'SIGTERM')
   await waitAtMost(once(server, 'exit'), STOP_WAIT_MS)
   signalGroup(server.pid, 'SIGKILL')
-}
-
-export function signalGroup(leader: number, signal: NodeJS.Signals): void {
-  try {
-    process.kill(-leader, signal)
-  } catch {
-    // It has gone already.
-  }
 }
 
 /** Whoever reaches the socket drives the session. */

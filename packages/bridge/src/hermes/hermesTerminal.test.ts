@@ -4,6 +4,7 @@ import { api } from '@varlo/backend/api'
 import { runToken } from '@varlo/backend/lib/mentionTokens'
 import { expect, it, vi } from 'vitest'
 import { startHermesGateway } from '../../../../stand-ins/hermes/testing'
+import { startClaudeRun } from '../testing'
 import { PATIENTLY } from '../testing/bridgeInProcess'
 import { teamWithHermes } from '../testing/teamWithFollowed'
 
@@ -48,7 +49,7 @@ it('reports its state, hears the room, and answers through a launcher that goes 
 })
 
 it('submits what a turn refuses or cannot take, once, also when no answer comes', async () => {
-  const { ana, machineId, home, runId, bridge, type, write, becomes, deliveries } = await teamWithHermes()
+  const { ana, machineId, home, runId, type, write, becomes, deliveries } = await teamWithHermes()
   const { waitFor, all } = await startHermesGateway(home)
   for (const line of ['refuse steer', 'mute submit', 'wait']) await type(line)
   await waitFor('typed', 2)
@@ -56,9 +57,9 @@ it('submits what a turn refuses or cannot take, once, also when no answer comes'
   await write('once')
   await expect.poll(deliveries, PATIENTLY).toEqual(['next_turn'])
 
-  writeFileSync(join(bridge.folder, 'a.png'), PICTURE)
-  const command = `varlo-bridge say --in "#general" --file a.png '${runToken(runId)} look'`
-  await ana.mutation(api.runs.start, { machineId, harness: 'shell', command })
+  writeFileSync(join(home, 'a.png'), PICTURE)
+  const writer = await startClaudeRun(ana, { machineId })
+  await writer.type(`run varlo-bridge say --in "#general" --file ${join(home, 'a.png')} '${runToken(runId)}'`)
   expect((await waitFor('heard', 1)).images).toEqual([expect.stringMatching(/a\.png$/)])
   expect(all('heard').map(({ how }) => how)).toEqual(['submit', 'submit'])
 })

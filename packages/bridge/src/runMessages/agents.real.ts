@@ -121,10 +121,11 @@ describe('Claude Code', () => {
   it('ends in print mode', async () => {
     const { bridge, model, workspace, ana } = await start('claude-code')
     await bridge.command(['share', '--', 'claude', '-p', 'Hello', '--add-dir', workspace])
-    ;(await model.next()).answer('Goodbye.')
-    const printing = async () =>
-      (await ana.query(api.terminals.list, {})).filter(({ title }) => title.includes('Hello'))
-    await expect.poll(async () => (await printing()).filter(({ status }) => status !== 'ended')).toEqual([])
+    const request = await model.next()
+    const running = async () => (await ana.query(api.terminals.list, {})).filter(({ status }) => status !== 'ended')
+    await expect.poll(running).toHaveLength(2)
+    request.answer('Goodbye.')
+    await expect.poll(running).toHaveLength(1)
   })
 })
 

@@ -6,13 +6,11 @@ import { CLAUDE_ENV } from './claudeRun'
 import { teamWithAgent } from './teamWithAgent'
 import { temporaryFolder } from './temporaryFolder'
 
-const { PATH } = CLAUDE_ENV
-
 /** With the stand-in for Codex, behind the wrapper, once it takes a prompt. */
 export async function teamWithCodex(env: Environment = {}) {
   const workspace = temporaryFolder()
   const logFile = join(workspace, 'codex.jsonl')
-  const own = { PATH, CODEX_HOME: workspace, TMPDIR: workspace, CODEX_STAND_IN_LOG: logFile }
+  const own = { ...CLAUDE_ENV, CODEX_HOME: workspace, TMPDIR: workspace, CODEX_STAND_IN_LOG: logFile }
   const team = await teamWithAgent('codex', workspace, { env: { ...own, ...env } })
   const log = standInLog<CodexEntry>(logFile)
   await log.waitFor('started')
@@ -22,5 +20,5 @@ export async function teamWithCodex(env: Environment = {}) {
 /** With the stand-in for Hermes Agent. Its gateway is the test's to start. */
 export async function teamWithHermes() {
   const home = temporaryFolder()
-  return { ...(await teamWithAgent('hermes-agent', home, { env: { PATH, HERMES_HOME: home } })), home }
+  return { ...(await teamWithAgent('hermes-agent', home, { env: { ...CLAUDE_ENV, HERMES_HOME: home } })), home }
 }

@@ -124,12 +124,13 @@ describe('a Claude Code session', () => {
     const { env, cwd, settingsFile, liveRuns } = await openProject()
     const [polite, crashing] = [startClaude({ cwd, env }), startClaude({ cwd, env })]
     await Promise.all([polite.run(JOIN), crashing.run(JOIN)])
+    const oneBlock = [1, 1, 2, 1, 1, 1, 1]
     const groupCounts = () =>
       Object.values<unknown[]>(JSON.parse(readFileSync(settingsFile, 'utf8')).hooks).map(({ length }) => length)
-    expect([groupCounts(), (await liveRuns()).length]).toEqual([[1, 1, 2, 1, 1, 1, 1], 2])
+    expect([groupCounts(), (await liveRuns()).length]).toEqual([oneBlock, 2])
 
     await polite.kill()
-    expect([groupCounts(), (await liveRuns()).length]).toEqual([Array(7).fill(1), 1])
+    expect([groupCounts(), (await liveRuns()).length]).toEqual([oneBlock, 1])
     await crashing.kill('SIGKILL')
     await expect.poll(() => readdirSync(cwd), PATIENCE).toEqual(['.git'])
     expect(await liveRuns()).toEqual([])
