@@ -24,6 +24,16 @@ export async function startProbe(shell: DesktopShell, launch: Launch): Promise<v
 
 function openWindow(shell: DesktopShell): ShellWindow {
   for (const scheme of [APP_SCHEME, FRAME_SCHEME]) shell.serve(scheme, respond)
+  shell.filterRequests({
+    guarded: {
+      origins: [`http://127.0.0.1:${process.env.PROBE_GUARDED_PORT}`],
+      allows: () => process.env.PROBE_ALLOWS === '1',
+    },
+    frameHeaders: (address) =>
+      address.endsWith('/freed')
+        ? { 'content-type': ['text/html'], 'Content-Security-Policy': [`frame-ancestors ${APP_ORIGIN}`] }
+        : undefined,
+  })
   shell.allowMedia(MEDIA_RULES)
   shell.onAppEvent(({ name }) => see(name))
   shell.onPower((event) => see('power', event))

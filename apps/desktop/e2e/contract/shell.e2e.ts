@@ -24,6 +24,10 @@ declare const probe: {
 const IS_LINUX = process.platform === 'linux'
 const computer = new Computer({ env: { PATH: PATH_WITH_STAND_INS } })
 const openedFile = join(computer.folder, 'opened')
+const unframable = createServer((request, response) => {
+  const headers = { 'content-type': 'text/html', 'x-frame-options': 'DENY', 'access-control-allow-origin': '*' }
+  response.writeHead(200, headers).end(`<script>parent.postMessage('${request.url}', '*')</script>`)
+})
 let built: string
 let bus: DesktopBus | undefined
 let main: StartedProgram
@@ -41,6 +45,8 @@ beforeAll(async () => {
   bus = IS_LINUX ? await DesktopBus.start(computer.folder) : undefined
   writeFileSync(openedFile, '')
   Object.assign(computer.env, bus?.env, { XDG_OPEN_STAND_IN_LOG: openedFile })
+  await once(unframable.listen(0, '127.0.0.1'), 'listening')
+  computer.env.PROBE_GUARDED_PORT = String((unframable.address() as AddressInfo).port)
   main = computer.runMain(built, [])
   await main.waitFor('the page to load', () => seen('loaded').length > 0)
   page = await attachToWindow(computer)
@@ -52,6 +58,7 @@ beforeEach(() => {
 
 afterAll(async () => {
   bus?.stop()
+  unframable.close()
   await computer.close()
   rmSync(built, { recursive: true, force: true })
 })
@@ -143,6 +150,32 @@ describe(`the ${presentShell().name} shell`, () => {
     await page.evaluate(addFrame, `${address}/space`)
     expect(asked).toEqual(['/space'])
     expect(await posted.locator('p').textContent()).toBe('varlo-frame://sandbox/posted')
+  })
+
+  it('holds back guarded requests, and lets a frame have other headers', async () => {
+    const origin = `http://127.0.0.1:${computer.env.PROBE_GUARDED_PORT}`
+    const isFetched = () =>
+      page.evaluate(
+        (address) =>
+          fetch(address).then(
+            () => true,
+            () => false,
+          ),
+        origin,
+      )
+    expect(await isFetched()).toBe(false)
+    await inMain(() => void Object.assign(process.env, { PROBE_ALLOWS: '1' }))
+    expect(await isFetched()).toBe(true)
+
+    const firstHeard = await page.evaluate(async (origin) => {
+      const heard = new Promise((resolve) => addEventListener('message', ({ data }) => resolve(data)))
+      for (const path of ['/kept', '/freed']) {
+        const frame = Object.assign(document.createElement('iframe'), { src: origin + path })
+        await new Promise((resolve) => document.body.appendChild(frame).addEventListener('load', resolve))
+      }
+      return heard
+    }, origin)
+    expect(firstHeard).toBe('/freed')
   })
 
   it('keeps the window at home, and reports where the page wanted to go', async () => {

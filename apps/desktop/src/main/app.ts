@@ -13,6 +13,7 @@ import { SourcePick } from './screenSources'
 import type { DesktopShell } from './shell/desktopShell'
 import { RoomSignIn } from './signIn/localSignIn'
 import { SignInReturn } from './signIn/signInReturn'
+import { SpaceForwards } from './spaces/spaceForwards'
 
 /** What lives for as long as the main process does. */
 export interface App {
@@ -25,6 +26,7 @@ export interface App {
   banners: Banners
   sourcePick: SourcePick
   bridge: BridgeChild
+  spaceForwards: SpaceForwards
   /** Missing in a build that names a hosted room. */
   localSignIn: RoomSignIn | undefined
   signInReturn: SignInReturn
@@ -62,6 +64,7 @@ export function assembleApp(shell: DesktopShell, launch: Launch, dataFolder: str
       launchers: launcherDir(launch),
       packaged: launch.packaged,
     }),
+    spaceForwards: new SpaceForwards(),
     localSignIn: BUILT_IN_ROOM_URL ? undefined : signIn,
     signInReturn: new SignInReturn({
       openOutside: (address) => shell.openOutside(address),

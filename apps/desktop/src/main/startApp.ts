@@ -79,11 +79,12 @@ function isSeparate({ packaged, chosenDataFolder }: Launch): boolean {
   return !packaged || chosenDataFolder !== undefined || channelOf(APP_VERSION) === 'test'
 }
 
-function quitInOrder({ shell, quitGuard, bridge }: App): void {
+function quitInOrder({ shell, quitGuard, bridge, spaceForwards }: App): void {
   shell.onAppEvent(({ name }) => name === 'last-window-closed' && process.platform !== 'darwin' && shell.quit())
   shell.onBeforeQuit(() => {
     log.info('app', 'quitting')
     if (!quitGuard.beforeQuit()) return false
+    spaceForwards.closeAll()
     void bridge.close()
     return true
   })
@@ -100,6 +101,7 @@ async function runWhenReady(app: App): Promise<void> {
   shell.serve(APP_SCHEME, async (address) => appResponse(launch, await policy, address))
   shell.serve(FRAME_SCHEME, (address) => frameOriginResponse(launch, address))
   const gate = answerWindow(app)
+  shell.filterRequests({ frameHeaders: (address, headers) => app.spaceForwards.frameHeaders(address, headers) })
   shell.allowMedia(MEDIA_RULES)
   shell.chooseSource?.((ask) => app.sourcePick.take(ask, Date.now()))
   shell.setMenu?.(

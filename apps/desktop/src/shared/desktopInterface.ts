@@ -34,6 +34,9 @@ export interface DesktopRequests {
   openPermission(kind: PermissionKind): Promise<void>
   screenSources(): Promise<ScreenSource[]>
   chooseScreenSource(id: string, name: string, withSound?: boolean): Promise<void>
+  /** A loopback address that serves the first of these that answers. Fails with "unreachable" when none does. */
+  openSpaceView(addresses: string[]): Promise<string>
+  closeSpaceView(address: string): Promise<void>
   openLogs(): Promise<boolean>
   diagnostics(): Promise<DiagnosticsReport | null>
 }

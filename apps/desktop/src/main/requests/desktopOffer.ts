@@ -25,7 +25,9 @@ const PUSHES: Record<keyof DesktopPushes, true> = {
   onAppQuitting: true,
 }
 
-const REFUSALS: { [Name in keyof DesktopRequests]?: Awaited<ReturnType<DesktopRequests[Name]>> } = {
+const REFUSALS: {
+  [Name in keyof DesktopRequests]?: Awaited<ReturnType<DesktopRequests[Name]>>
+} = {
   bridgeCommand: null,
   bridgePairing: null,
   restartTerminals: null,
@@ -56,6 +58,7 @@ export function desktopOffer(app: App): Offer {
     ...bridgeRequests(app),
     ...bannerRequests(app),
     ...mediaRequests(app),
+    ...spaceRequests(app),
     ...windowRequests(app),
   }
   return { constants, requests, notes: notes(app), pushes: Object.keys(PUSHES), refusals: REFUSALS }
@@ -118,6 +121,16 @@ function mediaRequests({ shell, launch, sourcePick }: App) {
       if (typeof id !== 'string' || typeof name !== 'string') notAllowed()
       sourcePick.choose({ id, name, withSound: withSound === true }, Date.now())
     },
+  }
+}
+
+function spaceRequests({ spaceForwards }: App) {
+  return {
+    openSpaceView(addresses: unknown) {
+      const areTexts = Array.isArray(addresses) && addresses.every((address) => typeof address === 'string')
+      return areTexts ? spaceForwards.open(addresses) : notAllowed()
+    },
+    closeSpaceView: (address: unknown) => (typeof address === 'string' ? spaceForwards.close(address) : notAllowed()),
   }
 }
 

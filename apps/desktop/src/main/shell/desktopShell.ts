@@ -29,6 +29,8 @@ export interface DesktopShell {
   onPower(listener: (event: PowerEvent) => void): void
 
   serve(scheme: string, respond: (address: URL) => Promise<Response>): void
+  /** Called once, before the window opens. */
+  filterRequests(filter: RequestFilter): void
   openWindow(options: WindowOptions): ShellWindow
   onRequest(answer: (call: PageCall) => Promise<unknown>): void
   onNote(take: (call: PageCall) => void): void
@@ -72,6 +74,15 @@ export type AppEvent =
   | { name: 'will-quit' | 'activated' | 'last-window-closed' }
   | { name: 'page-gone'; reason: string; exitCode: number }
   | { name: 'helper-gone'; type: string; reason: string; exitCode: number }
+
+export type ResponseHeaders = Record<string, string[]>
+
+export interface RequestFilter {
+  /** Requests to these origins, from any frame or worker, are cancelled while `allows` says no. */
+  guarded?: { origins: string[]; allows(): boolean }
+  /** Other headers for a page that a frame loads from 127.0.0.1, or nothing to leave it as it is. */
+  frameHeaders?(address: string, headers: ResponseHeaders): ResponseHeaders | undefined
+}
 
 export const WINDOW_STATES = [
   'show',

@@ -11,6 +11,7 @@ import type {
   DesktopShell,
   MediaRules,
   PageCall,
+  RequestFilter,
   ShellOptions,
   ShellWindow,
   WindowOptions,
@@ -47,6 +48,7 @@ export class ChromiumShell implements DesktopShell {
     answer: async () => {},
     takeNote: () => {},
     media: undefined,
+    filter: {},
     onAppEvent: (event) => this.announce(event),
     onShellWorldEvent: (event) => this.takeShellWorldEvent(event),
   }
@@ -99,6 +101,10 @@ export class ChromiumShell implements DesktopShell {
 
   serve(scheme: string, respond: (address: URL) => Promise<Response>): void {
     this.responders.set(`${scheme}:`, respond)
+  }
+
+  filterRequests(filter: RequestFilter): void {
+    this.host.filter = filter
   }
 
   openWindow(window: WindowOptions): ShellWindow {

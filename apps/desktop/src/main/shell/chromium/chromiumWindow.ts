@@ -1,5 +1,5 @@
 import { isRecord } from '@varlo/protocol/isRecord'
-import type { AppEvent, MediaRules, PageCall, ShellWindow, WindowOptions } from '../desktopShell'
+import type { AppEvent, MediaRules, PageCall, RequestFilter, ShellWindow, WindowOptions } from '../desktopShell'
 import { outcomeOf, readCall } from '../surfaces'
 import { realAddress } from './addresses'
 import { answerRequests } from './answerRequests'
@@ -16,6 +16,7 @@ export interface WindowHost {
   answer(call: PageCall): Promise<unknown>
   takeNote(call: PageCall): void
   media: MediaRules | undefined
+  filter: RequestFilter
   onAppEvent(event: AppEvent): void
   onShellWorldEvent(event: ShellWorldEvent): void
 }
@@ -88,8 +89,9 @@ export class ChromiumWindow implements ShellWindow {
     this.listen(pipe, page)
 
     const { surfaces, onLeave, onEvent, address } = this.options
+    const { respond, filter } = this.host
     await Promise.all([
-      answerRequests(pipe, { topFrameId: targetId, home: this.home, respond: this.host.respond, onLeave }),
+      answerRequests(pipe, { topFrameId: targetId, home: this.home, respond, filter, onLeave }),
       grantPermissions(pipe, this.home, this.host.media),
       page.send('Emulation.setUserAgentOverride', {
         userAgent: `${this.browser?.userAgent} ${this.options.userAgent}`,

@@ -12,6 +12,10 @@ export interface PausedRequest {
   frameId: string
   resourceType: string
   redirectedRequestId?: string
+  /** One of these two is there when it is paused for the second time, at its response. */
+  responseStatusCode?: number
+  responseErrorReason?: string
+  responseHeaders?: { name: string; value: string }[]
 }
 
 /** As much of the browser's own messages as we read. */
@@ -33,6 +37,7 @@ interface Results {
   'Browser.getVersion': { product: string; userAgent: string }
   'Browser.getWindowForTarget': { windowId: number; bounds: { windowState: string } }
   'Target.attachToTarget': { sessionId: string }
+  'Fetch.getResponseBody': { body: string; base64Encoded: boolean }
   'Page.navigate': { errorText?: string }
   'Runtime.evaluate': { result: { value?: unknown }; exceptionDetails?: { exception?: { description?: string } } }
 }

@@ -30,6 +30,7 @@ import type {
   MediaRules,
   MenuItem,
   PageCall,
+  RequestFilter,
   ShellOptions,
   ShellWindow,
   Size,
@@ -132,6 +133,18 @@ export class ElectronShell implements DesktopShell {
 
   serve(scheme: string, respond: (address: URL) => Promise<Response>): void {
     protocol.handle(scheme, (request) => respond(new URL(request.url)))
+  }
+
+  filterRequests({ guarded, frameHeaders }: RequestFilter): void {
+    const { webRequest } = session.defaultSession
+    if (guarded) {
+      const urls = guarded.origins.map((origin) => `${origin}/*`)
+      webRequest.onBeforeRequest({ urls }, (_request, answer) => answer({ cancel: !guarded.allows() }))
+    }
+    webRequest.onHeadersReceived({ urls: ['http://127.0.0.1/*'], types: ['subFrame'] }, (response, answer) => {
+      const responseHeaders = frameHeaders?.(response.url, response.responseHeaders ?? {})
+      answer(responseHeaders ? { responseHeaders } : {})
+    })
   }
 
   openWindow(options: WindowOptions): ShellWindow {

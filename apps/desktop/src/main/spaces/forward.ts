@@ -1,0 +1,68 @@
+import { once } from 'node:events'
+import { get } from 'node:http'
+import { connect, createServer, type Socket } from 'node:net'
+import { isRecord } from '@varlo/protocol/isRecord'
+
+const MOST_ADDRESSES = 8
+const PROBE_MS = 1500
+
+export interface Forward {
+  /** The gateway's address, on a port of this computer. */
+  url: string
+  close(): Promise<void>
+}
+
+export async function firstReachable(addresses: string[], timeoutMs = PROBE_MS): Promise<string | undefined> {
+  for (const address of addresses.slice(0, MOST_ADDRESSES)) {
+    const url = URL.canParse(address) ? new URL(address) : undefined
+    if (url?.protocol === 'http:' && (await servesView(url, timeoutMs))) return address
+  }
+  return undefined
+}
+
+export async function forwardSpaceView(address: string): Promise<Forward> {
+  const url = new URL(address)
+  if (url.protocol !== 'http:') throw new Error('A Space gateway is reached over http.')
+  const gateway = { ...placeOf(url), noDelay: true }
+  const sockets = new Set<Socket>()
+  const join = (from: Socket, to: Socket) => {
+    sockets.add(from)
+    from.on('error', () => to.destroy())
+    from.on('close', () => {
+      sockets.delete(from)
+      // Not at once: the end of an answer may still be on its way out.
+      to.destroySoon()
+    })
+    from.pipe(to)
+  }
+  const server = createServer({ noDelay: true }, (client) => {
+    const upstream = connect(gateway)
+    join(client, upstream)
+    join(upstream, client)
+  })
+  await once(server.listen(0, '127.0.0.1'), 'listening')
+  const listening = server.address()
+  url.host = `127.0.0.1:${isRecord(listening) && listening.port}`
+  return {
+    url: url.href,
+    close() {
+      for (const socket of sockets) socket.destroy()
+      return new Promise((resolve) => server.close(() => resolve()))
+    },
+  }
+}
+
+/** An answer alone isn't enough: another bridge's gateway may listen on the same port, and knows nothing of this view. */
+function servesView(url: URL, timeout: number): Promise<boolean> {
+  return new Promise((resolve) => {
+    const probe = get({ ...placeOf(url), path: url.pathname + url.search, timeout, agent: false }, (answer) => {
+      resolve(answer.statusCode === 200)
+      answer.on('error', () => {}).resume()
+    })
+    probe.on('timeout', () => probe.destroy()).on('error', () => resolve(false))
+  })
+}
+
+function placeOf({ hostname, port }: URL) {
+  return { host: hostname.replace(/^\[|\]$/g, ''), port: Number(port || 80) }
+}
