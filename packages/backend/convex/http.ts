@@ -1,3 +1,4 @@
+import { authorizeRoute } from './model/browsers/authorizeRoute'
 import { httpRouter } from 'convex/server'
 import { returnRoute } from './model/github/returnRoute'
 import { preflight } from './model/http/answers'
@@ -19,6 +20,7 @@ http.route({ method: 'POST', path: '/mcp', handler: mcpRoute(REGISTRY) })
 http.route({ method: 'GET', path: '/mcp', handler: postOnlyRoute })
 http.route({ method: 'GET', path: METADATA_PATH, handler: metadataRoute })
 http.route({ method: 'GET', path: `${METADATA_PATH}/mcp`, handler: metadataRoute })
+http.route({ method: 'POST', path: '/hyperbeam/authorize', handler: authorizeRoute })
 http.route({ method: 'GET', pathPrefix: FILES_PATH, handler: fileRoute })
 http.route({ method: 'GET', path: '/invite', handler: invitePage })
 http.route({ method: 'GET', path: '/github/return', handler: returnRoute })

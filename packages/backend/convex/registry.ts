@@ -1,3 +1,5 @@
+import * as browsers from './browsers'
+import * as savedLogins from './savedLogins'
 import * as activity from './activity'
 import * as agents from './agents'
 import * as calls from './calls'
@@ -32,6 +34,8 @@ export const REGISTRY = gatherFunctions({
   channels,
   messages,
   calls,
+  browsers,
+  savedLogins,
   inbox,
   projects,
   tasks,

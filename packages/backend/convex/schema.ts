@@ -1,3 +1,5 @@
+import { browsersTables } from './model/browsers/tables'
+import { savedLoginsTables } from './model/savedLogins/tables'
 import { defineSchema } from 'convex/server'
 import { activityTables } from './model/activity/tables'
 import { agentsTables } from './model/agents/tables'
@@ -37,6 +39,8 @@ export default defineSchema({
   ...channelsTables,
   ...messagesTables,
   ...callsTables,
+  ...browsersTables,
+  ...savedLoginsTables,
   ...pairsTables,
   ...machinesTables,
   ...bridgeTables,

@@ -1,3 +1,4 @@
+import { putOutOfBrowserIn } from '../browsers/leaving'
 import type { Doc, Id } from '../../_generated/dataModel'
 import type { MutationCtx } from '../../_generated/server'
 import { putOutOfCallIn } from '../calls/leaving'
@@ -10,6 +11,7 @@ export async function channelLost(ctx: MutationCtx, memberId: Id<'members'>, cha
   await unseat(ctx, memberId, channelId)
   await dropAlertsOf(ctx, memberId, channelId)
   await putOutOfCallIn(ctx, memberId, channelId)
+  await putOutOfBrowserIn(ctx, memberId, channelId)
 }
 
 /** For one who leaves the team. Their direct messages stay as they are for the others. */

@@ -1,3 +1,4 @@
+import { putOutOfBrowsers } from '../browsers/leaving'
 import { internal } from '../../_generated/api'
 import type { Doc } from '../../_generated/dataModel'
 import type { MutationCtx } from '../../_generated/server'
@@ -32,6 +33,7 @@ export async function clearUpAfter(ctx: MutationCtx, member: Doc<'members'>): Pr
   await forgetPresence(ctx, member)
   await leaveChannels(ctx, member)
   await putOutOfCalls(ctx, member)
+  await putOutOfBrowsers(ctx, member)
   await endJoinsOfMember(ctx, member)
   await endConnectionsOf(ctx, member)
   await agentLeavesPairs(ctx, member._id)

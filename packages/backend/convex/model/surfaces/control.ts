@@ -25,10 +25,15 @@ export async function takeControl(ctx: MutationCtx, member: Member, surface: Sur
 export async function askForControl(ctx: MutationCtx, member: Member, surface: Surface): Promise<void> {
   await requireReachable(ctx, surface)
   if (surface.driver === member._id) return
+  // Nobody could answer.
+  if (surface.access === 'drive' && !surface.driver) return setWillingDriver(ctx, surface, member)
+  await addWheelRequest(ctx, member, surface)
+}
+
+/** Asking twice keeps one request. */
+export async function addWheelRequest(ctx: MutationCtx, member: Member, surface: Pick<Surface, '_id' | 'access'>) {
   if (surface.access === 'open') refuse('conflict', 'Nobody has to ask at this access level. Take control.')
   if (surface.access !== 'drive') refuse('forbidden', 'Nobody can ask for control at this access level.')
-  // Nobody could answer.
-  if (!surface.driver) return setWillingDriver(ctx, surface, member)
   const requests = await wheelRequestsOf(ctx, surface._id)
   if (requests.some((request) => request.from === member._id)) return
   await ctx.db.insert('wheelRequests', { surface: surface._id, from: member._id, at: Date.now() })

@@ -9,15 +9,17 @@ const GONE_AFTER_MS = 45_000
 
 export async function recordWatching(ctx: MutationCtx, memberId: Id<'members'>, surface: SurfaceId) {
   const at = Date.now()
-  const watcher = await ctx.db
-    .query('watchers')
-    .withIndex('by_member_surface', (q) => q.eq('memberId', memberId).eq('surface', surface))
-    .first()
+  const watcher = await findWatcher(ctx, memberId, surface)
   const beat = watcher && (await findBeat(ctx, watcher._id))
   if (beat) return ctx.db.patch(beat._id, { at })
   const watcherId = await ctx.db.insert('watchers', { surface, memberId })
   await ctx.db.insert('watchBeats', { watcherId, at })
   await checkLater(ctx, watcherId, at)
+}
+
+export async function stopWatching(ctx: MutationCtx, memberId: Id<'members'>, surface: SurfaceId): Promise<void> {
+  const watcher = await findWatcher(ctx, memberId, surface)
+  if (watcher) await dropWatcher(ctx, watcher._id)
 }
 
 /** Gives the surface that they have left, when they have. */
@@ -49,6 +51,13 @@ async function dropWatcher(ctx: MutationCtx, watcherId: Id<'watchers'>): Promise
 
 async function checkLater(ctx: MutationCtx, watcherId: Id<'watchers'>, beatAt: number): Promise<void> {
   await ctx.scheduler.runAt(beatAt + GONE_AFTER_MS, internal.terminals.checkWatcher, { watcherId })
+}
+
+function findWatcher(ctx: QueryCtx, memberId: Id<'members'>, surface: SurfaceId) {
+  return ctx.db
+    .query('watchers')
+    .withIndex('by_member_surface', (q) => q.eq('memberId', memberId).eq('surface', surface))
+    .first()
 }
 
 function findBeat(ctx: QueryCtx, watcherId: Id<'watchers'>) {

@@ -1,0 +1,14 @@
+import { refuse } from '../call/refuse'
+
+const MAX_URL_LENGTH = 2_000
+// A number after the colon is a port, as in "localhost:3000".
+const NAMES_SCHEME = /^[a-z][a-z0-9+.-]*:(?!\d+(\/|$))/i
+
+/** A web address from what a person typed. */
+export function requireWebAddress(typed: string): string {
+  const text = typed.trim()
+  const whole = NAMES_SCHEME.test(text) ? text : `https://${text}`
+  const href = URL.canParse(whole) ? new URL(whole).href : ''
+  if (!/^https?:/.test(href)) refuse('invalid', 'Enter a web address, such as https://example.com.')
+  return href.length <= MAX_URL_LENGTH ? href : refuse('invalid', 'Use an address of at most 2,000 characters.')
+}
