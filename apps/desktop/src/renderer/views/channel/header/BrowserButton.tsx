@@ -1,0 +1,17 @@
+import { api } from '@varlo/backend/api'
+import { Button } from '../../../components/Button'
+import { Tip } from '../../../components/Tip'
+import type { ChannelId } from '../../../lib/room/records'
+import { useSoftZozuQuery } from '../../../lib/session'
+
+export function BrowserButton({ channelId, open, onToggle }: { channelId: ChannelId; open: boolean; onToggle: () => void }) {
+  const isLit = Boolean(useSoftZozuQuery(api.browsers.list, { channelId })?.length)
+  const label = isLit ? 'Shared browser, live' : 'Shared browser'
+  return (
+    <Tip label={label}>
+      <Button className="browser-button" variant="quiet" icon="browser" aria-label={label} aria-pressed={open} data-lit={isLit || undefined} onClick={onToggle}>
+        Browser
+      </Button>
+    </Tip>
+  )
+}
