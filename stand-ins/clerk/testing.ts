@@ -1,14 +1,9 @@
-import { createHash, randomUUID, X509Certificate } from 'node:crypto'
-import { once } from 'node:events'
+import { randomUUID } from 'node:crypto'
 import { readFile } from 'node:fs/promises'
 import type { IncomingMessage } from 'node:http'
-import { createServer } from 'node:https'
-import type { AddressInfo } from 'node:net'
 import { basename, join } from 'node:path'
 import { text } from 'node:stream/consumers'
-import { temporaryFolder } from '@varlo/bridge/testing/temporaryFolder'
-import { onTestFinished } from 'vitest'
-import { makeCertificate } from '../issuer/certificate'
+import { serveAs } from '../shared/namedServer'
 import { ENVIRONMENT, PROVIDER, sessionRecord } from './records'
 import { widgetsFolder } from './widgets'
 
@@ -24,11 +19,10 @@ interface Client {
 /** `person` is whom the provider vouches for; `sessionToken` makes a token of theirs that the room accepts. */
 export async function startClerk(person: { name: string; email: string }, sessionToken: () => Promise<string>) {
   const widgets = widgetsFolder()
-  const certificate = makeCertificate(temporaryFolder())
   const clients = new Map<string, Client>()
   const userAgents = new Set<string>()
 
-  const server = createServer(certificate, async (request, response) => {
+  const { browserSwitches } = await serveAs(HOST, async (request, response) => {
     const address = new URL(request.url ?? '', `https://${HOST}`)
     response.setHeader('access-control-allow-origin', request.headers.origin ?? '*')
     response.setHeader('access-control-allow-headers', 'authorization, content-type')
@@ -46,8 +40,6 @@ export async function startClerk(person: { name: string; email: string }, sessio
     const body = await answer(client, request, address)
     response.writeHead(body ? 200 : 404, { 'content-type': 'application/json' }).end(JSON.stringify(body ?? {}))
   })
-  await once(server.listen(0, '127.0.0.1'), 'listening')
-  onTestFinished(() => void server.close().closeAllConnections())
 
   async function answer(client: Client, request: IncomingMessage, { pathname, searchParams }: URL) {
     const form = new URLSearchParams(await text(request))
@@ -71,14 +63,9 @@ export async function startClerk(person: { name: string; email: string }, sessio
     return { object: 'client', id: 'client_1', sessions, sign_in, last_active_session_id: sessions[0]?.id ?? null }
   }
 
-  const key = new X509Certificate(certificate.cert).publicKey.export({ type: 'spki', format: 'der' })
   return {
     userAgents,
-    /** They lead a Chromium here in place of the service. */
-    browserSwitches: [
-      `--host-resolver-rules=MAP ${HOST} 127.0.0.1:${(server.address() as AddressInfo).port}`,
-      `--ignore-certificate-errors-spki-list=${createHash('sha256').update(key).digest('base64')}`,
-    ],
+    browserSwitches,
     /** The person signs in on the provider's page. Gives the address that their browser is then sent to. */
     approve(providerPage: string): string {
       const nonce = new URL(providerPage).searchParams.get('state')

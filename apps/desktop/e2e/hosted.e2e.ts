@@ -1,5 +1,5 @@
 import { execFile } from 'node:child_process'
-import { existsSync, readFileSync, writeFileSync } from 'node:fs'
+import { existsSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { promisify } from 'node:util'
 import { api } from '@varlo/backend/api'
@@ -7,7 +7,7 @@ import { temporaryFolder } from '@varlo/bridge/testing/temporaryFolder'
 import { expect, it } from 'vitest'
 import { PUBLISHABLE_KEY, startClerk } from '../../../stand-ins/clerk/testing'
 import { PATH_WITH_STAND_INS } from '../../../stand-ins/testing'
-import { findBrowser } from '../src/main/shell/presentShell'
+import { withBrowserSwitches } from './support/browserSwitches'
 import { freshComputer, openHost } from './support/openApp'
 import { REPOSITORY } from './support/startedProgram'
 import { TestApp } from './support/testApp'
@@ -17,13 +17,9 @@ const ANA = { name: 'Ana', email: 'ana@example.com' }
 it('a hosted build signs in through a provider, takes only its own return, and makes a first team', async () => {
   const host = await openHost()
   const clerk = await startClerk(ANA, () => host.signIn(ANA.name, ANA.email))
-  const folder = temporaryFolder()
-  const [browser, opened] = [join(folder, 'browser'), join(folder, 'opened')]
-  const switches = clerk.browserSwitches.map((word) => `'${word}'`).join(' ')
-  writeFileSync(browser, `#!/bin/sh\nexec '${findBrowser()}' ${switches} "$@"\n`, { mode: 0o755 })
+  const opened = join(temporaryFolder(), 'opened')
   const env = {
-    VARLO_SHELL: 'chromium',
-    VARLO_CHROMIUM: browser,
+    ...withBrowserSwitches(clerk.browserSwitches),
     PATH: PATH_WITH_STAND_INS,
     XDG_OPEN_STAND_IN_LOG: opened,
   }

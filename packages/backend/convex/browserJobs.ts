@@ -111,7 +111,8 @@ export const permissionsSet = internalMutation({
     // Control may have moved on meanwhile.
     if (await viewers.noteOutcomes(ctx, browserId, outcomes)) return viewers.tellService(ctx, browserId)
     const waitMs = RETRY_WAITS_MS[tries]
-    if (waitMs) await ctx.scheduler.runAfter(waitMs, internal.browserJobs.setPermissions, { browserId, tries: tries + 1 })
+    if (waitMs)
+      await ctx.scheduler.runAfter(waitMs, internal.browserJobs.setPermissions, { browserId, tries: tries + 1 })
   },
 })
 

@@ -1,5 +1,5 @@
-import { authorizeRoute } from './model/browsers/authorizeRoute'
 import { httpRouter } from 'convex/server'
+import { authorizeRoute } from './model/browsers/authorizeRoute'
 import { returnRoute } from './model/github/returnRoute'
 import { preflight } from './model/http/answers'
 import { invitePage, openPage } from './model/http/appLinkPages'

@@ -2,7 +2,7 @@ import { makeFunctionReference } from 'convex/server'
 import type { GenericValidator, PropertyValidators } from 'convex/values'
 import { expect, it } from 'vitest'
 import { api } from '../convex/_generated/api'
-import type { TableNames } from '../convex/_generated/dataModel'
+import type { Id, TableNames } from '../convex/_generated/dataModel'
 import { REGISTRY } from '../convex/registry'
 import schema from '../convex/schema'
 import {
@@ -142,6 +142,24 @@ function wrongValuesFor(validator: GenericValidator, ids: Ids): unknown[] {
   }
 }
 
+/** Written straight into the tables, since no service runs here. */
+function seedBrowser(room: Room, { memberId }: TestMember, channelId: Id<'channels'>): Promise<Ids> {
+  return room.run(async ({ db }) => {
+    const place = { teamId: (await db.get(memberId))?.teamId ?? expect.fail(), channelId }
+    const control = { startedBy: memberId, driver: memberId, access: 'open', status: 'live' } as const
+    return {
+      browsers: await db.insert('browsers', { ...place, ...control, idleMinutes: 1, longestMinutes: 10, createdAt: 0 }),
+      savedLogins: await db.insert('savedLogins', {
+        ...place,
+        name: 'shell',
+        keep: '1d',
+        savedBy: memberId,
+        wiped: false,
+      }),
+    }
+  })
+}
+
 /** Gives a team one row of each kind that a function takes an id of. */
 async function furnish(room: Room, admin: TestMember, other: TestMember): Promise<Ids> {
   const machine = await pairMachine(room, admin)
@@ -169,6 +187,7 @@ async function furnish(room: Room, admin: TestMember, other: TestMember): Promis
       .inviteId,
     profiles: (await admin.mutation(api.profiles.create, { machineId, name: 'Mine', keepForMs: 1000 })).profileId,
     eventSubscriptions: subscribed.result.id,
+    ...(await seedBrowser(room, admin, channelId)),
     ...(await seedGitHub(room, admin.memberId)),
     connectors: await room.run(async ({ db }) => {
       const personId = (await db.get(admin.memberId))?.personId ?? expect.fail()

@@ -12,8 +12,8 @@ export async function browserFrameResponse(source: PageSource, address: URL): Pr
     'content-security-policy': csp(source.devServer !== undefined),
   }
   if (source.devServer) return pageFile(source, address, headers)
-  const found = isFramePath(address.pathname) && (await pageFile(source, address, headers))
-  return found && found.ok ? found : new Response('Not found', { status: 404, headers })
+  const found = isFramePath(address.pathname) ? await pageFile(source, address, headers) : undefined
+  return found?.ok ? found : new Response('Not found', { status: 404, headers })
 }
 
 export function csp(dev: boolean): string {

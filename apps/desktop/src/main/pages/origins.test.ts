@@ -19,6 +19,12 @@ it.each([
   ['varlo-room://app/', 'index.html', 'text/html; charset=utf-8', /^app$/],
   ['varlo-room://app/assets/a%20b.js', 'assets/a b.js', 'text/javascript; charset=utf-8', /^app$/],
   ['varlo-frame://sandbox/assets/a%20b.js', 'assets/a b.js', 'text/javascript; charset=utf-8', /connect-src 'none'/],
+  [
+    'varlo-frame://browser/assets/a%20b.js',
+    'assets/a b.js',
+    'text/javascript; charset=utf-8',
+    /script-src 'self' blob:;/,
+  ],
 ])('serves %s', async (address, body, type, policy) => {
   const response = await respond(address)
   expect([await response.text(), response.headers.get('content-type')]).toEqual([body, type])
@@ -33,6 +39,9 @@ it.each([
   ['varlo-room://app/%E0%A4%A', 400],
   ['varlo-frame://sandbox/index.html', 404],
   ['varlo-frame://sandbox/assets/..%2Findex.html', 404],
+  ['varlo-frame://browser/', 404],
+  ['varlo-frame://browser/assets/..%2findex.html', 404],
+  ['varlo-frame://browser/assets/%E0%A4%A', 404],
   ['varlo-frame://other/assets/a%20b.js', 404],
 ])('refuses %s', async (address, status) => {
   expect((await respond(address)).status).toBe(status)

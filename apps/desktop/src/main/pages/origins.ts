@@ -1,4 +1,5 @@
 import { APP_HOST } from '../../shared/origins'
+import { browserFrameResponse } from './browserFrame'
 import { frameResponse } from './frame'
 import { notFound, type PageSource, pageFile } from './pageFiles'
 
@@ -28,6 +29,7 @@ export async function appResponse(source: PageSource, policy: string, address: U
 }
 
 export async function frameOriginResponse(source: PageSource, address: URL): Promise<Response> {
+  if (address.host === 'browser') return browserFrameResponse(source, address)
   if (address.host !== 'sandbox') return notFound()
   const shell = frameResponse(address.pathname)
   if (shell) return shell

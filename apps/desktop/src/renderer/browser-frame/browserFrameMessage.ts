@@ -6,8 +6,7 @@ export const FROM_APP = 'varlo-room'
 export const FROM_FRAME = 'varlo-browser-frame'
 
 export type AppMessage =
-  | { type: 'connect'; embedUrl: string; ticket: string; volume: number }
-  | { type: 'volume'; volume: number }
+  { type: 'connect'; embedUrl: string; ticket: string; volume: number } | { type: 'volume'; volume: number }
 
 /** None of these repeats the address or the ticket. */
 export type BrowserFrameMessage =

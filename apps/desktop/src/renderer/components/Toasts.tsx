@@ -59,7 +59,13 @@ function ShownToast({ toast }: { toast: Toast.Root.ToastObject<ToastData> }) {
   }
 
   return (
-    <Toast.Root toast={toast} className="toast" role={ok ? 'status' : 'alert'} swipeDirection={[]}>
+    <Toast.Root
+      toast={toast}
+      className="toast"
+      role={ok ? 'status' : 'alert'}
+      aria-modal={undefined}
+      swipeDirection={[]}
+    >
       <Icon name={ok ? 'check' : 'x'} size={16} className={ok ? 'ok' : 'bad'} />
       <Toast.Description className="toast-text" />
       {action && (

@@ -1,7 +1,7 @@
 import type { Doc, Id } from '../../_generated/dataModel'
 import type { QueryCtx } from '../../_generated/server'
 import { refuse } from '../call/refuse'
-import { refuseNotFound, readableChannel } from '../channels/access'
+import { readableChannel, refuseNotFound } from '../channels/access'
 import { memberReader } from '../members/memberRefs'
 import { findRow } from '../rows'
 import { showKeeping } from '../savedLogins/savedLogins'

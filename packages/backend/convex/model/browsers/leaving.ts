@@ -15,7 +15,8 @@ export async function putOutOfBrowserIn(ctx: MutationCtx, memberId: Id<'members'
 }
 
 export async function putOutOfBrowsers(ctx: MutationCtx, member: Doc<'members'>): Promise<void> {
-  for (const browser of (await openBrowsersOf(ctx, member.teamId)).filter(isGoing)) await putOut(ctx, member._id, browser)
+  for (const browser of (await openBrowsersOf(ctx, member.teamId)).filter(isGoing))
+    await putOut(ctx, member._id, browser)
 }
 
 /** Control goes back to the starter. When they are gone too, nobody could use the browser or hand it on. */
@@ -26,5 +27,7 @@ async function putOut(ctx: MutationCtx, memberId: Id<'members'>, browser: Doc<'b
   await cutOff(ctx, memberId, browser._id)
   if (browser.driver !== memberId) return
   const isStarterThere = await canRead(ctx, browser.startedBy, await getChannel(ctx, browser.channelId))
-  await (isStarterThere ? setDriver(ctx, browser, browser.startedBy) : stopBrowser(ctx, browser, { endReason: 'ended' }))
+  await (isStarterThere
+    ? setDriver(ctx, browser, browser.startedBy)
+    : stopBrowser(ctx, browser, { endReason: 'ended' }))
 }

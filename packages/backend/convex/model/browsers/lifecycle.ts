@@ -33,7 +33,8 @@ export async function startBrowser(ctx: MutationCtx, starter: Doc<'members'>, st
   const url = start.url?.trim() ? requireWebAddress(start.url) : undefined
   if (await goingBrowserIn(ctx, channelId)) refuse('conflict', 'This channel already has a browser.')
   const open = (await openBrowsersOf(ctx, teamId)).length
-  if (open >= limits.maxLive) refuse('conflict', `Your team already has ${open} ${open === 1 ? 'browser' : 'browsers'} open.`)
+  if (open >= limits.maxLive)
+    refuse('conflict', `Your team already has ${open} ${open === 1 ? 'browser' : 'browsers'} open.`)
   const takeLogins = await requireLoginsChoice(ctx, starter, channelId, start)
 
   const { idleMinutes, longestMinutes } = limits
@@ -92,7 +93,9 @@ export async function browserEnded(ctx: MutationCtx, browserId: Id<'browsers'>, 
 /** The room sees no input, so it can only guess why the service has ended a session. */
 export async function sessionLost(ctx: MutationCtx, browserId: Id<'browsers'>): Promise<void> {
   const { liveAt = Date.now(), idleMinutes = 0 } = (await ctx.db.get(browserId)) ?? {}
-  await browserEnded(ctx, browserId, { endReason: Date.now() - liveAt >= idleMinutes * MINUTE_MS ? 'idle' : 'timed_out' })
+  await browserEnded(ctx, browserId, {
+    endReason: Date.now() - liveAt >= idleMinutes * MINUTE_MS ? 'idle' : 'timed_out',
+  })
 }
 
 export async function tick(ctx: MutationCtx, browserId: Id<'browsers'>): Promise<void> {
@@ -121,7 +124,8 @@ async function tend(ctx: MutationCtx, browser: Browser, session: Doc<'browserSes
   if (now >= watchedAt + UNWATCHED_MS) return stopBrowser(ctx, browser, { endReason: 'nobody_connected' })
   await dropTickets(ctx, browserId, now)
   await tellService(ctx, browserId)
-  if (isCheckDue) await ctx.scheduler.runAfter(0, internal.browserJobs.check, { browserId, sessionId: session.sessionId })
+  if (isCheckDue)
+    await ctx.scheduler.runAfter(0, internal.browserJobs.check, { browserId, sessionId: session.sessionId })
 }
 
 /** One that is still starting has no session yet: `sessionStarted` comes back here. */

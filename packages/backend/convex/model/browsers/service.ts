@@ -77,7 +77,11 @@ export function openInSession(session: Session, url: string): Promise<boolean> {
 }
 
 async function createSession(settings: object): Promise<Session> {
-  const { session_id: sessionId, embed_url: embedUrl, admin_token: adminToken } = (await askEngine('POST', '', settings)) ?? {}
+  const {
+    session_id: sessionId,
+    embed_url: embedUrl,
+    admin_token: adminToken,
+  } = (await askEngine('POST', '', settings)) ?? {}
   const isWhole = typeof sessionId === 'string' && typeof embedUrl === 'string' && typeof adminToken === 'string'
   if (isWhole && EMBED_URL.test(embedUrl)) return { sessionId, embedUrl, adminToken }
   throw new ServiceError("Hyperbeam's answer couldn't be read.")

@@ -57,7 +57,9 @@ export async function countMinutes(ctx: MutationCtx, teamId: Id<'teams'>, minute
   const counted = await findMinutes(ctx, teamId)
   if (counted?.month === month) return ctx.db.patch(counted._id, { minutes: counted.minutes + minutes })
   const rowId = await ctx.db.insert('browserMinutes', { teamId, month, minutes })
-  await ctx.scheduler.runAt(Date.UTC(now.getUTCFullYear(), now.getUTCMonth() + 1), internal.browserJobs.forget, { rowId })
+  await ctx.scheduler.runAt(Date.UTC(now.getUTCFullYear(), now.getUTCMonth() + 1), internal.browserJobs.forget, {
+    rowId,
+  })
 }
 
 function findSettings(ctx: QueryCtx, teamId: Id<'teams'>) {

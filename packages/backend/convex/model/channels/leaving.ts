@@ -1,6 +1,6 @@
-import { putOutOfBrowserIn } from '../browsers/leaving'
 import type { Doc, Id } from '../../_generated/dataModel'
 import type { MutationCtx } from '../../_generated/server'
+import { putOutOfBrowserIn } from '../browsers/leaving'
 import { putOutOfCallIn } from '../calls/leaving'
 import { dropAlertsOf } from '../messages/alerts'
 import { findSeat, privateChannelsOf } from './access'

@@ -1,7 +1,7 @@
-import { putOutOfBrowsers } from '../browsers/leaving'
 import { internal } from '../../_generated/api'
 import type { Doc } from '../../_generated/dataModel'
 import type { MutationCtx } from '../../_generated/server'
+import { putOutOfBrowsers } from '../browsers/leaving'
 import { putOutOfCalls } from '../calls/leaving'
 import { leaveChannels } from '../channels/leaving'
 import { endConnectionsOf } from '../connectors/connectors'

@@ -91,5 +91,7 @@ export async function loginsWiped(ctx: MutationCtx, savedLoginId: Id<'savedLogin
   const logins = await ctx.db.get(savedLoginId)
   if (logins?.forgottenAt === undefined) return
   await ctx.db.patch(savedLoginId, { wiped: true })
-  await ctx.scheduler.runAt(logins.forgottenAt + FORGOTTEN_LISTED_MS, internal.browserJobs.forget, { rowId: savedLoginId })
+  await ctx.scheduler.runAt(logins.forgottenAt + FORGOTTEN_LISTED_MS, internal.browserJobs.forget, {
+    rowId: savedLoginId,
+  })
 }

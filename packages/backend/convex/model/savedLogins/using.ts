@@ -35,7 +35,8 @@ export async function requireLoginsChoice(
   if (!newSavedLogin) return async () => ({})
   const { keep } = newSavedLogin
   const name = requireLoginsName(newSavedLogin.name)
-  if ((await keptIn(ctx, channelId)).length >= MAX_KEPT) refuse('conflict', `A channel keeps up to ${MAX_KEPT} sets of logins.`)
+  if ((await keptIn(ctx, channelId)).length >= MAX_KEPT)
+    refuse('conflict', `A channel keeps up to ${MAX_KEPT} sets of logins.`)
   return async (usedBy) => {
     const madeId = await ctx.db.insert('savedLogins', { teamId, channelId, name, keep, savedBy, usedBy, wiped: false })
     await keepFor(ctx, madeId, keep)

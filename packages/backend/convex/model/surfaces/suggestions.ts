@@ -6,7 +6,11 @@ import type { Surface, SurfaceId } from './surface'
 
 const MAX_SUGGESTIONS = 100
 
-export async function requireMaySuggest(ctx: QueryCtx, member: Doc<'members'>, surface: Pick<Surface, '_id' | 'endedAt' | 'driver' | 'access'>): Promise<void> {
+export async function requireMaySuggest(
+  ctx: QueryCtx,
+  member: Doc<'members'>,
+  surface: Pick<Surface, '_id' | 'endedAt' | 'driver' | 'access'>,
+): Promise<void> {
   if (surface.endedAt !== undefined) refuse('conflict', 'It has ended.')
   if (surface.driver === member._id) refuse('conflict', "You're in control. Type it yourself.")
   if (surface.access === 'watch') refuse('forbidden', 'Suggestions require Suggest access or higher.')

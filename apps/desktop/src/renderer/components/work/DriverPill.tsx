@@ -20,13 +20,14 @@ interface DriverPillProps {
   me: string
   /** Shown in place of the driver: an ended screen never claims that someone still drives. */
   ended?: Ending
+  label?: string
 }
 
-export function DriverPill({ driver, me, ended }: DriverPillProps) {
+export function DriverPill({ driver, me, ended, label = 'In control' }: DriverPillProps) {
   if (ended) return <StateIcon className="driver-pill" state={ENDED[ended].tone} label={ENDED[ended].label} withLabel />
   const isMe = driver?.memberId === me
   return (
-    <span className="driver-pill" role="status" aria-label="In control" data-me={isMe || undefined}>
+    <span className="driver-pill" role="status" aria-label={label} data-me={isMe || undefined}>
       <Icon name="wheel" size={16} />
       {driver && <Face who={driver} size={24} />}
       <span className="cut">{isMe ? "You're in control" : `${driver?.name ?? 'Nobody'} is in control`}</span>

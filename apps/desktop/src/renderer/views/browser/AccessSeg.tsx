@@ -15,7 +15,8 @@ interface AccessSegProps {
 
 export function AccessSeg({ value, limit, canChange = () => true, onChange, disabled }: AccessSegProps) {
   function obstacleTo(level: Access): string | undefined {
-    if (accessRank(level) > accessRank(limit)) return `This team allows shared browsers at most ${ACCESS_META[limit].label}.`
+    if (accessRank(level) > accessRank(limit))
+      return `This team allows shared browsers at most ${ACCESS_META[limit].label}.`
     return canChange(level) ? undefined : 'Only whoever started this browser can open it up. An admin can lower it.'
   }
 
@@ -24,7 +25,13 @@ export function AccessSeg({ value, limit, canChange = () => true, onChange, disa
       {ACCESS_LEVELS.map((level) => {
         const obstacle = obstacleTo(level)
         return (
-          <PickOneItem key={level} value={level} icon={ACCESS_ICON[level]} hint={obstacle ?? ACCESS_HELP[level]} disabled={Boolean(obstacle)}>
+          <PickOneItem
+            key={level}
+            value={level}
+            icon={ACCESS_ICON[level]}
+            hint={obstacle ?? ACCESS_HELP[level]}
+            disabled={Boolean(obstacle)}
+          >
             {ACCESS_META[level].label}
           </PickOneItem>
         )

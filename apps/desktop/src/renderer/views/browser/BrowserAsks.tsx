@@ -86,7 +86,12 @@ export function SuggestedUrls({ data: { suggestions, me }, actions, isDriver }: 
                 <Button small onClick={() => actions.openSuggestion(suggestionId)}>
                   Open
                 </Button>
-                <IconButton small icon="close" label={`Dismiss ${url}`} onClick={() => actions.dismissSuggestion(suggestionId)} />
+                <IconButton
+                  small
+                  icon="close"
+                  label={`Dismiss ${url}`}
+                  onClick={() => actions.dismissSuggestion(suggestionId)}
+                />
               </>
             ) : (
               <span className="help">{from.memberId === me ? 'Waiting for whoever is in control' : from.name}</span>

@@ -11,9 +11,18 @@ import type { BrowserPanelActions } from './panelData'
 import { useBrowserConnection } from './useBrowserConnection'
 import { playbackLevel, useBrowserVolume } from './useBrowserVolume'
 
-const WHILE_LOADING = { configured: true, envVar: 'HYPERBEAM_API_KEY', idleMinutes: 10, mostOpenAccess: 'open' } as const
+const WHILE_LOADING = {
+  configured: true,
+  envVar: 'HYPERBEAM_API_KEY',
+  idleMinutes: 10,
+  mostOpenAccess: 'open',
+} as const
 
-export function BrowserDock({ channelId, channelName, ...frame }: PanelFrameProps & { channelId: ChannelId; channelName: string }) {
+export function BrowserDock({
+  channelId,
+  channelName,
+  ...frame
+}: PanelFrameProps & { channelId: ChannelId; channelName: string }) {
   const { me, isAdmin, members } = useSession()
   const settings = useZozuQuery(api.browsers.settings, {})
   const list = useZozuQuery(api.browsers.list, { channelId })

@@ -37,7 +37,8 @@ function TicketFrame({ connect: { embedUrl, ticket }, volume, title, onEvent }: 
   const hear = useEffectEvent(({ source, data }: MessageEvent<unknown>) => {
     const message = source === frame.current?.contentWindow && readFrameMessage(data)
     if (!message) return
-    if (message.type === 'ready' && !isTicketSent.current) post(frame.current, { type: 'connect', embedUrl, ticket, volume })
+    if (message.type === 'ready' && !isTicketSent.current)
+      post(frame.current, { type: 'connect', embedUrl, ticket, volume })
     if (message.type === 'ready') isTicketSent.current = true
     if (message.type === 'state') setState(message.state)
     if (message.type === 'error' || message.type === 'ended') setState('failed')

@@ -1,6 +1,8 @@
 import { Cmd } from '../../components/Cmd'
+import { classes } from '../../components/classes'
 import { Icon } from '../../components/Icon'
 import { IconButton } from '../../components/IconButton'
+import { NO_CAPTURE } from '../../lib/reports/analytics'
 import { setKeyCommand } from './browserWords'
 import { LiveBrowser } from './LiveBrowser'
 import type { BrowserSize, PanelProps } from './panelData'
@@ -25,12 +27,17 @@ export function BrowserPanel({ data, actions, size, onToggleSize, onClose }: Pan
   }
 
   return (
-    <section className="browser-panel" aria-label="Shared browser" data-size={size}>
+    <section className={classes('browser-panel', NO_CAPTURE)} aria-label="Shared browser" data-size={size}>
       <header>
         <Icon name="browser" size={16} className="hush" />
         <h2 className="grow cut">Shared browser</h2>
         {going && (
-          <IconButton small icon={isFull ? 'shrink' : 'expand'} label={isFull ? 'Back to chat' : 'Full size'} onClick={onToggleSize} />
+          <IconButton
+            small
+            icon={isFull ? 'shrink' : 'expand'}
+            label={isFull ? 'Back to chat' : 'Full size'}
+            onClick={onToggleSize}
+          />
         )}
         <IconButton small icon="close" label="Close browser" onClick={onClose} />
       </header>

@@ -43,7 +43,8 @@ export function LiveBrowser({ data, browser, actions }: LiveProps) {
       <SuggestedUrls {...{ data, actions, isDriver }} />
       <Controls {...{ data, browser, actions }} />
       <p className="help">
-        {accessLine(access, 'browser', { me: isDriver, name: driver.name })} It ends after {browser.idleMinutes} minutes without input.
+        {accessLine(access, 'browser', { me: isDriver, name: driver.name })} It ends after {browser.idleMinutes} minutes
+        without input.
       </p>
     </div>
   )
@@ -90,7 +91,11 @@ function Controls({ data, browser, actions }: LiveProps) {
       <div className="browser-row browser-acts">
         {browser.status === 'live' && (
           <WheelControls
-            wheel={{ access, driverId: driver.memberId, mayDriveBelowDrive: (memberId) => memberId === startedBy.memberId }}
+            wheel={{
+              access,
+              driverId: driver.memberId,
+              mayDriveBelowDrive: (memberId) => memberId === startedBy.memberId,
+            }}
             me={me}
             members={data.members}
             requests={data.wheelRequests}

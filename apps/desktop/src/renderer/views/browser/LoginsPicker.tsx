@@ -38,7 +38,12 @@ export function LoginsPicker({ channelName, saved, value, onChange }: LoginsPick
           options={[
             { value: 'temporary', label: 'Temporary' },
             { value: 'keep', label: 'Keep logins' },
-            { value: 'saved', label: 'Use saved', disabled: hasNone, hint: hasNone ? `No saved logins in #${channelName}.` : undefined },
+            {
+              value: 'saved',
+              label: 'Use saved',
+              disabled: hasNone,
+              hint: hasNone ? `No saved logins in #${channelName}.` : undefined,
+            },
           ]}
           onChange={(kind) => onChange(fresh[kind])}
         />
@@ -62,7 +67,11 @@ export function LoginsPicker({ channelName, saved, value, onChange }: LoginsPick
         <Field label="Saved logins" help="New sign-ins are saved when the browser ends.">
           <Picker
             value={value.savedLoginId}
-            options={usable.map(({ savedLoginId, name, inUse }) => ({ value: savedLoginId, label: inUse ? `${name} (saving…)` : name, disabled: inUse }))}
+            options={usable.map(({ savedLoginId, name, inUse }) => ({
+              value: savedLoginId,
+              label: inUse ? `${name} (saving…)` : name,
+              disabled: inUse,
+            }))}
             onChange={(savedLoginId) => onChange({ kind: 'saved', savedLoginId })}
           />
         </Field>

@@ -95,7 +95,13 @@ export function LiveLogins({ savedLogin, row, me, isAdmin, actions }: LiveLogins
   )
 }
 
-function SavedLoginControls({ row, actions }: { row: Pick<SavedLogin, 'savedLoginId' | 'name'>; actions: LoginsActions }) {
+function SavedLoginControls({
+  row,
+  actions,
+}: {
+  row: Pick<SavedLogin, 'savedLoginId' | 'name'>
+  actions: LoginsActions
+}) {
   const { savedLoginId, name } = row
   const [mode, setMode] = useState<'idle' | 'rename' | 'forget'>('idle')
   const [edited, setEdited] = useState(name)
@@ -124,7 +130,13 @@ function SavedLoginControls({ row, actions }: { row: Pick<SavedLogin, 'savedLogi
   if (mode === 'rename') {
     return (
       <form className="browser-row" onSubmit={rename}>
-        <Input aria-label={`New name for ${name}`} autoFocus maxLength={MAX_LOGINS_NAME_LENGTH} value={edited} onChange={(event) => setEdited(event.target.value)} />
+        <Input
+          aria-label={`New name for ${name}`}
+          autoFocus
+          maxLength={MAX_LOGINS_NAME_LENGTH}
+          value={edited}
+          onChange={(event) => setEdited(event.target.value)}
+        />
         <Button small type="submit">
           Save
         </Button>

@@ -5,7 +5,12 @@ import { hasFailed } from './browserWords'
 import type { PanelProps } from './panelData'
 import { type PlaybackVolume, playbackLevel } from './useBrowserVolume'
 
-export function StageStatus({ data, actions, isDriver, driverName }: PanelProps & { isDriver: boolean; driverName: string }) {
+export function StageStatus({
+  data,
+  actions,
+  isDriver,
+  driverName,
+}: PanelProps & { isDriver: boolean; driverName: string }) {
   const { connection, volume } = data
   if (hasFailed(connection)) {
     return (

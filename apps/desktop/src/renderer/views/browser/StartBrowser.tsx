@@ -47,7 +47,13 @@ export function StartBrowser({ data, actions }: PanelProps) {
           <p className="soft">Everyone in this channel can watch. You start in control.</p>
         </div>
         <Field label="Open at">
-          <Input inputMode="url" spellCheck={false} placeholder="https://" value={address} onChange={(event) => setAddress(event.target.value)} />
+          <Input
+            inputMode="url"
+            spellCheck={false}
+            placeholder="https://"
+            value={address}
+            onChange={(event) => setAddress(event.target.value)}
+          />
         </Field>
         <Field label="Teammates can" help={accessLine(access, 'browser', { me: true })}>
           <AccessSeg value={access} limit={mostOpenAccess} onChange={setWanted} />
@@ -59,7 +65,9 @@ export function StartBrowser({ data, actions }: PanelProps) {
               Start browser
             </Button>
           </Tip>
-          <p className="help">It ends after {data.idleMinutes} minutes without input, or 5 minutes with nobody watching.</p>
+          <p className="help">
+            It ends after {data.idleMinutes} minutes without input, or 5 minutes with nobody watching.
+          </p>
         </div>
       </form>
       <SavedLoginsList

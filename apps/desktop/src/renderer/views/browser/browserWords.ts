@@ -10,7 +10,12 @@ export const ACCESS_HELP: Record<Access, string> = {
   open: 'Anyone can take control, one at a time.',
 }
 
-export const KEEP_LABEL: Record<Keep, string> = { '1d': '1 day', '7d': '7 days', '30d': '30 days', forever: 'Until deleted' }
+export const KEEP_LABEL: Record<Keep, string> = {
+  '1d': '1 day',
+  '7d': '7 days',
+  '30d': '30 days',
+  forever: 'Until deleted',
+}
 
 export const FORGET_FACTS =
   'Saved logins are encrypted at Hyperbeam. Forgetting blocks future browsers from loading them and overwrites them with an empty session once active browsers end.'

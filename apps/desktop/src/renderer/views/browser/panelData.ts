@@ -45,7 +45,9 @@ export interface LoginsActions {
 }
 
 export interface BrowserPanelActions extends LoginsActions {
-  start(args: Pick<FunctionArgs<typeof api.browsers.start>, 'url' | 'access' | 'newSavedLogin' | 'savedLoginId'>): unknown
+  start(
+    args: Pick<FunctionArgs<typeof api.browsers.start>, 'url' | 'access' | 'newSavedLogin' | 'savedLoginId'>,
+  ): unknown
   end(): unknown
   openUrl(url: string): unknown
   suggestUrl(url: string): unknown

@@ -68,7 +68,10 @@ function connectionAfter(event: BrowserFrameMessage, before: BrowserConnection |
     case 'closing':
       return { state: 'closing', closingInMs: event.inMs }
     case 'ended':
-      return { state: 'ended', message: event.reason === 'unauthorized' ? 'Browser access denied.' : 'Browser disconnected.' }
+      return {
+        state: 'ended',
+        message: event.reason === 'unauthorized' ? 'Browser access denied.' : 'Browser disconnected.',
+      }
     case 'error':
       return { state: 'error', message: event.message }
   }

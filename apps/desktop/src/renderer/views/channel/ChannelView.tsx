@@ -53,7 +53,14 @@ export function ChannelView({ channelId, channel, focus, visit, search }: Channe
   const calls = useZozuQuery(api.calls.list, { channelId, limit: CALLS_SHOWN })
   const side = useSide(shown.messages, focus, search)
   const divider = useDivider(channel, shown, place)
-  const marks = useReadMarks({ channelId, channel, shown, place, thread: side.thread })
+  const marks = useReadMarks({
+    channelId,
+    channel,
+    shown,
+    place,
+    thread: side.thread,
+    isHidden: side.browser === 'full',
+  })
   const members = useMentionables(channel)
   const drag = useFileDrag((files) => composer.current?.addFiles(files))
   const conversation = useConversation(channel)
@@ -85,6 +92,7 @@ export function ChannelView({ channelId, channel, focus, visit, search }: Channe
     endHold: marks.endHold,
     togglePeople: side.togglePeople,
     togglePins: side.togglePins,
+    toggleBrowser: () => side.showBrowser(side.browser ? undefined : 'side'),
     showTranscript: side.showTranscript,
     closeSide() {
       side.close()
@@ -130,11 +138,13 @@ export function ChannelView({ channelId, channel, focus, visit, search }: Channe
         panel={side.kind}
         onTogglePeople={actions.togglePeople}
         onTogglePins={actions.togglePins}
+        isBrowserOpen={side.browser !== undefined}
+        onToggleBrowser={actions.toggleBrowser}
         onFocusLost={actions.focusBox}
         onMarkRead={actions.markAllRead}
       />
       <div className="channel">
-        <div className="channel-column">
+        <div className="channel-column" hidden={side.browser === 'full'}>
           <CallArea channelId={channelId} onFocusLost={actions.focusBox} />
           {channel && divider.isListReady ? (
             <MessageList

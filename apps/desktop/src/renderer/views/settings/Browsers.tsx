@@ -55,7 +55,10 @@ export function BrowserSettingsView({ settings, isAdmin, onSave }: BrowserSettin
 
   const billing = `Hyperbeam bills per participant-minute after ${FREE_MINUTES.toLocaleString()} free minutes per month. Check Hyperbeam for exact billing.`
   return (
-    <SettingsPage title="Shared browsers" actions={<Chip amber={!configured}>{configured ? 'API key set' : 'Not set up'}</Chip>}>
+    <SettingsPage
+      title="Shared browsers"
+      actions={<Chip amber={!configured}>{configured ? 'API key set' : 'Not set up'}</Chip>}
+    >
       {!configured && (
         <Notice tone="waiting">
           <p>
@@ -76,12 +79,22 @@ export function BrowserSettingsView({ settings, isAdmin, onSave }: BrowserSettin
       <form className="browsers-limits" onSubmit={submit}>
         <Fields>
           <Field label="Most open access" help="Lowering this applies to live browsers immediately.">
-            <Choice value={edited.mostOpenAccess} options={LEVELS} disabled={!isAdmin} onChange={(level) => edit({ mostOpenAccess: level })} />
+            <Choice
+              value={edited.mostOpenAccess}
+              options={LEVELS}
+              disabled={!isAdmin}
+              onChange={(level) => edit({ mostOpenAccess: level })}
+            />
           </Field>
           {NUMBERS.map(({ name, label, unit, help }) => (
             <Field key={name} label={label} help={help}>
               <span className="browsers-line">
-                <NumberInput {...settings.limits[name]} value={edited[name]} disabled={!isAdmin} onChange={(value) => edit({ [name]: value })} />
+                <NumberInput
+                  {...settings.limits[name]}
+                  value={edited[name]}
+                  disabled={!isAdmin}
+                  onChange={(value) => edit({ [name]: value })}
+                />
                 {unit}
               </span>
             </Field>

@@ -29,6 +29,7 @@ export const PAGES: Partial<Record<SettingsSection, ComponentType<{ prefs: Prefe
   profiles: onDemand(async () => (await import('./profiles/Profiles')).Profiles),
   members: onDemand(async () => (await import('./Members')).Members),
   calls: onDemand(async () => (await import('./Calls')).Calls),
+  browsers: onDemand(async () => (await import('./Browsers')).Browsers),
   chat: onDemand(async () => (await import('./Chat')).Chat),
   appearance: onDemand(async () => (await import('./Appearance')).Appearance),
   activity: onDemand(async () => (await import('./Activity')).Activity),

@@ -4,12 +4,28 @@ import { Tip } from '../../../components/Tip'
 import type { ChannelId } from '../../../lib/room/records'
 import { useSoftZozuQuery } from '../../../lib/session'
 
-export function BrowserButton({ channelId, open, onToggle }: { channelId: ChannelId; open: boolean; onToggle: () => void }) {
+export function BrowserButton({
+  channelId,
+  open,
+  onToggle,
+}: {
+  channelId: ChannelId
+  open: boolean
+  onToggle: () => void
+}) {
   const isLit = Boolean(useSoftZozuQuery(api.browsers.list, { channelId })?.length)
   const label = isLit ? 'Shared browser, live' : 'Shared browser'
   return (
     <Tip label={label}>
-      <Button className="browser-button" variant="quiet" icon="browser" aria-label={label} aria-pressed={open} data-lit={isLit || undefined} onClick={onToggle}>
+      <Button
+        className="browser-button"
+        variant="quiet"
+        icon="browser"
+        aria-label={label}
+        aria-pressed={open}
+        data-lit={isLit || undefined}
+        onClick={onToggle}
+      >
         Browser
       </Button>
     </Tip>

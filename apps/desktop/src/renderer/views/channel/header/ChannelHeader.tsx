@@ -7,6 +7,7 @@ import { CallHeaderActions } from '../../call/CallArea'
 import { channelIcon } from '../channelWords'
 import type { Side } from '../side/useSide'
 import type { Conversation } from '../useConversation'
+import { BrowserButton } from './BrowserButton'
 import { ChannelMembers } from './ChannelMembers'
 import { ChannelMenu } from './ChannelMenu'
 import { AgentState, DirectFaces, onlyOtherIn, PresenceWords } from './DirectWho'
@@ -17,6 +18,8 @@ interface ChannelHeaderProps {
   panel: Side['kind']
   onTogglePeople: () => void
   onTogglePins: () => void
+  isBrowserOpen: boolean
+  onToggleBrowser: () => void
   onMarkRead: () => void
   onFocusLost: () => void
 }
@@ -51,6 +54,7 @@ export const ChannelHeader = memo(function ChannelHeader(props: ChannelHeaderPro
     >
       {channel.kind === 'private' && <ChannelMembers channel={channel} />}
       <CallHeaderActions channelId={channel.channelId} onFocusLost={props.onFocusLost} />
+      <BrowserButton channelId={channel.channelId} open={props.isBrowserOpen} onToggle={props.onToggleBrowser} />
       <IconButton
         icon="people"
         label="People"

@@ -23,6 +23,8 @@ interface Reading {
   shown: ShownMessages
   place: ListPlace
   thread: OpenThread | undefined
+  /** The shared browser fills the channel. */
+  isHidden: boolean
 }
 
 export interface ReadMarks {
@@ -36,14 +38,14 @@ export interface ReadMarks {
 }
 
 /** Turns what the reader has had on screen into marks for the room. */
-export function useReadMarks({ channelId, channel, shown, place, thread }: Reading): ReadMarks {
+export function useReadMarks({ channelId, channel, shown, place, thread, isHidden }: Reading): ReadMarks {
   const [memory] = useState(newReadMemory<MessageId>)
   const [sentAsSeen] = useState(() => new Set<MessageId>())
   const [threadSeen, setThreadSeen] = useState<ReadonlyMap<MessageId, number>>(new Map())
   const [isHeld, setHeld] = useState(false)
   const retry = useRef<ReturnType<typeof setTimeout>>(undefined)
   const threads = useUnreadThreads(channel, threadSeen, thread?.parent.messageId)
-  const isCovered = useCovered()
+  const isCovered = useCovered() || isHidden
   const markRead = useMarkRead(channelId)
   const markSeen = useAct(api.channels.markSeen)
   const markUnread = useAct(api.channels.markUnread)

@@ -1,7 +1,9 @@
 import type { Mentionable } from '@varlo/backend/lib/mentions'
+import { ViewBoundary } from '../../../components/ViewBoundary'
 import { useNav } from '../../../lib/navigation/nav'
 import type { Channel, ChannelId, MessageId, SearchResult } from '../../../lib/room/records'
 import { TranscriptPanel } from '../../call/history/TranscriptPanel'
+import { onDemand } from '../../onDemand'
 import { channelTitle } from '../channelWords'
 import { PeoplePanel } from '../people/PeoplePanel'
 import type { ReadMarks } from '../reading/useReadMarks'
@@ -10,6 +12,8 @@ import { PinnedPanel } from './PinnedPanel'
 import { Replies } from './Replies'
 import { SearchPanel } from './SearchPanel'
 import type { Side } from './useSide'
+
+const BrowserDock = onDemand(async () => (await import('../../browser/BrowserDock')).BrowserDock)
 
 interface SideColumnProps {
   channelId: ChannelId
@@ -33,6 +37,19 @@ export function SideColumn({ channelId, channel, focus, side, members, marks, on
     else nav.go({ name: 'channel', channelId: result.channelId, messageId: result.messageId, search })
   }
 
+  if (side.browser) {
+    return (
+      <ViewBoundary>
+        <BrowserDock
+          channelId={channelId}
+          channelName={channel?.name ?? 'channel'}
+          size={side.browser}
+          onToggleSize={() => side.showBrowser(side.browser === 'full' ? 'side' : 'full')}
+          onClose={() => side.showBrowser(undefined)}
+        />
+      </ViewBoundary>
+    )
+  }
   if (thread) {
     return (
       <Replies

@@ -4,6 +4,7 @@ import type { SearchSpec } from '../../../lib/navigation/routes'
 import { useStoredFlag } from '../../../lib/preferences/storedFlag'
 import type { CallRecord, Message, MessageId } from '../../../lib/room/records'
 import { useSoftZozuQuery, useZozuQuery } from '../../../lib/session'
+import type { BrowserSize } from '../../browser/panelData'
 import { ListPlace } from '../list/listPlace'
 
 type Asked =
@@ -36,6 +37,9 @@ export interface Side {
   togglePins(): void
   togglePeople(): void
   close(): void
+  /** While the shared browser is open it takes the place of every panel. */
+  browser: BrowserSize | undefined
+  showBrowser(size: BrowserSize | undefined): void
 }
 
 export function useSide(messages: Message[], focus: MessageId | undefined, routeSearch: SearchSpec | undefined): Side {
@@ -44,9 +48,17 @@ export function useSide(messages: Message[], focus: MessageId | undefined, route
   const [peopleOpen, setPeopleOpen] = useStoredFlag('varlo.channel.people', true)
   const [place] = useState(() => new ListPlace())
 
+  const [browser, showBrowser] = useState<BrowserSize>()
+
+  /** A browser at the side makes way for the panel; a full one stays. */
+  function show(panel: Asked | undefined) {
+    setAsked(panel)
+    if (browser === 'side') showBrowser(undefined)
+  }
+
   function showSearch(spec: SearchSpec) {
     setSearch(spec)
-    setAsked({ kind: 'search' })
+    show({ kind: 'search' })
   }
 
   const [route, setRoute] = useState({ focus, routeSearch })
@@ -68,19 +80,22 @@ export function useSide(messages: Message[], focus: MessageId | undefined, route
   const parent = listed ?? fetched ?? (held?.messageId === parentId ? held : undefined)
   if (parent !== held) setHeld(parent)
 
-  const kind = asked?.kind ?? (peopleOpen ? 'people' : undefined)
+  const panel = asked?.kind ?? (peopleOpen ? 'people' : undefined)
+  const kind = browser ? undefined : panel
   return {
     kind,
-    thread: parent && target && { parent, replies: replies ?? undefined, place, target },
+    thread: parent && target && !browser ? { parent, replies: replies ?? undefined, place, target } : undefined,
+    browser,
+    showBrowser,
     search,
-    showThread: (id, replyId) => setAsked({ kind: 'replies', parentId: id, target: { replyId } }),
+    showThread: (id, replyId) => show({ kind: 'replies', parentId: id, target: { replyId } }),
     showSearch,
     transcriptOf: asked?.kind === 'transcript' ? asked.callId : undefined,
-    showTranscript: (callId) => setAsked({ kind: 'transcript', callId }),
-    togglePins: () => setAsked(kind === 'pins' ? undefined : { kind: 'pins' }),
+    showTranscript: (callId) => show({ kind: 'transcript', callId }),
+    togglePins: () => show(kind === 'pins' ? undefined : { kind: 'pins' }),
     togglePeople() {
       setPeopleOpen(kind !== 'people')
-      setAsked(undefined)
+      show(undefined)
     },
     close: () => (asked ? setAsked(undefined) : setPeopleOpen(false)),
   }
