@@ -63,6 +63,7 @@ function ShownToast({ toast }: { toast: Toast.Root.ToastObject<ToastData> }) {
       toast={toast}
       className="toast"
       role={ok ? 'status' : 'alert'}
+      // biome-ignore lint/a11y/useValidAriaValues: takes away the kit's own, which suits only a dialog
       aria-modal={undefined}
       swipeDirection={[]}
     >
