@@ -1,8 +1,8 @@
 import type { ChildProcess } from 'node:child_process'
 import { createHash } from 'node:crypto'
 import { once } from 'node:events'
-import { existsSync } from 'node:fs'
 import { lstat, mkdir, rm } from 'node:fs/promises'
+import { connect } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
@@ -25,7 +25,7 @@ export async function freeSocketPath(terminalId: string): Promise<string> {
 
 export async function serverReady(socket: string, server: ChildProcess, waitMs: number): Promise<boolean> {
   for (const end = Date.now() + waitMs; isRunning(server) && Date.now() < end; await sleep(LOOK_MS)) {
-    if (existsSync(socket)) return true
+    if (await takesConnections(socket)) return true
   }
   return false
 }
@@ -46,6 +46,17 @@ async function socketFolder(): Promise<string> {
   const facts = await lstat(folder)
   if (facts.isDirectory() && facts.uid === (uid ?? facts.uid) && (facts.mode & 0o077) === 0) return folder
   throw new Error(`${folder} isn't a private folder of this user's.`)
+}
+
+/** The socket's file is there a moment before anybody listens on it. */
+function takesConnections(path: string): Promise<boolean> {
+  const socket = connect(path)
+  return once(socket, 'connect')
+    .then(
+      () => true,
+      () => false,
+    )
+    .finally(() => socket.destroy())
 }
 
 function isRunning({ pid, exitCode, signalCode }: ChildProcess): boolean {
