@@ -15,6 +15,8 @@ export interface Launch {
   devServer: string | undefined
   /** From `--user-data-dir`. */
   chosenDataFolder: string | undefined
+  /** A second person on this computer has a bridge of their own: in a shared home, their quit would end the other's runs. */
+  ownBridgeHome: string | undefined
   startPath: string
   isQuiet: boolean
   fakeMedia: boolean
@@ -32,6 +34,7 @@ export function readLaunch(entryAddress: string): Launch {
     packaged: !env.VARLO_DEV_SERVER,
     devServer: env.VARLO_DEV_SERVER || undefined,
     chosenDataFolder: chosen && resolve(chosen),
+    ownBridgeHome: chosen && !env.VARLO_BRIDGE_HOME ? resolve(chosen, 'bridge') : undefined,
     startPath: env.VARLO_START_PATH || '/index.html',
     isQuiet: env.VARLO_QUIET === '1',
     fakeMedia: env.VARLO_FAKE_MEDIA === '1',

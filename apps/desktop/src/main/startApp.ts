@@ -29,6 +29,7 @@ const GYM_REFUSAL =
 export async function startApp(shell: DesktopShell, launch: Launch): Promise<void> {
   const dataFolder = makeDataFolder(launch, shell.facts.applicationData)
   shell.useDataFolder(dataFolder)
+  if (launch.ownBridgeHome) process.env.VARLO_BRIDGE_HOME = launch.ownBridgeHome
   const app = assembleApp(shell, launch, dataFolder)
   followLinks(app)
   if (!(await shell.claimInstance(launch.args, (args) => takeSecondLaunch(app, args)))) {

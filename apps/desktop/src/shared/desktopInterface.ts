@@ -1,3 +1,4 @@
+import type { AgentSetupState, BridgeCliStatus, McpAnswer, McpHarness, SkillTarget } from './commandsSpec'
 import type { DeepLink } from './deepLinks'
 import type { LogFields, LogLevel } from './logRules'
 import type { NotifyAnswer, NotifyRequest } from './notifySpec'
@@ -17,6 +18,12 @@ export interface DesktopConstants {
 export interface DesktopRequests {
   /** What a person types to run this app's bridge. */
   bridgeCommand(): Promise<string | null>
+  bridgeCli(): Promise<BridgeCliStatus | null>
+  /** Puts all three programs on PATH. */
+  installBridgeCli(): Promise<BridgeCliStatus>
+  agentSetup(): Promise<AgentSetupState | null>
+  installAgentSkill(target: SkillTarget): Promise<AgentSetupState>
+  addMcpServer(harness: McpHarness): Promise<McpAnswer>
   bridgePairing(): Promise<PairingStatus | null>
   pairThisComputer(code: string, options?: { replace?: boolean }): Promise<void>
   /** How many terminals a quit would end; null when the bridge doesn't say. */

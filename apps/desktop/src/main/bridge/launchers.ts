@@ -10,7 +10,11 @@ export function launcherDir({ packaged, resourcesDir }: Launch): string | undefi
 }
 
 /** What a person types to run this app's bridge. */
-export function bridgeCommand(launchers: string | undefined, platform: string): string {
+export function bridgeCommand(launchers: string | undefined, platform: string, ownHome?: string): string {
   if (!launchers) return 'varlo-bridge'
+  if (ownHome) {
+    const setting = platform === 'win32' ? `$env:VARLO_BRIDGE_HOME = ${psQuote(ownHome)};` : `VARLO_BRIDGE_HOME=${shQuote(ownHome)}`
+    return `${setting} ${bridgeCommand(launchers, platform)}`
+  }
   return platform === 'win32' ? `& ${psQuote(`${launchers}\\varlo-bridge.cmd`)}` : shQuote(`${launchers}/varlo-bridge`)
 }

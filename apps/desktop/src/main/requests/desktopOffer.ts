@@ -12,6 +12,7 @@ import { windowLineTaker } from '../log/windowLines'
 import { parseLiveKeys, parseNotifyRequest, parseSession } from '../notifications/notifyRequests'
 import { openPane, permissionsState } from '../permissions'
 import { screenSources } from '../screenSources'
+import { commandRequests } from './commandRequests'
 import { type Handlers, notAllowed, type Offer } from './gate'
 
 const COPY_LIMIT = 65_536
@@ -29,6 +30,8 @@ const REFUSALS: {
   [Name in keyof DesktopRequests]?: Awaited<ReturnType<DesktopRequests[Name]>>
 } = {
   bridgeCommand: null,
+  bridgeCli: null,
+  agentSetup: null,
   bridgePairing: null,
   restartTerminals: null,
   takeDeepLinks: [],
@@ -56,6 +59,7 @@ export function desktopOffer(app: App): Offer {
   } satisfies DesktopConstants
   const requests: Handlers<DesktopRequests> = {
     ...bridgeRequests(app),
+    ...commandRequests(app),
     ...bannerRequests(app),
     ...mediaRequests(app),
     ...spaceRequests(app),
@@ -66,7 +70,7 @@ export function desktopOffer(app: App): Offer {
 
 function bridgeRequests({ launch, bridge, roomUrl }: App) {
   return {
-    bridgeCommand: () => bridgeCommand(launcherDir(launch), process.platform),
+    bridgeCommand: () => bridgeCommand(launcherDir(launch), process.platform, launch.ownBridgeHome),
     bridgePairing: currentPairing,
     restartTerminals: () => bridge.bridgeBusyTerminals(),
     async pairThisComputer(code: unknown, options: unknown) {

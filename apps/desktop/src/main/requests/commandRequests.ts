@@ -1,0 +1,54 @@
+import { type BridgeCliStatus, MCP_HARNESSES, SKILL_TARGETS } from '../../shared/commandsSpec'
+import type { App } from '../app'
+import { launcherDir } from '../bridge/launchers'
+import { addMcpServer, agentDeps, installAgentSkill, readAgentSetup } from '../commands/agentSetup'
+import { installAppCommands, readAppCommands } from '../commands/appCommands'
+import { cliDeps } from '../commands/cliDeps'
+import { log } from '../log/log'
+
+/** The app's programs on PATH, and in the hands of this computer's agents. */
+export function commandRequests({ launch }: App) {
+  const cli = () => cliDeps(launcherDir(launch))
+  const agents = () => agentDeps(launcherDir(launch))
+  let installingCli: Promise<BridgeCliStatus> | undefined
+
+  async function installOnPath(): Promise<BridgeCliStatus> {
+    const status = await installAppCommands(cli() ?? fail('Only the installed app carries the bridge'))
+    const tools = Object.fromEntries(status.tools.map(({ name, state }) => [name, state]))
+    log.info('bridge', 'varlo-bridge, varlo and varlo-mcp put on PATH', { state: status.state, ...tools, platform: status.platform })
+    return status
+  }
+
+  return {
+    bridgeCli() {
+      const deps = cli()
+      return deps ? readAppCommands(deps) : null
+    },
+    installBridgeCli() {
+      installingCli ??= installOnPath().finally(() => {
+        installingCli = undefined
+      })
+      return installingCli
+    },
+    agentSetup() {
+      const deps = agents()
+      return deps ? readAgentSetup(deps) : null
+    },
+    async installAgentSkill(given: unknown) {
+      const target = SKILL_TARGETS.find((known) => known === given) ?? fail('Unknown harness')
+      const setup = await installAgentSkill(agents() ?? fail('Only the installed app carries the skill.'), target)
+      log.info('agent-setup', 'varlo skill installed', { target })
+      return setup
+    },
+    async addMcpServer(given: unknown) {
+      const harness = MCP_HARNESSES.find((known) => known === given) ?? fail('Unknown harness')
+      const answer = await addMcpServer(agents() ?? fail('Only the installed app carries varlo-mcp.'), harness)
+      log.info('agent-setup', 'varlo-mcp added', { harness })
+      return answer
+    },
+  }
+}
+
+function fail(sentence: string): never {
+  throw new Error(sentence)
+}
