@@ -13,6 +13,8 @@ export interface ComputerOptions {
   bridge?: boolean
   /** Shows the window on `DISPLAY`. */
   headed?: boolean
+  /** The setup shows when a team opens, as it does for people. */
+  firstStart?: boolean
   env?: NodeJS.ProcessEnv
 }
 
@@ -22,11 +24,13 @@ export class Computer {
   readonly dataFolder = join(this.folder, 'data')
   readonly bridgeHome = join(this.folder, 'bridge')
   readonly roomData: string
+  readonly isFirstStart: boolean
   readonly env: NodeJS.ProcessEnv
   readonly appArguments: string[]
   private readonly programs: StartedProgram[] = []
 
-  constructor({ host, bridge, headed, env }: ComputerOptions = {}) {
+  constructor({ host, bridge, headed, firstStart = false, env }: ComputerOptions = {}) {
+    this.isFirstStart = firstStart
     this.roomData = host?.dataFolder ?? join(this.folder, 'room')
     this.appArguments = [`--user-data-dir=${this.dataFolder}`, '--test-window', ...(headed ? [] : ['--headless'])]
     this.env = {

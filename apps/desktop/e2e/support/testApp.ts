@@ -42,6 +42,10 @@ export class TestApp {
     await this.main.waitFor('the page to load', () => this.log().includes('[window] loaded', logged))
     this.attached = await attachToWindow(this.computer)
     this.attached.on('pageerror', (error) => this.pageErrors.push(error))
+    if (this.computer.isFirstStart) return
+    // A killed window may have lost the mark, and is showing the setup by now.
+    const wasMarked = await this.page.evaluate(markOnboarded)
+    if (!wasMarked && logged > 0) await this.page.reload()
   }
 
   /** Starts the program on this app's data; while the app runs, that is a second launch. */
@@ -82,6 +86,12 @@ export class TestApp {
   kill(): Promise<void> {
     return this.main.kill()
   }
+}
+
+function markOnboarded(): boolean {
+  const wasMarked = localStorage.getItem('varlo.onboarded') === 'yes'
+  localStorage.setItem('varlo.onboarded', 'yes')
+  return wasMarked
 }
 
 function readIfThere(path: string): string {

@@ -2,6 +2,7 @@ import { homedir } from 'node:os'
 import { dirname, join, sep } from 'node:path'
 import { shQuoteIfNeeded } from '@varlo/protocol/quoting'
 import { installMcp, installSkill, skillDir, skillState } from '@varlo/zozu-client/agentSetup'
+import { mcpProgram } from '@varlo/zozu-client/self'
 import type { AgentSetupState, CommandPlatform, McpAnswer, McpHarness, SkillTarget } from '../../shared/commandsSpec'
 import { WEBSITE } from '../buildSettings'
 import { cliDeps } from './cliDeps'
@@ -54,6 +55,6 @@ export async function addMcpServer(deps: AgentDeps, harness: McpHarness): Promis
   // The harness is found where the person's own terminal finds it.
   const folders = await deps.shellPath()
   const env = { ...deps.env, ...(folders && { PATH: folders.join(':') }) }
-  const words = await installMcp(harness, mcpProgram({ VARLO_BIN_DIR: deps.binDir }, deps.platform), env)
-  return { harness, command: words.map(shQuoteIfNeeded).join(' ') }
+  const { command } = await installMcp(harness, mcpProgram({ VARLO_BIN_DIR: deps.binDir }, deps.platform), env)
+  return { harness, command: command.map(shQuoteIfNeeded).join(' ') }
 }

@@ -5,6 +5,7 @@ import { ConvexProvider } from 'convex/react'
 import type { ReactNode } from 'react'
 import { beforeAll, beforeEach, vi } from 'vitest'
 import { ToastProvider } from '../components/Toasts'
+import { markOnboarded } from '../lib/preferences/theme'
 import type { Team } from '../lib/room/records'
 import { ZeroVizizuZuzude } from '../lib/room/zeroVizizuZuzude'
 import { SessionProvider } from '../lib/session/teamSession'
@@ -30,6 +31,7 @@ export function withTeam(): Readonly<typeof room> {
   })
 
   beforeEach(() => {
+    markOnboarded()
     const { name, email } = personCalled('Ana')
     room.client = new ZeroVizizuZuzude(room.host.url)
     room.client.setAuth(() => room.host.signIn(name, email))

@@ -12,6 +12,8 @@ export interface Nav {
   /** Opens the run's task, else its terminal, else the run's own drawer. */
   openRun(run: RunTarget): void
   closeDrawer(): void
+  /** Shows the first start's setup again. */
+  runSetup(): void
 }
 
 export const NavContext = createContext<Nav | undefined>(undefined)
@@ -34,8 +36,9 @@ export function useCovered(): boolean {
   return use(Covered)
 }
 
-export function createNav(move: (step: (place: Place) => Place) => void): Nav {
+export function createNav(move: (step: (place: Place) => Place) => void, runSetup = () => {}): Nav {
   return {
+    runSetup,
     go: (route) => move((place) => atRoute(place, route)),
     openTask: (taskId) => move((place) => atRun(place, { taskId })),
     openTerminal: (terminalId) => move((place) => atRoute(place, { name: 'terminal', terminalId })),

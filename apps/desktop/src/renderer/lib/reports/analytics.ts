@@ -13,6 +13,11 @@ export interface AnalyticsIdentity {
 /** Properties are ids, words from a fixed list, counts and booleans: never content. */
 export function track(_event: string, _properties?: UsageProperties, _options?: { beforeReload?: boolean }): void {}
 
+/** This computer's choice of sharing usage. Without a key there is none to make. */
+export function useUsageData(): { on: boolean; setOn(on: boolean): void; available: boolean } {
+  return { on: true, setOn() {}, available: false }
+}
+
 export const analytics = {
   identify(_identity: AnalyticsIdentity): void {},
   reset(): void {},

@@ -5,7 +5,8 @@ import { ConfirmDialog } from '../../components/ConfirmDialog'
 import { MemberFace } from '../../components/Faces'
 import { Picker } from '../../components/Picker'
 import type { Member } from '../../lib/room/records'
-import { useAct, useSession } from '../../lib/session'
+import { useAct, useSession, useSoftZozuQuery } from '../../lib/session'
+import { leavingSentence } from './github/githubWords'
 import { ROLES } from './roles'
 
 export function MembersTable() {
@@ -72,6 +73,7 @@ function MemberRow({ member, onRemove }: { member: Member; onRemove: () => void 
 
 function RemoveDialog({ member, onClose }: { member: Member; onClose: () => void }) {
   const remove = useAct(api.members.remove, { success: 'Removed from the team' })
+  const accounts = useSoftZozuQuery(api.github.accounts, {})?.accounts ?? []
   const { memberId, name, kind } = member
   return (
     <ConfirmDialog
@@ -81,7 +83,7 @@ function RemoveDialog({ member, onClose }: { member: Member; onClose: () => void
       onConfirm={() => remove({ memberId }).then(onClose)}
       onClose={onClose}
     >
-      {name} loses access to this team{kind === 'person' && ', and agents they added stop'}.
+      {name} loses access to this team{kind === 'person' && ', and agents they added stop'}.{leavingSentence(accounts, memberId)}
     </ConfirmDialog>
   )
 }

@@ -27,11 +27,17 @@ export const SECTIONS: Record<SettingsSection, { label: string; icon: IconName; 
 export const PAGES: Partial<Record<SettingsSection, ComponentType<{ prefs: Preferences }>>> = {
   machines: onDemand(async () => (await import('./machines/Machines')).Machines),
   profiles: onDemand(async () => (await import('./profiles/Profiles')).Profiles),
+  setup: onDemand(async () => (await import('./SetupSettings')).SetupSettings),
   members: onDemand(async () => (await import('./Members')).Members),
+  github: onDemand(async () => (await import('./github/GitHub')).GitHub),
   calls: onDemand(async () => (await import('./Calls')).Calls),
   browsers: onDemand(async () => (await import('./Browsers')).Browsers),
   chat: onDemand(async () => (await import('./Chat')).Chat),
   appearance: onDemand(async () => (await import('./Appearance')).Appearance),
+  notifications: onDemand(async () => (await import('./notifications/Notifications')).Notifications),
+  privacy: onDemand(async () => (await import('./Privacy')).Privacy),
+  commandLine: onDemand(async () => (await import('./commandLine/CommandLine')).CommandLine),
+  diagnostics: onDemand(async () => (await import('./diagnostics/Diagnostics')).Diagnostics),
   activity: onDemand(async () => (await import('./Activity')).Activity),
 }
 

@@ -4,13 +4,15 @@ import { CallProvider } from '../../lib/call/CallProvider'
 import { InboxOptionsContext } from '../../lib/navigation/inboxOptions'
 import { Covered, createNav, NavContext, PlaceContext } from '../../lib/navigation/nav'
 import { START_PLACE } from '../../lib/navigation/place'
-import { type Route, SETTINGS_ROUTE } from '../../lib/navigation/routes'
+import { INBOX_ROUTE, type Route, SETTINGS_ROUTE } from '../../lib/navigation/routes'
 import { useSettingsMenu } from '../../lib/navigation/settingsMenu'
 import { type ShellDialog, ShellDialogsContext } from '../../lib/navigation/shellDialogs'
 import { useHeartbeat } from '../../lib/people/heartbeat'
-import type { Preferences } from '../../lib/preferences/theme'
+import { markOnboarded, onboarded, type Preferences } from '../../lib/preferences/theme'
 import { track } from '../../lib/reports/analytics'
 import { useSession } from '../../lib/session'
+import { ViewBoundary } from '../../components/ViewBoundary'
+import { onDemand } from '../onDemand'
 import { fetchWorkScreens } from '../screens'
 import { Sidebar } from '../sidebar/Sidebar'
 import type { TeamChoice } from '../sidebar/TeamSwitcher'
@@ -23,6 +25,8 @@ import { useDesktopPair } from './useDesktopPair'
 import { useInboxOptionsState } from './useInboxOptionsState'
 import { useOpenLink } from './useOpenLink'
 import './shell.css'
+
+const Setup = onDemand(async () => (await import('../setup/Setup')).Setup)
 
 const OPENED_EVENTS: { [Name in Route['name']]?: string } = { inbox: 'inbox_opened', terminal: 'terminal_opened' }
 
@@ -38,9 +42,10 @@ export function Shell(props: ShellProps) {
 }
 
 function ShellView({ prefs, ...teamChoice }: ShellProps) {
-  const { teamId } = useSession()
+  const { teamId, team, me } = useSession()
   const [place, move] = useState(START_PLACE)
-  const [nav] = useState(() => createNav(move))
+  const [isInSetup, setInSetup] = useState(() => !onboarded())
+  const [nav] = useState(() => createNav(move, () => setInSetup(true)))
   const [dialog, setDialog] = useState<ShellDialog>()
   const dialogs = useMemo(() => ({ dialog, setDialog }), [dialog])
   const inboxOptions = useInboxOptionsState()
@@ -56,6 +61,12 @@ function ShellView({ prefs, ...teamChoice }: ShellProps) {
     if (event) track(event)
   }, [route])
 
+  function endSetup() {
+    markOnboarded()
+    setInSetup(false)
+    nav.go(INBOX_ROUTE)
+  }
+
   return (
     <NavContext value={nav}>
       <PlaceContext value={place}>
@@ -70,7 +81,12 @@ function ShellView({ prefs, ...teamChoice }: ShellProps) {
                 {drawer && <OpenDrawer drawer={drawer} />}
               </main>
             </div>
-            {route.name === 'settings' && (
+            {isInSetup && (
+              <ViewBoundary failure={() => null}>
+                <Setup me={me.name} team={team.name} pair={pairSource} onDone={endSetup} />
+              </ViewBoundary>
+            )}
+            {route.name === 'settings' && !isInSetup && (
               <PairContext value={pairSource}>
                 <SettingsOverlay section={route.section} prefs={prefs} onClose={() => nav.go(view)} />
               </PairContext>

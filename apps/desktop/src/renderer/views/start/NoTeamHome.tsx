@@ -23,7 +23,7 @@ export function NoTeamHome({ prefs, onJoined }: { prefs: Preferences; onJoined: 
   const name = useOwnName()
   const [section, setSection] = useState<SettingsSection>()
   const goHome = () => setSection(undefined)
-  const openSettings = useCallback(() => setSection('appearance'), [])
+  const openSettings = useCallback(() => setSection('commandLine'), [])
   useSettingsMenu(openSettings)
 
   return (

@@ -1,7 +1,7 @@
 import { api } from '@varlo/backend/api'
 import type { Access } from '@varlo/protocol'
 import { useState } from 'react'
-import { Cmd } from '../../../components/Cmd'
+import { OwnLimit } from './OwnLimit'
 import { ConfirmDialog } from '../../../components/ConfirmDialog'
 import { Field } from '../../../components/Field'
 import { PickOne, PickOneItem } from '../../../components/PickOne'
@@ -54,12 +54,7 @@ export function MachineAccess({ machine, mayChange, owner, terminals }: MachineA
           })}
         </PickOne>
       </Field>
-      {mayChange && limit !== 'open' && (
-        <p className="help">
-          The machine itself allows at most {ACCESS_META[limit].label}. To allow more, run{' '}
-          <Cmd>{`varlo-bridge limits --most-open-access ${ACCESS_LEVELS[accessRank(limit) + 1]}`}</Cmd> there.
-        </p>
-      )}
+      {mayChange && <OwnLimit machine={machine} />}
       {asked && (
         <ConfirmDialog
           title={`Set ${machine.name} to ${ACCESS_META[asked.level].label}?`}

@@ -3,22 +3,25 @@ import { MemberFace } from '../../../components/Faces'
 import { Notice } from '../../../components/Notice'
 import { useNow } from '../../../lib/drawing/useNow'
 import { agoText, MINUTE } from '../../../lib/words/format'
+import { t3PairingText } from '../../../lib/states/t3Pairing'
 import type { MachineSectionProps } from './MachinePanel'
 
 export function MachineHead({ machine, mayChange }: MachineSectionProps) {
   const { name, belongsTo, online, lastSeenAt, sharingStopped, hostname, os, tools } = machine
   const now = useNow(MINUTE)
+  const t3 = t3PairingText(machine.t3, now)
   const person = belongsTo.kind === 'person' ? belongsTo.member : undefined
   return (
     <header className="machines-head">
       <div>
         <h2 className="digits cut">{name}</h2>
-        <Chip>{person ? 'Personal machine' : 'Team machine'}</Chip>
+        <Chip>{machine.cloud ? 'Cloud team machine' : person ? 'Personal machine' : 'Team machine'}</Chip>
         <Chip icon={online ? 'check' : 'offline'}>
           {online ? 'Bridge online' : 'Bridge offline'}
           {lastSeenAt !== undefined && `, seen ${agoText(lastSeenAt, now)}`}
         </Chip>
         {sharingStopped && <Chip amber>Sharing stopped</Chip>}
+        {t3 && <Chip amber={t3.needsYou}>{t3.chip}</Chip>}
       </div>
       <p>
         <span className="machines-person soft">

@@ -4,6 +4,7 @@ import { useNav } from '../../../lib/navigation/nav'
 import type { ListedTerminal, Machine } from '../../../lib/room/records'
 import { useAct, useSession, useZozuQuery } from '../../../lib/session'
 import { harnessLabel } from '../../../lib/words/format'
+import { CloudMachineSection } from '../cloud/CloudMachineSection'
 import { GoingRow } from '../pieces/GoingRow'
 import { Setting } from '../pieces/Setting'
 import { MachineAccess } from './MachineAccess'
@@ -27,6 +28,7 @@ export function MachinePanel({ machine, mine }: { machine: Machine; mine: boolea
     // biome-ignore lint/a11y/noNoninteractiveTabindex: with every control disabled it must still scroll by keyboard
     <section className="settings-page" aria-label={machine.name} tabIndex={0}>
       <MachineHead {...section} />
+      {machine.cloud && <CloudMachineSection machine={machine} cloud={machine.cloud} />}
       <MachineAccess {...section} owner={owner} terminals={terminals ?? []} />
       <MachineMode {...section} />
       <MachineSlots {...section} owner={owner} />

@@ -6,13 +6,13 @@ import { useAct } from '../../../lib/session'
 import { Setting } from '../pieces/Setting'
 import type { MachineSectionProps } from './MachinePanel'
 
-export function MachineSharing({ machine: { machineId, name, sharingStopped }, mayChange }: MachineSectionProps) {
+export function MachineSharing({ machine: { machineId, name, sharingStopped, cloud }, mayChange }: MachineSectionProps) {
   const stop = useAct(api.machines.stopSharing, { success: 'Sharing stopped on this machine' })
   const resume = useAct(api.machines.resumeSharing, { success: 'Sharing resumed' })
   const unlink = useAct(api.machines.unlink, { success: 'Machine unlinked' })
   const [asked, setAsked] = useState<'stop' | 'unlink'>()
   const close = () => setAsked(undefined)
-  const ending = 'Unlinking revokes room access immediately.'
+  const ending = cloud ? 'Delete the machine above to remove it.' : 'Unlinking revokes room access immediately.'
   return (
     <Setting label="Sharing" help={`Stopping sharing ends active terminals immediately. ${ending}`}>
       <div className="settings-buttons">
@@ -23,9 +23,9 @@ export function MachineSharing({ machine: { machineId, name, sharingStopped }, m
         >
           {sharingStopped ? 'Resume sharing' : 'Stop sharing everything'}
         </Button>
-        <Button variant="danger" disabled={!mayChange} onClick={() => setAsked('unlink')}>
+        {!cloud && (<Button variant="danger" disabled={!mayChange} onClick={() => setAsked('unlink')}>
           Unlink this machine
-        </Button>
+        </Button>)}
       </div>
       {asked === 'stop' && (
         <ConfirmDialog

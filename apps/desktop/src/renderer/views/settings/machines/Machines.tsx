@@ -7,6 +7,8 @@ import { TitleRow } from '../../../components/TitleRow'
 import type { Machine } from '../../../lib/room/records'
 import { useSession, useZozuQuery } from '../../../lib/session'
 import { mineOn } from '../../../lib/work/work'
+import { CloudMachineDialog } from '../cloud/CloudMachineDialog'
+import { StuckDeletes } from '../cloud/StuckDeletes'
 import { PairingDialog } from '../pairing/PairingDialog'
 import { MachineList } from './MachineList'
 import { MachinePanel } from './MachinePanel'
@@ -35,10 +37,16 @@ export function Machines() {
         title="Machines"
         beside={<Tabs aria-label="Whose machines" value={tab} options={TABS} onChange={setTab} />}
       >
+        {tab === 'team' && isAdmin && (
+          <Button icon="plus" onClick={() => setDialog('cloud')}>
+            Add a cloud machine
+          </Button>
+        )}
         <Button variant="primary" icon="plus" onClick={() => setDialog('pairing')}>
           Link a machine
         </Button>
       </TitleRow>
+      {tab === 'team' && <StuckDeletes />}
       {listed?.length === 0 && <Empty>{emptyLine(tab, isAdmin)}</Empty>}
       {listed && selected && (
         <div className="machines">
@@ -46,6 +54,7 @@ export function Machines() {
           <MachinePanel key={selected.machineId} machine={selected} mine={mineOn(selected, me.memberId)} />
         </div>
       )}
+      {dialog === 'cloud' && <CloudMachineDialog onClose={closeDialog} />}
       {dialog === 'pairing' && <PairingDialog onClose={closeDialog} />}
     </>
   )

@@ -2,6 +2,7 @@ import { firstName, isBelowDrive } from '@varlo/backend/lib/machineRules'
 import type { Access } from '@varlo/protocol'
 import type { ListedTerminal, Machine } from '../../../lib/room/records'
 import { ACCESS_META, DAY, days } from '../../../lib/words/format'
+import { cloudListState } from '../cloud/cloudWords'
 
 export const PROFILE_CHOICES = [
   { ms: 0, label: 'No profiles' },
@@ -27,12 +28,14 @@ export function ownerWords({ belongsTo }: Pick<Machine, 'belongsTo'>, mine: bool
 
 export function listLine(machine: Machine, viewerId: string): { text: string; up: boolean } {
   const { belongsTo, online, liveTerminals } = machine
+  const cloud = machine.cloud && cloudListState(machine.cloud)
   const parts = [
-    online ? 'Online' : 'Offline',
+    cloud?.label ?? (online ? 'Online' : 'Offline'),
     belongsTo.kind === 'person' && (belongsTo.member.memberId === viewerId ? 'yours' : belongsTo.member.name),
     liveTerminals > 0 && `${liveTerminals} live`,
+    machine.t3?.state === 'needs_pairing' && 'T3 Code needs pairing again',
   ]
-  return { text: parts.filter(Boolean).join(', '), up: online }
+  return { text: parts.filter(Boolean).join(', '), up: online && (cloud?.up ?? true) }
 }
 
 export function levelLines(shares: string | undefined): Record<Access, string> {

@@ -10,6 +10,8 @@ import { useOneAtATime } from '../../../lib/drawing/oneAtATime'
 import { track } from '../../../lib/reports/analytics'
 import { useAct, useSession, useToast } from '../../../lib/session'
 import { timeLeft } from '../../../lib/words/format'
+import { useBridgeCli } from '../../../lib/app/bridgeCli'
+import { BridgeCliRow } from '../commandLine/BridgeCliRow'
 import { AnotherMachine } from './AnotherMachine'
 import { MachineNameField } from './MachineNameField'
 import './pairing.css'
@@ -25,6 +27,7 @@ export function PairingDialog({ onClose }: { onClose: () => void }) {
   const { me, isAdmin } = useSession()
   const { show } = useToast()
   const { available, current, pair, refresh } = usePairSource()
+  const cli = useBridgeCli()
   const createCode = useAct(api.machines.createPairingCode)
   const [alone, isBusy] = useOneAtATime()
   const [chosenWay, setWay] = useState<Way>('this')
@@ -91,6 +94,7 @@ export function PairingDialog({ onClose }: { onClose: () => void }) {
         <>
           {current?.status === 'unpaired' && nameField}
           <p className="soft">{linkStatus(current)}</p>
+          <BridgeCliRow cli={cli} />
         </>
       )}
       {!made && way === 'other' && (

@@ -1,0 +1,73 @@
+import { api } from '@varlo/backend/api'
+import { Button } from '../../../components/Button'
+import type { GitHubConnect, OfferedAccount } from '../../../lib/room/records'
+import { useAct } from '../../../lib/session'
+import { Setting } from '../pieces/Setting'
+import { StatusList, StatusRow, StatusWord } from '../pieces/StatusRow'
+import { GitHubRow } from './GitHubRow'
+import { expiresText, REFUSED, selectionWords } from './githubWords'
+
+export function FinishConnecting({ flow, now }: { flow: GitHubConnect; now: number }) {
+  const { connectId, status, teamName, githubLogin, accounts, checkStaleAt = 0 } = flow
+  const end = useAct(api.github.endConnect)
+  const confirm = useAct(api.github.confirmConnect)
+  const head = headOf(flow, now)
+  const isOpen = status !== 'connected' && status !== 'cancelled'
+  const possible = accounts.filter(({ canConnect }) => canConnect)
+  const hint = `Everyone in ${teamName} will see the connected repo names. If ${githubLogin} isn't your GitHub account, someone else finished this on GitHub: choose Cancel.`
+  const endButton = (
+    <Button small onClick={() => end({ connectId })}>
+      {head.action}
+    </Button>
+  )
+  return (
+    <Setting label="Finish connecting" help={isOpen && hint}>
+      <StatusList>
+        <StatusRow title={<span role="status">{head.title}</span>} line={head.line} side={endButton} />
+        {accounts.map((account) => (
+          <OfferedRow
+            key={account.installationId}
+            account={account}
+            checking={status === 'checking' && now < checkStaleAt}
+            primary={account.claimed || possible.length === 1}
+            onConnect={() => confirm({ connectId, installationId: account.installationId })}
+          />
+        ))}
+      </StatusList>
+    </Setting>
+  )
+}
+
+function headOf({ status, connectedLogin, teamName, cancelled, githubLogin, expiresAt }: GitHubConnect, now: number) {
+  if (status === 'cancelled') return { title: cancelled, action: 'Dismiss' }
+  if (status === 'connected') {
+    const title = <>Connected <b>{connectedLogin}</b> to {teamName}.</>
+    return { title, line: 'Its repos show in the repo pickers as they sync.', action: 'Done' }
+  }
+  return { title: <>GitHub signed in as <b>{githubLogin}</b>.</>, line: expiresText(expiresAt, now), action: 'Cancel' }
+}
+
+interface OfferedRowProps {
+  account: OfferedAccount
+  checking: boolean
+  primary: boolean
+  onConnect: () => unknown
+}
+
+function OfferedRow({ account, checking, primary, onConnect }: OfferedRowProps) {
+  const { suspended, connected, canConnect, refused, why, refusal = 'self' } = account
+  const side = canConnect ? (
+    <Button small variant={primary ? 'primary' : 'plain'} pending={checking} pendingText="Connecting" onClick={onConnect}>
+      {checking && account.checking ? 'Connecting…' : 'Connect'}
+    </Button>
+  ) : (
+    <StatusWord mark={connected ? 'good' : undefined}>{connected ? 'Connected' : REFUSED[refusal]}</StatusWord>
+  )
+  const line = (
+    <>
+      <p>{suspended ? 'Suspended on GitHub' : selectionWords(account)}</p>
+      {!refused && !connected && why && <p>{why}</p>}
+    </>
+  )
+  return <GitHubRow who={account} line={line} side={side} error={refused} />
+}
