@@ -56,13 +56,17 @@ function writeLaunchers(out, name, { script, isToldItsFolder }) {
     ...(isToldItsFolder ? ['export VARLO_BIN_DIR="$bin"'] : []),
     `node='${process.execPath.replaceAll("'", "'\\''")}'`,
     '[ -x "$node" ] || node=node',
+    // The app names its own executable there when that isn't Node.
+    '[ -r "$bin/../executable" ] && IFS= read -r app <"$bin/../executable" && [ -x "$app" ] && node=$app && export ELECTRON_RUN_AS_NODE=1',
     `exec "$node" "$bin/../programs/${name}.js" "$@"`,
   ]
   const forWindows = [
     '@echo off',
     'setlocal',
     ...(isToldItsFolder ? ['set "VARLO_BIN_DIR=%~dp0"'] : []),
-    `"${process.execPath}" "%~dp0..\\programs\\${name}.js" %*`,
+    `set "VARLO_RUNTIME=${process.execPath}"`,
+    'if exist "%~dp0..\\executable" (set /p VARLO_RUNTIME=<"%~dp0..\\executable" & set "ELECTRON_RUN_AS_NODE=1")',
+    `"%VARLO_RUNTIME%" "%~dp0..\\programs\\${name}.js" %*`,
   ]
   if (process.platform === 'win32') writeFileSync(join(out, 'bin', `${name}.cmd`), `${forWindows.join('\r\n')}\r\n`)
   writeFileSync(join(out, 'bin', name), `${forShell.join('\n')}\n`, { mode: 0o755 })

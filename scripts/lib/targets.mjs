@@ -34,7 +34,13 @@ const TARGETS = {
   main: {
     recipe: 'apps/desktop/build-main.mjs',
     out: 'apps/desktop/dist/main',
-    sources: ['apps/desktop/src/main', 'apps/desktop/src/shared', 'packages/zozu-client/src', 'packages/bridge/src', 'packages/room-host/src'],
+    sources: [
+      'apps/desktop/src/main',
+      'apps/desktop/src/shared',
+      'packages/zozu-client/src',
+      'packages/bridge/src',
+      'packages/room-host/src',
+    ],
   },
   window: {
     recipe: 'apps/desktop/build-window.mjs',

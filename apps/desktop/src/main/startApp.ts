@@ -5,6 +5,7 @@ import { deepLinkFromArgv, parseDeepLink } from '../shared/deepLinks'
 import { APP_SCHEME, FRAME_SCHEME } from '../shared/origins'
 import { type App, assembleApp } from './app'
 import { appMenuTemplate } from './appMenu'
+import { tellLaunchers } from './bridge/launchers'
 import { APP_VERSION, SIGN_IN_KEY, WEBSITE } from './buildSettings'
 import { runFacts } from './diagnostics'
 import { reportFailure } from './failure'
@@ -119,6 +120,7 @@ async function runWhenReady(app: App): Promise<void> {
   })
 
   await policy
+  await tellLaunchers(launch.resourcesDir, shell.facts).catch(() => log.warn('app', 'launchers keep their runtime'))
   bridge.startBridge()
   if (!isSeparate(launch))
     await shell.claimScheme(APP_SCHEME).catch(() => log.warn('app', 'links will not open the app'))

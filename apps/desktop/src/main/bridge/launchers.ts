@@ -1,7 +1,11 @@
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { psQuote, shQuote } from '@varlo/protocol/quoting'
+import { rm } from 'node:fs/promises'
+import { EOL } from 'node:os'
+import { replaceFile } from '@varlo/protocol/node/replaceFile'
 import type { Launch } from '../launch'
+import type { ShellFacts } from '../shell/desktopShell'
 
 /** The folder with the launchers of the command-line programs; a development run has none. */
 export function launcherDir({ packaged, resourcesDir }: Launch): string | undefined {
@@ -9,11 +13,19 @@ export function launcherDir({ packaged, resourcesDir }: Launch): string | undefi
   return packaged && existsSync(folder) ? folder : undefined
 }
 
+/** Under Electron the launchers run on it, so that a computer needs no Node. Only the running app knows that it starts. */
+export async function tellLaunchers(resourcesDir: string, { executable, scriptMode }: Omit<ShellFacts, 'applicationData'>) {
+  const file = join(resourcesDir, 'executable')
+  const isNode = Object.keys(scriptMode).length === 0
+  await (isNode ? rm(file, { force: true }) : replaceFile(file, executable + EOL))
+}
+
 /** What a person types to run this app's bridge. */
 export function bridgeCommand(launchers: string | undefined, platform: string, ownHome?: string): string {
   if (!launchers) return 'varlo-bridge'
   if (ownHome) {
-    const setting = platform === 'win32' ? `$env:VARLO_BRIDGE_HOME = ${psQuote(ownHome)};` : `VARLO_BRIDGE_HOME=${shQuote(ownHome)}`
+    const setting =
+      platform === 'win32' ? `$env:VARLO_BRIDGE_HOME = ${psQuote(ownHome)};` : `VARLO_BRIDGE_HOME=${shQuote(ownHome)}`
     return `${setting} ${bridgeCommand(launchers, platform)}`
   }
   return platform === 'win32' ? `& ${psQuote(`${launchers}\\varlo-bridge.cmd`)}` : shQuote(`${launchers}/varlo-bridge`)

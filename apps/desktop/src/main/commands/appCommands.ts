@@ -1,4 +1,10 @@
-import { type AppCommand, allCommands, type BridgeCliStatus, type CommandStatus, canInstall } from '../../shared/commandsSpec'
+import {
+  type AppCommand,
+  allCommands,
+  type BridgeCliStatus,
+  type CommandStatus,
+  canInstall,
+} from '../../shared/commandsSpec'
 import { bridgeCommand } from '../bridge/launchers'
 import type { CliDeps } from './cliDeps'
 import { linkAll } from './macLinks'
@@ -20,9 +26,14 @@ export async function installAppCommands(deps: CliDeps): Promise<BridgeCliStatus
   const status = await readAppCommands(deps)
   const off = allCommands(status).filter(({ state }) => state !== 'ours')
   if (off.length === 0) return status
-  if (!off.some(canInstall)) throw new Error(`The app can't put ${off.map(({ name }) => name).join(' and ')} on PATH here.`)
+  if (!off.some(canInstall))
+    throw new Error(`The app can't put ${off.map(({ name }) => name).join(' and ')} on PATH here.`)
   if (deps.platform === 'win32') await windowsInstall(deps)
-  else await linkAll(deps, off.flatMap(({ install, launcher }) => (install?.kind === 'link' ? { ...install, launcher } : [])))
+  else
+    await linkAll(
+      deps,
+      off.flatMap(({ install, launcher }) => (install?.kind === 'link' ? { ...install, launcher } : [])),
+    )
   return readAppCommands(deps)
 }
 

@@ -32,7 +32,8 @@ export type CliDeps = UnixDeps | WindowsDeps
 export function cliDeps(launchers: string | undefined): CliDeps | undefined {
   const { platform, env } = process
   if (!launchers) return undefined
-  if (platform === 'win32') return { platform, launchers, env, powershell: runPowerShell, envKey: 'Environment', exists: isFile }
+  if (platform === 'win32')
+    return { platform, launchers, env, powershell: runPowerShell, envKey: 'Environment', exists: isFile }
   if (platform !== 'darwin' && platform !== 'linux') return undefined
   const isMac = platform === 'darwin'
   return {
@@ -51,7 +52,8 @@ export function launcherFor({ platform, launchers }: CliDeps, name: AppCommand):
 }
 
 export async function macDefaultPath(etc = '/etc'): Promise<string[]> {
-  const linesOf = async (file: string) => (await readFile(file, 'utf8')).split('\n').flatMap((line) => line.trim() || [])
+  const linesOf = async (file: string) =>
+    (await readFile(file, 'utf8')).split('\n').flatMap((line) => line.trim() || [])
   const folders = [...(await linesOf(join(etc, 'paths')).catch(() => MAC_USUAL_PATH))]
   for (const name of (await readdir(join(etc, 'paths.d')).catch(() => [])).sort()) {
     folders.push(...(await linesOf(join(etc, 'paths.d', name)).catch(() => [])))

@@ -22,7 +22,13 @@ export async function runOsascript(script: string, args: string[]): Promise<void
 }
 
 export async function runPowerShell(script: string, env: Record<string, string>, timeoutMs = 30_000): Promise<string> {
-  const program = win32.join(process.env.SystemRoot ?? 'C:\\Windows', 'System32', 'WindowsPowerShell', 'v1.0', 'powershell.exe')
+  const program = win32.join(
+    process.env.SystemRoot ?? 'C:\\Windows',
+    'System32',
+    'WindowsPowerShell',
+    'v1.0',
+    'powershell.exe',
+  )
   const options = { env: { ...process.env, ...env }, windowsHide: true }
   return powerShellAnswer(await runTool(program, powerShellArguments(script), options, timeoutMs))
 }

@@ -33,7 +33,10 @@ export async function unixStatus(deps: UnixDeps, folders: string[], name: AppCom
 
 /** Of any copy of the app: an older one, one on a disk image, or a mounted AppImage. */
 export function isAppLauncher(path: string, name: AppCommand): boolean {
-  const installed = new RegExp(String.raw`(^|[/\\])Varlo Roda(\.app[/\\]Contents)?[/\\]resources[/\\]bin[/\\]${name}(\.cmd)?$`, 'i')
+  const installed = new RegExp(
+    String.raw`(^|[/\\])Varlo Roda(\.app[/\\]Contents)?[/\\]resources[/\\]bin[/\\]${name}(\.cmd)?$`,
+    'i',
+  )
   return installed.test(path) || new RegExp(String.raw`/\.mount_Varlo[^/]*/resources/bin/${name}$`).test(path)
 }
 
@@ -47,10 +50,20 @@ export async function lookAt(path: string): Promise<Place> {
   }
 }
 
-async function unixInstall(deps: UnixDeps, folders: string[], foundAt: number, place: Place, name: AppCommand): Promise<InstallPlan> {
+async function unixInstall(
+  deps: UnixDeps,
+  folders: string[],
+  foundAt: number,
+  place: Place,
+  name: AppCommand,
+): Promise<InstallPlan> {
   if (deps.appImage) return { kind: 'none', why: 'appimage' }
   if (deps.platform === 'linux') {
-    return { kind: 'none', why: 'package', manual: `sudo ln -s ${shQuote(launcherFor(deps, name))} /usr/local/bin/${name}` }
+    return {
+      kind: 'none',
+      why: 'package',
+      manual: `sudo ln -s ${shQuote(launcherFor(deps, name))} /usr/local/bin/${name}`,
+    }
   }
   const bare = (folder: string) => folder.replace(/\/+$/, '')
   const position = folders.findIndex((folder) => bare(folder) === bare(deps.linkDir))

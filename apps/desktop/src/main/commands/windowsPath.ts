@@ -2,7 +2,15 @@ import { win32 } from 'node:path'
 import { isRecord } from '@varlo/protocol/isRecord'
 import type { AppCommand, CommandStatus } from '../../shared/commandsSpec'
 import { launcherFor, type WindowsDeps } from './cliDeps'
-import { isAppLauncherDir, isFullyQualifiedWindows, launcherDirEntries, unquoted, windowsFolders, windowsKey, withLauncherFirst } from './windowsRules'
+import {
+  isAppLauncherDir,
+  isFullyQualifiedWindows,
+  launcherDirEntries,
+  unquoted,
+  windowsFolders,
+  windowsKey,
+  withLauncherFirst,
+} from './windowsRules'
 
 const RUNNABLE = ['.com', '.exe', '.bat', '.cmd']
 

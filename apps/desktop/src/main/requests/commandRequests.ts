@@ -15,7 +15,11 @@ export function commandRequests({ launch }: App) {
   async function installOnPath(): Promise<BridgeCliStatus> {
     const status = await installAppCommands(cli() ?? fail('Only the installed app carries the bridge'))
     const tools = Object.fromEntries(status.tools.map(({ name, state }) => [name, state]))
-    log.info('bridge', 'varlo-bridge, varlo and varlo-mcp put on PATH', { state: status.state, ...tools, platform: status.platform })
+    log.info('bridge', 'varlo-bridge, varlo and varlo-mcp put on PATH', {
+      state: status.state,
+      ...tools,
+      platform: status.platform,
+    })
     return status
   }
 

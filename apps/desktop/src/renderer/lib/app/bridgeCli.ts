@@ -7,7 +7,8 @@ import { useOnReturn } from './useOnReturn'
 
 export const BridgeCliContext = createContext({
   read: async () => desktop.bridgeCli?.() ?? null,
-  install: () => desktop.installBridgeCli?.() ?? Promise.reject(new Error('Only the installed app carries the bridge.')),
+  install: () =>
+    desktop.installBridgeCli?.() ?? Promise.reject(new Error('Only the installed app carries the bridge.')),
 })
 
 export type BridgeCli = ReturnType<typeof useBridgeCli>

@@ -83,7 +83,8 @@ function RemoveDialog({ member, onClose }: { member: Member; onClose: () => void
       onConfirm={() => remove({ memberId }).then(onClose)}
       onClose={onClose}
     >
-      {name} loses access to this team{kind === 'person' && ', and agents they added stop'}.{leavingSentence(accounts, memberId)}
+      {name} loses access to this team{kind === 'person' && ', and agents they added stop'}.
+      {leavingSentence(accounts, memberId)}
     </ConfirmDialog>
   )
 }

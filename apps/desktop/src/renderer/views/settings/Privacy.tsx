@@ -14,8 +14,8 @@ export function Privacy() {
         onChange={setOn}
       >
         <p className="help">
-          Session recordings mask all text and exclude terminals, files, Spaces, and shared browsers. Turning this off stops
-          it on this computer right away.
+          Session recordings mask all text and exclude terminals, files, Spaces, and shared browsers. Turning this off
+          stops it on this computer right away.
         </p>
         {!available && <p className="help">Usage reporting is disabled in this build.</p>}
       </SwitchSetting>

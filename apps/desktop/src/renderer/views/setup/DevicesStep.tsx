@@ -14,13 +14,21 @@ export function DevicesStep() {
   const [isTesting, setTesting] = useState(false)
   const [isPreviewing, setPreviewing] = useState(false)
   const microphone = useDeviceToOpen('audioinput')
-  const camera = useCameraPreview({ deviceId: useDeviceToOpen('videoinput'), width: 640, height: 360, enabled: isPreviewing })
+  const camera = useCameraPreview({
+    deviceId: useDeviceToOpen('videoinput'),
+    width: 640,
+    height: 360,
+    enabled: isPreviewing,
+  })
   return (
     <>
       <StepHead title="How should I hear and see you?">
         Pick what calls use on this computer. You can change it in any call, or in Settings, Calls.
       </StepHead>
-      <Device kind="audioinput" test={<Button onClick={() => setTesting(!isTesting)}>{isTesting ? 'Stop test' : 'Test'}</Button>}>
+      <Device
+        kind="audioinput"
+        test={<Button onClick={() => setTesting(!isTesting)}>{isTesting ? 'Stop test' : 'Test'}</Button>}
+      >
         {isTesting ? (
           <MicLevel source={microphone} label="Your microphone's level" />
         ) : (
@@ -32,7 +40,9 @@ export function DevicesStep() {
         kind="videoinput"
         test={<Button onClick={() => setPreviewing(!isPreviewing)}>{isPreviewing ? 'Stop preview' : 'Preview'}</Button>}
       >
-        {isPreviewing && <CameraPicture stream={camera.stream} note={camera.starting ? 'Starting camera…' : camera.error} />}
+        {isPreviewing && (
+          <CameraPicture stream={camera.stream} note={camera.starting ? 'Starting camera…' : camera.error} />
+        )}
       </Device>
     </>
   )

@@ -13,14 +13,14 @@ export function PairStep({ linking }: { linking: Linking }) {
   return (
     <>
       <StepHead title="Can I link this computer?">
-        Then your team's agents can run terminals here, within limits you set. You can stop sharing any time in Settings,
-        Machines.
+        Then your team's agents can run terminals here, within limits you set. You can stop sharing any time in
+        Settings, Machines.
       </StepHead>
       <PairState {...linking} />
       {error && (
         <Notice tone="failed" role="alert">
-          Couldn't link this computer: {error.charAt(0).toLowerCase() + withoutPeriod(error.slice(1))}. Try again, or link it
-          later in Settings, Machines.
+          Couldn't link this computer: {error.charAt(0).toLowerCase() + withoutPeriod(error.slice(1))}. Try again, or
+          link it later in Settings, Machines.
         </Notice>
       )}
       {view !== 'unavailable' && <BridgeCliRow cli={cli} />}
@@ -45,7 +45,9 @@ function PairState({ view, linked, current, name, setName, setReplace, refresh }
         <div className="setup-linked">
           <ul className="setup-lines grow" aria-live="polite">
             <Line icon="check">
-              {linked ? `${linked} is linked and running.` : `Linked as ${current?.name ?? 'a machine'}. Bridge is running.`}
+              {linked
+                ? `${linked} is linked and running.`
+                : `Linked as ${current?.name ?? 'a machine'}. Bridge is running.`}
             </Line>
           </ul>
           {!linked && <Button onClick={() => setReplace('asked')}>Replace pairing…</Button>}
@@ -54,8 +56,8 @@ function PairState({ view, linked, current, name, setName, setReplace, refresh }
     case 'unknown':
       return (
         <Notice tone="waiting" role="alert" className="setup-warning">
-          Couldn't check link status ({current?.status === 'unknown' && withoutPeriod(current.error)}). Retry before linking
-          again to avoid replacing an existing pairing.
+          Couldn't check link status ({current?.status === 'unknown' && withoutPeriod(current.error)}). Retry before
+          linking again to avoid replacing an existing pairing.
           <div>
             <Button onClick={refresh}>Retry</Button>
           </div>
@@ -64,8 +66,8 @@ function PairState({ view, linked, current, name, setName, setReplace, refresh }
     case 'confirm-replace':
       return (
         <Notice tone="waiting" role="alert" className="setup-warning">
-          Replace pairing for {current?.name ?? 'this machine'}? This stops running terminals, deletes saved profiles and
-          threads on this computer, and assigns a new identity. Teammates can't reach it until linked again.
+          Replace pairing for {current?.name ?? 'this machine'}? This stops running terminals, deletes saved profiles
+          and threads on this computer, and assigns a new identity. Teammates can't reach it until linked again.
           <div>
             <Button onClick={() => setReplace('no')}>Keep pairing</Button>
             <Button variant="destroy" onClick={() => setReplace('confirmed')}>

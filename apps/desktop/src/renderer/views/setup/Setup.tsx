@@ -42,8 +42,7 @@ export function Setup({ me, team, pair, permissions = desktopPermissions, initia
   const forwardWords = step === 'done' ? 'Open my Inbox' : step === 'welcome' ? 'Get started' : 'Continue'
 
   const content = useRef<HTMLDivElement>(null)
-  // biome-ignore lint/correctness/useExhaustiveDependencies: each of them replaces the control that had the focus
-  useLayoutEffect(() => content.current?.focus(), [step, view])
+  useLayoutEffect(() => content.current?.focus(), [step])
 
   function submit(event: FormEvent) {
     event.preventDefault()
@@ -56,7 +55,7 @@ export function Setup({ me, team, pair, permissions = desktopPermissions, initia
       <aside aria-hidden>
         <VellMascot size={150} lively reacts={false} state={view && linking.error ? 'failed' : 'idle'} />
       </aside>
-      <div ref={content} className="setup-step" tabIndex={-1}>
+      <div ref={content} className="setup-step" tabIndex={-1} data-focus-heir>
         {step === 'welcome' && <Welcome me={me} team={team} isMac={isMac} />}
         {step === 'devices' && <DevicesStep />}
         {step === 'permissions' && (
@@ -100,8 +99,8 @@ function Welcome({ me, team, isMac }: { me: string; team: string; isMac: boolean
   return (
     <>
       <StepHead title={`Hi ${firstName(me)}, I'm Vell.`}>
-        Welcome to <b>{team}</b>. I'll get this computer ready for calls and your team's agents. You can change any of it
-        later in Settings, Setup.
+        Welcome to <b>{team}</b>. I'll get this computer ready for calls and your team's agents. You can change any of
+        it later in Settings, Setup.
       </StepHead>
       <ol className="setup-lines">
         <Line icon="mic">Pick your microphone, speaker and camera</Line>

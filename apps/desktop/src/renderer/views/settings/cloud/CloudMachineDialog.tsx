@@ -27,7 +27,13 @@ interface CloudMachineDialogViewProps {
 }
 
 export function CloudMachineDialogView({ settings, create, onClose }: CloudMachineDialogViewProps) {
-  const { vcpuChoices = VCPU_CHOICES, region = REGION, idleMinutes = IDLE_MINUTES, configured, missing } = settings ?? {}
+  const {
+    vcpuChoices = VCPU_CHOICES,
+    region = REGION,
+    idleMinutes = IDLE_MINUTES,
+    configured,
+    missing,
+  } = settings ?? {}
   const [name, setName] = useState('')
   const [vcpus, setVcpus] = useState(USUAL_VCPUS)
   const [alone, isBusy] = useOneAtATime()

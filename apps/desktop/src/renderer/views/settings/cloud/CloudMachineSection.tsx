@@ -15,7 +15,12 @@ import { Setting } from '../pieces/Setting'
 import { detailLine, sizeWords, stateWord } from './cloudWords'
 import './cloud.css'
 
-const ICONS: Partial<Record<CloudState, IconName>> = { failed: 'alert', running: 'check', stopped: 'stop', deleted: 'stop' }
+const ICONS: Partial<Record<CloudState, IconName>> = {
+  failed: 'alert',
+  running: 'check',
+  stopped: 'stop',
+  deleted: 'stop',
+}
 
 interface CloudProps {
   machine: Pick<Machine, 'machineId' | 'name' | 'liveTerminals'>
@@ -27,7 +32,11 @@ export function CloudMachineSection(props: CloudProps) {
   const start = useAct(api.cloudMachines.start, { success: 'Starting the cloud machine' })
   const stop = useAct(api.cloudMachines.stop, { success: 'Stopping the cloud machine' })
   const remove = useAct(api.cloudMachines.remove, { success: 'Deleting the cloud machine' })
-  const actions = { start: () => start({ machineId }), stop: () => stop({ machineId }), remove: () => remove({ machineId }) }
+  const actions = {
+    start: () => start({ machineId }),
+    stop: () => stop({ machineId }),
+    remove: () => remove({ machineId }),
+  }
   return <CloudMachineView {...props} isAdmin={useSession().isAdmin} now={useNow(30_000)} actions={actions} />
 }
 
@@ -57,7 +66,9 @@ export function CloudMachineView({ machine, cloud, isAdmin, now, actions }: Clou
         <Notice tone="failed" role="alert" className="cloud-note">
           <Icon name="alert" className="bad" />
           <p className="grow">
-            {lastError.split(/(?<!\S)(~?\/\S+)/).map((part, index) => (index % 2 ? <Path key={index}>{part}</Path> : part))}
+            {lastError
+              .split(/(?<!\S)(~?\/\S+)/)
+              .map((part, index) => (index % 2 ? <Path key={index}>{part}</Path> : part))}
           </p>
         </Notice>
       )}
@@ -68,7 +79,9 @@ export function CloudMachineView({ machine, cloud, isAdmin, now, actions }: Clou
               Start
             </Button>
           )}
-          {isAdmin && state !== 'stopped' && state !== 'stopping' && <Button onClick={() => setAsked('stop')}>Stop now</Button>}
+          {isAdmin && state !== 'stopped' && state !== 'stopping' && (
+            <Button onClick={() => setAsked('stop')}>Stop now</Button>
+          )}
           {isAdmin && (
             <Button variant="danger" onClick={() => setAsked('remove')}>
               Delete this cloud machine
@@ -77,13 +90,24 @@ export function CloudMachineView({ machine, cloud, isAdmin, now, actions }: Clou
         </div>
       )}
       {asked === 'stop' && (
-        <ConfirmDialog title="Stop this cloud machine?" confirmLabel="Stop" onConfirm={() => actions.stop().then(close)} onClose={close}>
-          {name} stops now. {counted(machine.liveTerminals, 'live terminal')} end, and its runs stop. Its disk, settings and
-          profiles are kept.
+        <ConfirmDialog
+          title="Stop this cloud machine?"
+          confirmLabel="Stop"
+          onConfirm={() => actions.stop().then(close)}
+          onClose={close}
+        >
+          {name} stops now. {counted(machine.liveTerminals, 'live terminal')} end, and its runs stop. Its disk, settings
+          and profiles are kept.
         </ConfirmDialog>
       )}
       {asked === 'remove' && (
-        <ConfirmDialog title="Delete this cloud machine?" confirmLabel="Delete" danger onConfirm={() => actions.remove().then(close)} onClose={close}>
+        <ConfirmDialog
+          title="Delete this cloud machine?"
+          confirmLabel="Delete"
+          danger
+          onConfirm={() => actions.remove().then(close)}
+          onClose={close}
+        >
           {name}, its disk, and all profiles will be permanently deleted. This can't be undone.
         </ConfirmDialog>
       )}

@@ -35,14 +35,14 @@ export function StuckDeletesView({ settings: { deleting, notStopped }, now, retr
     <div className="cloud-stuck">
       {notStopped.map(({ machineId, name, since, lastError }) => (
         <StuckNote key={machineId} error={lastError} action="Stop now" onPress={() => stopNow({ machineId })}>
-          Couldn't stop <span className="digits">{name}</span> ({agoText(since, now)}). It may cost money until it stops. The
-          room keeps trying.
+          Couldn't stop <span className="digits">{name}</span> ({agoText(since, now)}). It may cost money until it
+          stops. The room keeps trying.
         </StuckNote>
       ))}
       {stuck.map(({ machineId, name, since, lastError }) => (
         <StuckNote key={machineId} error={lastError} action="Retry now" onPress={() => retry({ machineId })}>
-          Still deleting <span className="digits">{name}</span> (started {agoText(since, now)}). It may cost money until the
-          provider confirms it's gone. The room keeps trying.
+          Still deleting <span className="digits">{name}</span> (started {agoText(since, now)}). It may cost money until
+          the provider confirms it's gone. The room keeps trying.
         </StuckNote>
       ))}
     </div>

@@ -36,7 +36,8 @@ export function detailLine(cloud: CloudMachine, liveTerminals: number, now: numb
   const { stopsIdleAt, idleMinutes, stoppedAt, stopReason } = cloud
   switch (cloud.state) {
     case 'running':
-      if (liveTerminals > 0 || stopsIdleAt === undefined) return `Stops ${idleMinutes} minutes after the last live work ends.`
+      if (liveTerminals > 0 || stopsIdleAt === undefined)
+        return `Stops ${idleMinutes} minutes after the last live work ends.`
       return `Stops in ${stopsIdleAt > now ? timeLeft(stopsIdleAt, now).replace(/ left$/, '') : 'a moment'} unless a terminal or run starts.`
     case 'stopped': {
       const when = stoppedAt === undefined ? '' : ` ${agoText(stoppedAt, now)}`

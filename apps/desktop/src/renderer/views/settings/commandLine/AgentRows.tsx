@@ -32,8 +32,16 @@ export function SkillRow({ target, agents }: { target: SkillTarget; agents: Agen
   return (
     <StatusRow
       icon="doc"
-      title={<><code>varlo</code> skill for {AGENT_LABELS[target]}</>}
-      line={<>{line} <Path>{path}</Path>.</>}
+      title={
+        <>
+          <code>varlo</code> skill for {AGENT_LABELS[target]}
+        </>
+      }
+      line={
+        <>
+          {line} <Path>{path}</Path>.
+        </>
+      }
       side={side}
       error={agents.errorOf(target)}
     />
@@ -46,7 +54,13 @@ export function McpRow({ agents }: { agents: AgentSetup }) {
   if (!setup) return null
   const side = (
     <>
-      <Picker aria-label="Agent" value={harness} options={HARNESS_OPTIONS} onChange={setHarness} disabled={busy === 'mcp'} />
+      <Picker
+        aria-label="Agent"
+        value={harness}
+        options={HARNESS_OPTIONS}
+        onChange={setHarness}
+        disabled={busy === 'mcp'}
+      />
       <Button small disabled={busy !== undefined && busy !== 'mcp'} onClick={() => agents.addMcp(harness)}>
         {busy === 'mcp' ? 'Adding…' : 'Add'}
       </Button>
@@ -59,7 +73,17 @@ export function McpRow({ agents }: { agents: AgentSetup }) {
     </>
   )
   return (
-    <StatusRow icon="link" title={<><code>varlo-mcp</code> for an agent</>} line={line} side={side} error={agents.errorOf('mcp')}>
+    <StatusRow
+      icon="link"
+      title={
+        <>
+          <code>varlo-mcp</code> for an agent
+        </>
+      }
+      line={line}
+      side={side}
+      error={agents.errorOf('mcp')}
+    >
       {added && (
         <>
           <p role="status">

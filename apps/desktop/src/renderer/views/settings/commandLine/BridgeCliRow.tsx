@@ -27,7 +27,11 @@ export function ToolsRow({ cli }: { cli: BridgeCli }) {
   return (
     <PathRow
       cli={cli}
-      title={<><code>varlo</code> and <code>varlo-mcp</code></>}
+      title={
+        <>
+          <code>varlo</code> and <code>varlo-mcp</code>
+        </>
+      }
       line={status && describeTools(status)}
       commands={status?.tools ?? []}
       isOffered={Boolean(status && allCommands(status).some(canInstall) && status.tools.some(isOff))}
@@ -62,7 +66,13 @@ function PathRow({ cli: { status, error, busy, install, refresh }, title, line, 
     </>
   )
   return (
-    <StatusRow icon="terminal" title={title} line={line ?? error ?? 'Checking PATH…'} side={side} error={status && error}>
+    <StatusRow
+      icon="terminal"
+      title={title}
+      line={line ?? error ?? 'Checking PATH…'}
+      side={side}
+      error={status && error}
+    >
       {manual && <Command label="Command that links it" text={manual} />}
     </StatusRow>
   )

@@ -1,5 +1,11 @@
 import { Fragment, type ReactNode } from 'react'
-import { allCommands, type BridgeCliStatus, type CommandStatus, type InstallPlan, type NamedCommandStatus } from '../../../../shared/commandsSpec'
+import {
+  allCommands,
+  type BridgeCliStatus,
+  type CommandStatus,
+  type InstallPlan,
+  type NamedCommandStatus,
+} from '../../../../shared/commandsSpec'
 import { Cmd } from '../../../components/Cmd'
 import { Path } from '../pieces/Command'
 
@@ -17,16 +23,44 @@ export function statusLabel({ state, relativeFirst }: CommandStatus): string {
 
 export function describeBridge(status: BridgeCliStatus): ReactNode {
   const { state, found, install, platform, relativeFirst } = status
-  if (state === 'ours' && relativeFirst) return <>Found at <Path>{found}</Path>{DEPENDS} Commands here use the full path.</>
-  if (state === 'ours') return platform === 'win32' ? READY_ON_WINDOWS : <>Linked at <Path>{found}</Path>.</>
+  if (state === 'ours' && relativeFirst)
+    return (
+      <>
+        Found at <Path>{found}</Path>
+        {DEPENDS} Commands here use the full path.
+      </>
+    )
+  if (state === 'ours')
+    return platform === 'win32' ? (
+      READY_ON_WINDOWS
+    ) : (
+      <>
+        Linked at <Path>{found}</Path>.
+      </>
+    )
   const there = bridgeThere(status)
   if (install?.kind !== 'link') {
-    return <>{there}{advice(status, platform, 'Use the .deb package or install via npm.')}</>
+    return (
+      <>
+        {there}
+        {advice(status, platform, 'Use the .deb package or install via npm.')}
+      </>
+    )
   }
   const at = <Path>{install.at}</Path>
   const others = toLink(status.tools)
-  if (install.replaces !== undefined) return <>{there}Points {at} at this app's bridge instead{ending([status])}</>
-  return <>{there}Links {at} to this app's bridge{others.length > 0 && <> (and {names(others)})</>}{ending([status])}</>
+  if (install.replaces !== undefined)
+    return (
+      <>
+        {there}Points {at} at this app's bridge instead{ending([status])}
+      </>
+    )
+  return (
+    <>
+      {there}Links {at} to this app's bridge{others.length > 0 && <> (and {names(others)})</>}
+      {ending([status])}
+    </>
+  )
 }
 
 export function describeTools(status: BridgeCliStatus): ReactNode {
@@ -34,15 +68,31 @@ export function describeTools(status: BridgeCliStatus): ReactNode {
   const off = tools.filter(isOff)
   const [first] = off
   if (!first) return platform === 'win32' ? READY_ON_WINDOWS : <>Linked in {folderOf(tools[0]?.found)}.</>
-  if (first.state === 'ours') return <>Found {names(off)}{DEPENDS}</>
+  if (first.state === 'ours')
+    return (
+      <>
+        Found {names(off)}
+        {DEPENDS}
+      </>
+    )
   const { install } = first
   if (install?.kind !== 'link') {
     const isAppImage = install?.kind === 'none' && install.why === 'appimage'
-    return <>{!isAppImage && toolThere(first)}{advice(first, platform, 'Install the .deb package instead.')}</>
+    return (
+      <>
+        {!isAppImage && toolThere(first)}
+        {advice(first, platform, 'Install the .deb package instead.')}
+      </>
+    )
   }
   const links = toLink(allCommands(status))
   const verb = install.replaces === undefined ? 'Links' : 'Replaces'
-  return <>{toolThere(first)}{verb} {names(links)} in {folderOf(install.at)} with links to this app's own{ending(links)}</>
+  return (
+    <>
+      {toolThere(first)}
+      {verb} {names(links)} in {folderOf(install.at)} with links to this app's own{ending(links)}
+    </>
+  )
 }
 
 export function manualOf(install: InstallPlan | undefined): string[] {
@@ -50,22 +100,61 @@ export function manualOf(install: InstallPlan | undefined): string[] {
 }
 
 function bridgeThere({ state, runs, found, target }: CommandStatus): ReactNode {
-  if (state === 'stale' && runs) return <>Points to another copy: <Path>{target ?? found}</Path>. </>
-  if (state === 'stale') return <><Path>{found}</Path> points to a removed copy: <Path>{target}</Path>. </>
-  if (state === 'other' && runs) return <>Points to another install: <Path>{target ?? found}</Path>. </>
+  if (state === 'stale' && runs)
+    return (
+      <>
+        Points to another copy: <Path>{target ?? found}</Path>.{' '}
+      </>
+    )
+  if (state === 'stale')
+    return (
+      <>
+        <Path>{found}</Path> points to a removed copy: <Path>{target}</Path>.{' '}
+      </>
+    )
+  if (state === 'other' && runs)
+    return (
+      <>
+        Points to another install: <Path>{target ?? found}</Path>.{' '}
+      </>
+    )
   return state === 'other' && deadThing(found, target)
 }
 
 function toolThere({ name, state, runs, found, target }: NamedCommandStatus): ReactNode {
-  if (state === 'stale' && runs) return <><Cmd>{name}</Cmd> points to another copy: <Path>{target ?? found}</Path>. </>
-  if (state === 'stale') return <><Path>{found}</Path> points to a removed copy. </>
-  if (state === 'other' && runs) return <><Cmd>{name}</Cmd> points to another program: <Path>{target ?? found}</Path>. </>
+  if (state === 'stale' && runs)
+    return (
+      <>
+        <Cmd>{name}</Cmd> points to another copy: <Path>{target ?? found}</Path>.{' '}
+      </>
+    )
+  if (state === 'stale')
+    return (
+      <>
+        <Path>{found}</Path> points to a removed copy.{' '}
+      </>
+    )
+  if (state === 'other' && runs)
+    return (
+      <>
+        <Cmd>{name}</Cmd> points to another program: <Path>{target ?? found}</Path>.{' '}
+      </>
+    )
   return state === 'other' && deadThing(found, target)
 }
 
 function deadThing(found: string | undefined, target: string | undefined): ReactNode {
-  if (!target) return <>Non-executable file at <Path>{found}</Path>. </>
-  return <><Path>{found}</Path> points to <Path>{target}</Path>. </>
+  if (!target)
+    return (
+      <>
+        Non-executable file at <Path>{found}</Path>.{' '}
+      </>
+    )
+  return (
+    <>
+      <Path>{found}</Path> points to <Path>{target}</Path>.{' '}
+    </>
+  )
 }
 
 function advice({ install, state }: CommandStatus, platform: string, insteadOfAppImage: string): string | undefined {

@@ -22,7 +22,12 @@ export function Diagnostics() {
   }
 
   async function copy() {
-    const isCopied = await diagnosticsText().then(copyText).then(() => true, () => false)
+    const isCopied = await diagnosticsText()
+      .then(copyText)
+      .then(
+        () => true,
+        () => false,
+      )
     const words = isCopied ? 'Diagnostics copied.' : "Couldn't copy diagnostics."
     setFeedback(words)
     show(words, isCopied)

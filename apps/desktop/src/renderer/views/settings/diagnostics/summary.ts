@@ -21,7 +21,16 @@ export function summary(report: DiagnosticsReport | null, call: object, lines: r
   ].join('\n')
 }
 
-function appLine({ version, packaged, shell, chrome, platform, osVersion, arch, uptimeSeconds }: DiagnosticsReport): string {
+function appLine({
+  version,
+  packaged,
+  shell,
+  chrome,
+  platform,
+  osVersion,
+  arch,
+  uptimeSeconds,
+}: DiagnosticsReport): string {
   const app = `App ${version}${packaged ? '' : ' (development)'}`
   return `${app}, ${shell}, Chrome ${chrome}, ${platform} ${osVersion} ${arch}, up ${Math.round(uptimeSeconds / 60)} min`
 }

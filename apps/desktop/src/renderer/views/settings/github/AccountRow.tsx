@@ -24,7 +24,13 @@ export function AccountRow({ account }: { account: GitHubAccount }) {
         </Button>
       )}
       {canSync && (
-        <Button small disabled={suspended} pending={isSyncing} pendingText="Syncing" onClick={() => sync({ accountId })}>
+        <Button
+          small
+          disabled={suspended}
+          pending={isSyncing}
+          pendingText="Syncing"
+          onClick={() => sync({ accountId })}
+        >
           {isSyncing ? 'Syncing…' : 'Sync now'}
         </Button>
       )}
@@ -67,7 +73,9 @@ function DisconnectDialog({ account, onClose }: { account: GitHubAccount; onClos
       onClose={onClose}
     >
       <div className="setting">
-        <p>Removes its repos from pickers. Existing projects keep listed repos as disconnected. {staysOnGitHub(account)}</p>
+        <p>
+          Removes its repos from pickers. Existing projects keep listed repos as disconnected. {staysOnGitHub(account)}
+        </p>
         {error && <MetaLine role="alert" line={failureLine(error)} />}
       </div>
     </ConfirmDialog>

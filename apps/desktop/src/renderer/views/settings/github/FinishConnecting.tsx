@@ -41,10 +41,22 @@ export function FinishConnecting({ flow, now }: { flow: GitHubConnect; now: numb
 function headOf({ status, connectedLogin, teamName, cancelled, githubLogin, expiresAt }: GitHubConnect, now: number) {
   if (status === 'cancelled') return { title: cancelled, action: 'Dismiss' }
   if (status === 'connected') {
-    const title = <>Connected <b>{connectedLogin}</b> to {teamName}.</>
+    const title = (
+      <>
+        Connected <b>{connectedLogin}</b> to {teamName}.
+      </>
+    )
     return { title, line: 'Its repos show in the repo pickers as they sync.', action: 'Done' }
   }
-  return { title: <>GitHub signed in as <b>{githubLogin}</b>.</>, line: expiresText(expiresAt, now), action: 'Cancel' }
+  return {
+    title: (
+      <>
+        GitHub signed in as <b>{githubLogin}</b>.
+      </>
+    ),
+    line: expiresText(expiresAt, now),
+    action: 'Cancel',
+  }
 }
 
 interface OfferedRowProps {
@@ -57,7 +69,13 @@ interface OfferedRowProps {
 function OfferedRow({ account, checking, primary, onConnect }: OfferedRowProps) {
   const { suspended, connected, canConnect, refused, why, refusal = 'self' } = account
   const side = canConnect ? (
-    <Button small variant={primary ? 'primary' : 'plain'} pending={checking} pendingText="Connecting" onClick={onConnect}>
+    <Button
+      small
+      variant={primary ? 'primary' : 'plain'}
+      pending={checking}
+      pendingText="Connecting"
+      onClick={onConnect}
+    >
       {checking && account.checking ? 'Connecting…' : 'Connect'}
     </Button>
   ) : (

@@ -77,7 +77,9 @@ function Groups({ accounts, isAdmin }: { accounts: GitHubAccount[]; isAdmin: boo
   return (
     <>
       <Group label="Your account" hint={yoursHint(own.length > 0)} accounts={own} />
-      {organizations.length > 0 && <Group label="Organizations" hint="Managed by team admins." accounts={organizations} />}
+      {organizations.length > 0 && (
+        <Group label="Organizations" hint="Managed by team admins." accounts={organizations} />
+      )}
       {others.length > 0 && (
         <Group
           label="Other people's accounts"

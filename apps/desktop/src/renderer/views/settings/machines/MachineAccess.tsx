@@ -1,7 +1,6 @@
 import { api } from '@varlo/backend/api'
 import type { Access } from '@varlo/protocol'
 import { useState } from 'react'
-import { OwnLimit } from './OwnLimit'
 import { ConfirmDialog } from '../../../components/ConfirmDialog'
 import { Field } from '../../../components/Field'
 import { PickOne, PickOneItem } from '../../../components/PickOne'
@@ -12,6 +11,7 @@ import { ACCESS_LEVELS, ACCESS_META, accessRank, harnessLabel } from '../../../l
 import { StatusList, StatusRow } from '../pieces/StatusRow'
 import type { MachineSectionProps } from './MachinePanel'
 import { accessHint, handOverText, levelLines, type Owner, takenBack } from './machineWords'
+import { OwnLimit } from './OwnLimit'
 
 interface MachineAccessProps extends MachineSectionProps {
   owner: Owner | undefined

@@ -2,8 +2,8 @@ import { Chip } from '../../../components/Chip'
 import { MemberFace } from '../../../components/Faces'
 import { Notice } from '../../../components/Notice'
 import { useNow } from '../../../lib/drawing/useNow'
-import { agoText, MINUTE } from '../../../lib/words/format'
 import { t3PairingText } from '../../../lib/states/t3Pairing'
+import { agoText, MINUTE } from '../../../lib/words/format'
 import type { MachineSectionProps } from './MachinePanel'
 
 export function MachineHead({ machine, mayChange }: MachineSectionProps) {

@@ -6,7 +6,10 @@ import { useAct } from '../../../lib/session'
 import { Setting } from '../pieces/Setting'
 import type { MachineSectionProps } from './MachinePanel'
 
-export function MachineSharing({ machine: { machineId, name, sharingStopped, cloud }, mayChange }: MachineSectionProps) {
+export function MachineSharing({
+  machine: { machineId, name, sharingStopped, cloud },
+  mayChange,
+}: MachineSectionProps) {
   const stop = useAct(api.machines.stopSharing, { success: 'Sharing stopped on this machine' })
   const resume = useAct(api.machines.resumeSharing, { success: 'Sharing resumed' })
   const unlink = useAct(api.machines.unlink, { success: 'Machine unlinked' })
@@ -23,9 +26,11 @@ export function MachineSharing({ machine: { machineId, name, sharingStopped, clo
         >
           {sharingStopped ? 'Resume sharing' : 'Stop sharing everything'}
         </Button>
-        {!cloud && (<Button variant="danger" disabled={!mayChange} onClick={() => setAsked('unlink')}>
-          Unlink this machine
-        </Button>)}
+        {!cloud && (
+          <Button variant="danger" disabled={!mayChange} onClick={() => setAsked('unlink')}>
+            Unlink this machine
+          </Button>
+        )}
       </div>
       {asked === 'stop' && (
         <ConfirmDialog

@@ -18,8 +18,9 @@ export function OwnLimit({ machine: { machineId, limits } }: { machine: Machine 
   return (
     <>
       <p className="help">
-        The machine itself allows at most {ACCESS_META[limits.mostOpenAccess].label}. To choose {ACCESS_META[next].label} here,
-        first run this in a terminal on {isThisComputer ? 'this computer' : 'that machine'}:
+        The machine itself allows at most {ACCESS_META[limits.mostOpenAccess].label}. To choose{' '}
+        {ACCESS_META[next].label} here, first run this in a terminal on{' '}
+        {isThisComputer ? 'this computer' : 'that machine'}:
       </p>
       <Command label="Command that raises its limit" text={`${program} limits --most-open-access ${next}`} />
     </>

@@ -74,7 +74,10 @@ function EmailNotifications() {
   const set = useAct(api.members.setEmailNotifications)
   const email = settings?.email
   return (
-    <Setting label="Email notifications" note={settings && (email ? `Sent to ${email}.` : 'No email address on your account.')}>
+    <Setting
+      label="Email notifications"
+      note={settings && (email ? `Sent to ${email}.` : 'No email address on your account.')}
+    >
       <SwitchSetting
         label="Someone you invited joins"
         help="Email you when someone accepts an invite you or your agents sent."

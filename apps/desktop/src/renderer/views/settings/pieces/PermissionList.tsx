@@ -1,5 +1,11 @@
 import { type DragEvent, useState } from 'react'
-import { actionFor, PERMISSION_KINDS, type PermissionKind, type PermissionStatus, type PermissionsState } from '../../../../shared/permissionsSpec'
+import {
+  actionFor,
+  PERMISSION_KINDS,
+  type PermissionKind,
+  type PermissionStatus,
+  type PermissionsState,
+} from '../../../../shared/permissionsSpec'
 import { VellMascot } from '../../../characters/VellMascot'
 import { Button } from '../../../components/Button'
 import type { IconName } from '../../../components/Icon'
@@ -72,7 +78,10 @@ function PermissionRow({ kind, api, state, onState }: PermissionProps<Permission
 function ScreenHint({ api, state, wasOpened }: { api: PermissionAccess; state: PermissionsState; wasOpened: boolean }) {
   const { packaged, appName } = state
   const [before, after] = packaged
-    ? ['Open System Settings and drag this into the list.', 'Drag Varlo Roda into the list or toggle it on, then reopen the app.']
+    ? [
+        'Open System Settings and drag this into the list.',
+        'Drag Varlo Roda into the list or toggle it on, then reopen the app.',
+      ]
     : ['Open System Settings and toggle it on.', 'Toggle it on in the list, then reopen the app.']
 
   // The list takes the app's bundle, which only the main process can drag.
