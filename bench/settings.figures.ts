@@ -16,7 +16,13 @@ it('the pages of Settings', async () => {
     firstOpenings.push(await timePress(button(nav, name), '.settings-pane h1', name))
   }
   const baseline = { name: 'the median page', value: percentile(firstOpenings, 50) }
-  report({ name: 'first opening of a page, slowest', value: percentile(firstOpenings, 100), unit: 'ms', atMost: 150, baseline })
+  report({
+    name: 'first opening of a page, slowest',
+    value: percentile(firstOpenings, 100),
+    unit: 'ms',
+    atMost: 150,
+    baseline,
+  })
 
   for (let count = 0; count < MACHINES; count++) {
     const machine = await pairMachine(host, ana, { name: `machine-${count}` })
@@ -27,7 +33,12 @@ it('the pages of Settings', async () => {
     await button(nav, 'Members').click()
     openings.push(await timePress(button(nav, 'Machines'), '.going-row', 'started by Ana'))
   }
-  report({ name: 'Machines with 50 machines and 200 terminals, slowest', value: percentile(openings, 100), unit: 'ms', atMost: 300 })
+  report({
+    name: 'Machines with 50 machines and 200 terminals, slowest',
+    value: percentile(openings, 100),
+    unit: 'ms',
+    atMost: 300,
+  })
 })
 
 /** From the press to the frame that shows the words. */

@@ -1,9 +1,9 @@
 import { existsSync } from 'node:fs'
-import { join } from 'node:path'
-import { psQuote, shQuote } from '@varlo/protocol/quoting'
 import { rm } from 'node:fs/promises'
 import { EOL } from 'node:os'
+import { join } from 'node:path'
 import { replaceFile } from '@varlo/protocol/node/replaceFile'
+import { psQuote, shQuote } from '@varlo/protocol/quoting'
 import type { Launch } from '../launch'
 import type { ShellFacts } from '../shell/desktopShell'
 
@@ -14,7 +14,10 @@ export function launcherDir({ packaged, resourcesDir }: Launch): string | undefi
 }
 
 /** Under Electron the launchers run on it, so that a computer needs no Node. Only the running app knows that it starts. */
-export async function tellLaunchers(resourcesDir: string, { executable, scriptMode }: Omit<ShellFacts, 'applicationData'>) {
+export async function tellLaunchers(
+  resourcesDir: string,
+  { executable, scriptMode }: Omit<ShellFacts, 'applicationData'>,
+) {
   const file = join(resourcesDir, 'executable')
   const isNode = Object.keys(scriptMode).length === 0
   await (isNode ? rm(file, { force: true }) : replaceFile(file, executable + EOL))

@@ -51,7 +51,12 @@ it.each<[Partial<CommandStatus>, string, string]>([
     "Links varlo-bridge, varlo and varlo-mcp in /bin with links to this app's own (requires administrator password).",
   ],
   [
-    { state: 'stale', found: '/bin/x', target: '/old', install: { kind: 'link', at: '/bin/x', admin: false, replaces: '/old' } },
+    {
+      state: 'stale',
+      found: '/bin/x',
+      target: '/old',
+      install: { kind: 'link', at: '/bin/x', admin: false, replaces: '/old' },
+    },
     "/bin/x points to a removed copy: /old. Points /bin/x at this app's bridge instead.",
     "/bin/x points to a removed copy. Replaces varlo-bridge, varlo and varlo-mcp in /bin with links to this app's own.",
   ],
@@ -71,7 +76,8 @@ it.each<[Partial<CommandStatus>, string, string]>([
 })
 
 it("sums up the window's last 30 troubles, also when the main process is silent", () => {
-  const line = (at: number) => ({ at, level: 'warn', scope: 'room', message: 'lost', fields: { why: 'no net' } }) as const
+  const line = (at: number) =>
+    ({ at, level: 'warn', scope: 'room', message: 'lost', fields: { why: 'no net' } }) as const
   const lines = [...Array.from({ length: 31 }, (_, at) => line(at)), { ...line(99), level: 'info' } as const]
   const text = summary(null, { status: 'no call' }, lines).split('\n')
   expect(text.slice(1, 4)).toEqual(["App: (the main process didn't answer)", '', 'Call: status=no call'])

@@ -5,7 +5,7 @@ import { DevicePicker } from '../../components/call/DevicePicker'
 import { MicLevel } from '../../components/call/MicLevel'
 import { SpeakerTest } from '../../components/call/SpeakerTest'
 import { KIND_LABEL } from '../../lib/call/devices/deviceKinds'
-import { useDeviceToOpen } from '../../lib/call/devices/deviceList'
+import { useDeviceToOpen } from '../../lib/call/devices/savedDevices'
 import { useCameraPreview } from '../../lib/call/devices/useCameraPreview'
 import { StepHead } from './StepHead'
 

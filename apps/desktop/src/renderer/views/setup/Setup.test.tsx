@@ -36,7 +36,12 @@ it("offers no form for a pairing that it couldn't read", async () => {
 })
 
 it('walks through the permissions on a Mac, and reads them again when the person is back', async () => {
-  const statuses = { microphone: 'not-determined', camera: 'granted', screen: 'denied', notifications: 'unknown' } as const
+  const statuses = {
+    microphone: 'not-determined',
+    camera: 'granted',
+    screen: 'denied',
+    notifications: 'unknown',
+  } as const
   let state: PermissionsState = { platform: 'darwin', packaged: true, appName: 'Varlo Roda', statuses }
   function grant(kind: string) {
     state = { ...state, statuses: { ...state.statuses, [kind]: 'granted' } }
