@@ -45,6 +45,7 @@ it("leads from a first start to a teammate typing in one's terminal, and takes c
     await look(app, `setup ${words}`)
     await pressByKeyboard(page, button(page, next))
   }
+  await page.setViewportSize({ width: 1320, height: 840 })
   await page.reload()
   await inShell(page)
   expect([existsSync(join(app.computer.dataFolder, 'bridge')), existsSync(join(home, '.varlo-zozu'))]).toEqual([
@@ -206,6 +207,7 @@ it.runIf(process.platform === 'linux')('links a computer without a display as it
   const program = (words: string[]) => computer.run(join(REPOSITORY, 'node_modules/.bin/varlo-bridge'), words)
   expect(await program(command.split(' ').slice(1)).exited).toBe(0)
   program(['run'])
+  await button(page, 'Done').click()
   await shows(settings, 'Online, yours')
 })
 

@@ -49,7 +49,7 @@ export async function openSettings(page: Page, section: string): Promise<Locator
   await page.getByRole('button', { name: 'Settings', exact: true }).click()
   const settings = page.getByRole('dialog', { name: 'Settings' })
   await settings.getByRole('button', { name: section, exact: true }).click()
-  await settings.getByRole('heading', { name: section, exact: true }).waitFor()
+  await settings.getByRole('heading', { name: section, exact: true, level: 1 }).waitFor()
   return settings
 }
 

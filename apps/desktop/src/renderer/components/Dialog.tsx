@@ -49,7 +49,7 @@ export function Dialog({
       role={role}
       aria-labelledby={`${id}-title`}
       aria-describedby={role === 'alertdialog' ? `${id}-body` : undefined}
-      render={onSubmit && <form />}
+      isForm={Boolean(onSubmit)}
       onSubmit={submit}
       onClose={onClose}
       returnFocus={returnFocus}

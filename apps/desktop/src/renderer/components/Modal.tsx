@@ -1,9 +1,12 @@
 import { Dialog as Base } from '@base-ui/react/dialog'
-import { type MouseEvent, type ReactNode, useRef, useState } from 'react'
+import { type FormEvent, type MouseEvent, type ReactNode, useRef, useState } from 'react'
 import { type FocusTarget, useReturnFocus } from './useReturnFocus'
 import './Modal.css'
 
-interface ModalProps extends Omit<Base.Popup.Props, 'initialFocus' | 'finalFocus'> {
+interface ModalProps extends Omit<Base.Popup.Props, 'initialFocus' | 'finalFocus' | 'onSubmit'> {
+  /** Puts a form around the box: a form itself may not be a dialog. */
+  isForm?: boolean
+  onSubmit?: (event: FormEvent) => void
   onClose: () => void
   returnFocus?: FocusTarget
   /** Chooses what gets the focus first; by default the box itself. */
@@ -11,7 +14,7 @@ interface ModalProps extends Omit<Base.Popup.Props, 'initialFocus' | 'finalFocus
 }
 
 /** A box over the dimmed page, with no look of its own. It is open for as long as it is drawn. */
-export function Modal({ onClose, returnFocus, firstFocus, ...popup }: ModalProps) {
+export function Modal({ onClose, returnFocus, firstFocus, isForm, onSubmit, ...popup }: ModalProps) {
   const box = useRef<HTMLDivElement>(null)
   useReturnFocus(returnFocus)
   const [markFollower] = useState(followerMark)
@@ -26,7 +29,7 @@ export function Modal({ onClose, returnFocus, firstFocus, ...popup }: ModalProps
   return (
     <OpenWhileDrawn onClose={onClose}>
       <Base.Portal>
-        <Base.Viewport ref={markFollower} className="modal" data-overlay onMouseDown={closeOnPageDown}>
+        <Base.Viewport ref={markFollower} className="modal" data-overlay onMouseDown={closeOnPageDown} render={isForm ? <form /> : undefined} onSubmit={onSubmit}>
           <Base.Popup
             {...popup}
             ref={box}

@@ -51,7 +51,7 @@ export function Setup({ me, team, pair, permissions = desktopPermissions, initia
   }
 
   return (
-    <Modal className="setup" aria-label="Setup" render={<form />} onSubmit={submit} onClose={onDone}>
+    <Modal className="setup" aria-label="Setup" isForm onSubmit={submit} onClose={onDone}>
       <aside aria-hidden>
         <VellMascot size={150} lively reacts={false} state={view && linking.error ? 'failed' : 'idle'} />
       </aside>
