@@ -29,7 +29,14 @@ export function Modal({ onClose, returnFocus, firstFocus, isForm, onSubmit, ...p
   return (
     <OpenWhileDrawn onClose={onClose}>
       <Base.Portal>
-        <Base.Viewport ref={markFollower} className="modal" data-overlay onMouseDown={closeOnPageDown} render={isForm ? <form /> : undefined} onSubmit={onSubmit}>
+        <Base.Viewport
+          ref={markFollower}
+          className="modal"
+          data-overlay
+          onMouseDown={closeOnPageDown}
+          render={isForm ? <form /> : undefined}
+          onSubmit={onSubmit}
+        >
           <Base.Popup
             {...popup}
             ref={box}

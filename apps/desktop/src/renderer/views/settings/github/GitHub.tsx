@@ -40,7 +40,8 @@ interface GitHubViewProps {
 
 export function GitHubView({ data, connects, waiting, onConnect }: GitHubViewProps) {
   const { accounts, configured, canConnect, canConnectOrganizations: isAdmin } = data
-  const now = useNow(15_000)
+  // A connect that came back after the last tick would else seem to last 31 minutes.
+  const now = Math.max(useNow(15_000), Date.now())
   const live = connects.filter(({ expiresAt }) => expiresAt > now)
   const isAnother = !isAdmin && accounts.some(({ mine }) => mine)
   const intro = isAdmin
