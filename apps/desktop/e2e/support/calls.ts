@@ -1,12 +1,17 @@
+import { readFileSync } from 'node:fs'
+import { createRequire } from 'node:module'
+import { api } from '@varlo/backend/api'
 import type { Id } from '@varlo/backend/dataModel'
 import { readLocalRoom } from '@varlo/room-host/localRoom'
 import type { TestHost } from '@varlo/room-host/testing'
 import type { Locator, Page } from 'playwright-core'
+import type { Teammate } from './openTeam'
 import { processesNaming, processTree } from './processes'
 
 export const SYNTHETIC_MEDIA = { VARLO_FAKE_MEDIA: '1' }
 
 declare global {
+  var LivekitClient: typeof import('livekit-client')
   var callTaps: { connections: RTCPeerConnection[]; addresses: string[]; loudMoments: Map<MediaStreamTrack, number> }
 }
 
@@ -92,4 +97,24 @@ export async function fromCallMenu(page: Page, item: string): Promise<void> {
 export async function turnCameraOn(page: Page): Promise<void> {
   await fromCallMenu(page, 'Turn camera on')
   await page.getByRole('button', { name: 'Turn on camera' }).click()
+}
+
+/** Members without a window of their own, each showing a small camera out of `page`. They stay for a minute. */
+export async function showCameras(page: Page, members: Teammate[], channelId: Id<'channels'>): Promise<void> {
+  await page.evaluate(readFileSync(createRequire(import.meta.url).resolve('livekit-client'), 'utf8'))
+  for (const member of members) {
+    const { url, token } = await member.mutation(api.calls.join, { channelId })
+    await page.evaluate(
+      async (join) => {
+        const canvas = Object.assign(document.createElement('canvas'), { width: 160, height: 100 })
+        setInterval(() => canvas.getContext('2d')?.fillRect(0, 0, 160, 100), 200)
+        const room = new LivekitClient.Room()
+        await room.connect(join.url, join.token, { autoSubscribe: false })
+        for (const track of canvas.captureStream().getTracks()) {
+          await room.localParticipant.publishTrack(track, { source: LivekitClient.Track.Source.Camera })
+        }
+      },
+      { url, token },
+    )
+  }
 }

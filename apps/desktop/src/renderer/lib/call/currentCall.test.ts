@@ -1,0 +1,59 @@
+// @vitest-environment jsdom
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { desktop } from '../app/desktop'
+import type { ChannelId, TeamId } from '../room/records'
+import { AppCall } from './AppCall'
+import { acquireAppCall, adopt, callDiagnostics, endAppCall, endCallWithWindow, release } from './currentCall'
+
+const HOST = { toast() {}, name: () => 'Ana' }
+
+beforeEach(() => void vi.useFakeTimers())
+afterEach(async () => {
+  await endAppCall()
+  vi.useRealTimers()
+})
+
+/** In a room that never answers, so the call stays at "joining". */
+function joiningCall(key = 'tidewater') {
+  const call = acquireAppCall(key, () => new AppCall({ mutation: () => new Promise(() => {}) }, key as TeamId))
+  adopt(call, HOST)
+  void call.session.join('general' as ChannelId)
+  return call
+}
+
+it('a call without a view is muted and waits two minutes for the next one', async () => {
+  const call = joiningCall()
+  release(call, HOST)
+  expect(call.media.wishes.effective.muted).toBe(true)
+  await vi.advanceTimersByTimeAsync(119_000)
+  expect(joiningCall()).toBe(call)
+  await vi.advanceTimersByTimeAsync(2_000)
+  expect([call.state.status, call.media.wishes.effective.muted]).toEqual(['joining', false])
+  release(call, HOST)
+  await vi.advanceTimersByTimeAsync(120_000)
+  expect([call.state.status, callDiagnostics()]).toEqual(['idle', { status: 'no call' }])
+})
+
+it("another team ends the call, and the old one's wait doesn't end the new", async () => {
+  const old = joiningCall()
+  release(old, HOST)
+  const next = joiningCall('harbour')
+  await vi.advanceTimersByTimeAsync(120_000)
+  expect([old.state.status, next.state.status]).toEqual(['idle', 'joining'])
+})
+
+it('a quit waits for the leave, but only a second and a half', async () => {
+  let quit = () => {}
+  desktop.quitReady = vi.fn()
+  desktop.onAppQuitting = (listener) => {
+    quit = listener
+    return () => {}
+  }
+  endCallWithWindow()
+  vi.spyOn(joiningCall().session, 'dispose').mockReturnValue(new Promise(() => {}))
+  quit()
+  await vi.advanceTimersByTimeAsync(1_499)
+  expect(desktop.quitReady).not.toHaveBeenCalled()
+  await vi.advanceTimersByTimeAsync(1)
+  expect(desktop.quitReady).toHaveBeenCalled()
+})
