@@ -22,7 +22,7 @@ it("the window's first script", () => {
     name: 'first script of the window, compressed',
     value: named.length > 0 ? kilobytes(named) : Number.POSITIVE_INFINITY,
     unit: 'KB',
-    atMost: 600,
+    atMost: 250,
     baseline: { name: 'all its scripts', value: kilobytes(all.map((name) => `assets/${name}`)) },
   })
 })

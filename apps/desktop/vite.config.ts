@@ -21,8 +21,8 @@ export default defineConfig({
     target: BROWSERS,
     modulePreload: { polyfill: false },
     reportCompressedSize: false,
-    // The PDF viewer, which only its own frame loads, is that large.
-    chunkSizeWarningLimit: 2000,
+    // The noise filter of calls, which loads only for a server of LiveKit Cloud, is that large.
+    chunkSizeWarningLimit: 7000,
     rolldownOptions: { input: pages() },
   },
 })

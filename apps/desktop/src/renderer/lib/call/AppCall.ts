@@ -145,6 +145,7 @@ export class AppCall {
   private createZozu(events: MediaRoomEvents, rejoin: boolean): MediaRoomHandle {
     const { media, session, playback } = this
     const sounds = new Set<RemoteTrack>()
+    let hasConnected = false
     const room = this.loaded().createMediaRoom({
       changed: () => this.bump(),
       speakersChanged: (joins) => {
@@ -164,6 +165,8 @@ export class AppCall {
         if (!isReconnecting) session.catchUp('livekit reconnected')
       },
       disconnected: (ending) => {
+        // The library reports a failed connect this way too. Taken for a drop, it would be retried and never told.
+        if (!hasConnected) return
         // The call service may be quicker than the heartbeat that would say so.
         if (ending.reason === 'PARTICIPANT_REMOVED') this.toast(REMOVED)
         events.onDisconnected(ending)
@@ -176,6 +179,7 @@ export class AppCall {
     return {
       connect: async (url, token) => {
         await room.connect(url, token)
+        hasConnected = true
         void this.devices.applyDevices('connected')
       },
       enableMicrophone: (url) => media.startMicrophone(this.joinedVoice, url),
