@@ -56,7 +56,9 @@ export function decoded(page: Page, kind: 'audio' | 'video'): Promise<Record<str
       for (const { currentDirection, receiver } of connection.getTransceivers()) {
         if (currentDirection !== 'recvonly' || receiver.track.kind !== wanted) continue
         const stream = [...(await receiver.getStats()).values()].find(({ type }) => type === 'inbound-rtp')
-        if (stream) counts[stream.ssrc] = stream.framesDecoded ?? callTaps.loudMoments.get(receiver.track) ?? 0
+        // A receiver keeps its track, and with it its loud moments, when it is given another sender's stream.
+        if (stream && wanted === 'audio') counts[receiver.track.id] = callTaps.loudMoments.get(receiver.track) ?? 0
+        else if (stream) counts[stream.ssrc] = stream.framesDecoded ?? 0
       }
     }
     return counts
@@ -66,7 +68,7 @@ export function decoded(page: Page, kind: 'audio' | 'video'): Promise<Record<str
 /** For `expect.poll`: how many tracks have brought something new since this was called. */
 export async function flowing(page: Page, kind: 'audio' | 'video'): Promise<() => Promise<number>> {
   const before = await decoded(page, kind)
-  return async () => Object.entries(await decoded(page, kind)).filter(([ssrc, now]) => now > (before[ssrc] ?? 0)).length
+  return async () => Object.entries(await decoded(page, kind)).filter(([id, now]) => now > (before[id] ?? 0)).length
 }
 
 export async function participationOf(page: Page): Promise<Id<'callJoins'>> {

@@ -60,17 +60,21 @@ export function VoiceRooms({ channels, openChannelId, onOpen }: VoiceRoomsProps)
                 <Row
                   role="option"
                   icon="volume"
-                  aria-label={label}
                   aria-selected={room.channelId === call.channelId}
                   current={room.channelId === openChannelId}
                   data-name={room.name}
                   data-live={room.live ? '' : undefined}
-                  end={<span className="voice-status">{status}</span>}
+                  end={
+                    <span className="voice-status" aria-hidden>
+                      {status}
+                    </span>
+                  }
                   tabIndex={room === tabStop ? 0 : -1}
                   onFocus={() => setFocusedId(room.channelId)}
                   onClick={() => choose(room)}
                 >
-                  {room.name}
+                  <span aria-hidden>{room.name}</span>
+                  <span className="unseen">{label}</span>
                 </Row>
               </Tip>
               {/* A listbox holds only options. The names are in the option's label. */}

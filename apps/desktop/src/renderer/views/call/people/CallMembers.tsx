@@ -1,4 +1,4 @@
-import { Face, FaceStack } from '../../../components/Faces'
+import { Face } from '../../../components/Faces'
 import { Icon, type IconName } from '../../../components/Icon'
 import { Popover } from '../../../components/Popover'
 import { Tip } from '../../../components/Tip'
@@ -37,15 +37,16 @@ export function CallWho({ call: { participants }, here }: { call: LiveCall; here
   const sorted = participants.toSorted((one, other) => Number(talks(other)) - Number(talks(one)))
   const trigger = (
     <Tip label={participants.map(({ name }) => name).join(', ')}>
-      <button type="button" className="call-who" aria-label={`${participants.length} in call`}>
-        <FaceStack>
+      <button type="button" className="call-who">
+        <span className="unseen">{`${participants.length} in call`}</span>
+        <span className="call-who-faces" aria-hidden>
           {sorted.slice(0, FACES_IN_BAR).map((who) => (
             <CallFace key={who.memberId} who={who} speaking={talks(who)} />
           ))}
-        </FaceStack>
-        {participants.length > FACES_IN_BAR && (
-          <span className="small hush">+{participants.length - FACES_IN_BAR}</span>
-        )}
+          {participants.length > FACES_IN_BAR && (
+            <span className="small hush">+{participants.length - FACES_IN_BAR}</span>
+          )}
+        </span>
       </button>
     </Tip>
   )

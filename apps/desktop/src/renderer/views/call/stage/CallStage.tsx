@@ -11,10 +11,12 @@ import {
   useCallLayout,
   useStageMinimized,
 } from '../../../lib/call/layout/stageLayout'
+import { useSteadyHandlers } from '../../../lib/drawing/useSteady'
 import type { ChannelId, LiveCall } from '../../../lib/room/records'
+import { CameraTile } from './CameraTile'
 import { Floating } from './Floating'
-import { type CameraPicture, type Picture, type ScreenPicture, stageTiles, withinLimit } from './stageTiles'
-import { CameraTile, ScreenTile } from './Tiles'
+import { ScreenTile } from './ScreenTile'
+import { type CameraPicture, type ScreenPicture, stageTiles, withinLimit } from './stageTiles'
 import { useCameraOrder } from './useCameraOrder'
 import './stage.css'
 
@@ -22,21 +24,21 @@ const COMPACT_ABOVE = 6
 
 /** The pictures of the own call: shared screens largest, then each camera that is on. */
 export function CallStage({ call: { channelId, participants } }: { call: LiveCall }) {
+  const { tiles, speaking } = useCall()
   const layout = useCallLayout()
   const isMinimized = useStageMinimized(channelId)
   const [expandedJoin, setExpandedJoin] = useState<string>()
-  const { floating, screens, pinnedScreen, pinnedCamera, cameras } = stageTiles(useCall().tiles, participants, layout)
-  const cameraOrder = useCameraOrder(cameras.map(({ who }) => who.memberId))
-  const { shown, leftOut } = withinLimit(
-    cameraOrder.order.flatMap((id) => cameras.filter(({ who }) => who.memberId === id)),
-  )
+  const { floating, screens, pinnedScreen, pinnedCamera, cameras } = stageTiles(tiles, participants, layout)
+  const { order, draggedId, press, step } = useCameraOrder(cameras.map(({ who }) => who.memberId))
+  const { shown, leftOut } = withinLimit(order.flatMap((id) => cameras.filter(({ who }) => who.memberId === id)))
   const pinned = pinnedScreen ?? pinnedCamera
   const expanded = screens.find(({ tile }) => tile.join === expandedJoin)
 
-  const pinningOf = (picture: Picture) => ({
-    isPinned: picture === pinned,
-    onPin() {
-      updateCallLayout({ pinned: picture === pinned ? null : picture.key })
+  const actions = useSteadyHandlers({
+    press,
+    step,
+    togglePin(key: string) {
+      updateCallLayout({ pinned: key === pinned?.key ? null : key })
       setStageMinimized(channelId, false)
     },
   })
@@ -54,15 +56,29 @@ export function CallStage({ call: { channelId, participants } }: { call: LiveCal
     <ScreenTile
       key={screen.key}
       {...{ screen, form }}
-      pinning={pinningOf(screen)}
+      pinning={{ isPinned: screen === pinned, onPin: () => actions.togglePin(screen.key) }}
       expanded={screen === expanded}
       onExpand={() => setExpandedJoin(screen === expanded ? undefined : screen.tile.join)}
       onPop={() => pop(screen)}
     />
   )
-  const cameraTile = (form: 'stage' | 'strip' | 'big') => (camera: CameraPicture) => (
-    <CameraTile key={camera.key} {...{ camera, form, cameraOrder }} pinning={pinningOf(camera)} />
-  )
+  const cameraTile =
+    (form: 'stage' | 'strip' | 'big') =>
+    ({ key, who, track, tile: { join, isLocal } }: CameraPicture) => {
+      const index = order.indexOf(who.memberId)
+      return (
+        <CameraTile
+          key={key}
+          {...{ who, join, isLocal, track, form, actions }}
+          isPinned={key === pinned?.key}
+          isSpeaking={speaking.has(who.memberId)}
+          isDragged={draggedId === who.memberId}
+          sharesScreen={tiles.some(({ identity, screen }) => identity === who.memberId && screen)}
+          mayGoLeft={index > 0}
+          mayGoRight={index >= 0 && index < order.length - 1}
+        />
+      )
+    }
   const more = leftOut.length > 0 && (
     <div className="tile" data-more title={leftOut.map(({ who }) => who.name).join(', ')}>
       +{leftOut.length}
