@@ -1,5 +1,5 @@
 import { api } from '@varlo/backend/api'
-import { useLayoutEffect, useRef, useState } from 'react'
+import { useState } from 'react'
 import type { CallProposal, MemberId, Project } from '../../lib/room/records'
 import { useActOnce, useSession, useSoftZozuQuery } from '../../lib/session'
 import { Button } from '../Button'
@@ -46,10 +46,9 @@ function Pending({ proposal, channelProjectId }: ProposalRowProps) {
   const [accept] = useActOnce(api.calls.acceptProposal, { success: 'Task created' })
   const [dismiss] = useActOnce(api.calls.dismissProposal)
   const people = members.filter(({ kind }) => kind === 'person')
-  const row = useFocusStaysNear()
 
   return (
-    <article className="proposal" aria-label={title} ref={row}>
+    <article className="proposal" aria-label={title}>
       <Icon name="board" size={16} className="hush" />
       {edits ? (
         <div className="proposal-edit">
@@ -127,17 +126,4 @@ function Accept({ asksForProject, disabled, onAccept }: AcceptProps) {
       </MenuGroup>
     </Menu>
   )
-}
-
-/** Answering takes the row's buttons away. The focus then goes to the list around it. */
-function useFocusStaysNear() {
-  const row = useRef<HTMLElement>(null)
-  useLayoutEffect(() => {
-    const element = row.current
-    return () => {
-      const hasFocus = element?.matches(':focus-within') || element?.querySelector('[aria-expanded="true"]')
-      if (hasFocus) element?.parentElement?.closest<HTMLElement>('[tabindex]')?.focus({ preventScroll: true })
-    }
-  }, [])
-  return row
 }

@@ -145,7 +145,7 @@ export function ChannelView({ channelId, channel, focus, visit, search }: Channe
       />
       <div className="channel">
         <div className="channel-column" hidden={side.browser === 'full'}>
-          <CallArea channelId={channelId} onFocusLost={actions.focusBox} />
+          <CallArea channelId={channelId} controls={side.browser !== 'full'} onFocusLost={actions.focusBox} />
           {channel && divider.isListReady ? (
             <MessageList
               {...{ channel, shown, calls, place, divider, marks, members, handlers, highlighted, editingId }}
