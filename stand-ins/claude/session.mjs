@@ -73,6 +73,12 @@ export class Session {
     }
   }
 
+  /** The session hears this once it is idle. */
+  wake(event, text) {
+    this.#wakeTexts.push({ event, text })
+    this.lines.nudge()
+  }
+
   note(entry, shown) {
     note(process.env.CLAUDE_STAND_IN_LOG, { ...entry, sessionId: this.id }, shown)
   }
@@ -125,9 +131,7 @@ export class Session {
     if (!asyncRewake) return this.#readAnswer(event, await finished)
     this.#backgroundHooks.push(finished)
     void finished.then(({ code, stderr }) => {
-      if (code !== BLOCKING_CODE) return
-      this.#wakeTexts.push({ event, text: stderr })
-      this.lines.nudge()
+      if (code === BLOCKING_CODE) this.wake(event, stderr)
     })
     return {}
   }

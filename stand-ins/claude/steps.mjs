@@ -24,6 +24,15 @@ const STEPS = {
   compact: (session) => session.fire('SessionStart', { source: 'compact' }),
   exit: (session, code) => session.end(Number(code)),
 
+  async tool(session, words) {
+    const [, server, name, input] = /^(\S+) (\S+) ?(.*)$/s.exec(words)
+    const { content, isError = false } = await session.mcpServers.get(server)(name, JSON.parse(input || '{}'))
+    session.note(
+      { type: 'tool', name, isError, text: content[0].text },
+      `● mcp__${server}__${name}\n${content[0].text}`,
+    )
+  },
+
   async work(session, amount) {
     const heardBefore = session.heardCount
     const goesOn = (done) =>

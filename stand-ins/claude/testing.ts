@@ -7,6 +7,7 @@ export type ClaudeEntry = { sessionId: string; at: number } & (
   | ({ type: 'hook'; event: string; command: string } & Output)
   | { type: 'heard'; how: 'context' | 'wake' | 'feedback'; event: string; text: string }
   | ({ type: 'ran'; command: string } & Output)
+  | { type: 'tool'; name: string; isError: boolean; text: string }
   | { type: 'asking'; command: string }
   | { type: 'decision'; command: string; behavior: 'allow' | 'deny' }
   | { type: 'turn'; hasFailed: boolean }

@@ -35,6 +35,10 @@ export function addJoinCommands(program: Command, context: CommandContext): void
       '--open',
       'open it to the team, so anyone in it can see it and message it. Joining again without it keeps it as it was',
     )
+    .option(
+      '--channel',
+      "hear messages through the varlo-room channel (varlo-mcp --channel, with Claude Code's development channels flag) instead of hooks",
+    )
     .option('--no-hooks', 'add no hooks: the session reads its messages with varlo inbox')
     .action(async (options: JoinOptions) => {
       const { join, isOpen, text } = await joinAsPerson(context, options)

@@ -38,11 +38,25 @@ export async function ancestors(): Promise<number[]> {
   return (await lineOf(process.ppid, processTable())).map(({ pid }) => pid)
 }
 
-/** What `--setting-sources` says on a Claude Code command line; nothing when the flag isn't there. */
-export function settingSources(args: string): string[] | undefined {
-  const uses = [...args.matchAll(/(?<=^|\s)--setting-sources(?:=(\S*)|((?:\s+[^\s-]\S*)*))(?=\s|$)/g)]
+export type ClaudeLaunch = ReturnType<typeof claudeLaunch>
+
+/** What a Claude Code command line says. Without `settingSources` it reads all of them. */
+export function claudeLaunch(args: string) {
+  return {
+    settingSources: flagValues(args, '--setting-sources'),
+    devChannels: flagValues(args, '--dangerously-load-development-channels') ?? [],
+    mcpConfigs: flagValues(args, '--mcp-config') ?? [],
+    strictMcp: args.split(/\s+/).includes('--strict-mcp-config'),
+  }
+}
+
+/** Nothing when the flag isn't there. */
+function flagValues(args: string, flag: string): string[] | undefined {
+  const uses = [...args.matchAll(new RegExp(String.raw`(?<=^|\s)${flag}(?:=(\S*)|((?:\s+[^\s-]\S*)*))(?=\s|$)`, 'g'))]
   if (uses.length === 0) return undefined
-  return uses.flatMap(([, joined, following]) => (joined ?? following ?? '').split(/[\s,]+/)).filter(Boolean)
+  const values = uses.flatMap(([, joined, following]) => (joined ?? following ?? '').split(/\s+/))
+  // The commas of a JSON text part nothing.
+  return values.flatMap((value) => (value.startsWith('{') ? value : value.split(','))).filter(Boolean)
 }
 
 async function lineOf(start: number, table: ProcessTable) {

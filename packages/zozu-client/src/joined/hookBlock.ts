@@ -27,6 +27,11 @@ export function claudeHooks(program: HookProgram, homeWords: string[]): HookBloc
   }
 }
 
+/** A session that hears through the channel still ends its run when it ends. */
+export function sessionEndOnly({ SessionEnd = [] }: HookBlock): HookBlock {
+  return { SessionEnd }
+}
+
 /** Appends to each event the added groups that it doesn't hold yet. */
 export function withGroups(block: HookBlock, added: HookBlock): HookBlock {
   const missing = Object.entries(withoutGroups(added, block)).filter(([, groups]) => groups.length > 0)

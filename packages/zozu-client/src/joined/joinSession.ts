@@ -20,6 +20,7 @@ export interface JoinOptions {
   harness?: string
   session?: string
   open?: boolean
+  channel?: boolean
   hooks: boolean
 }
 
@@ -29,6 +30,8 @@ interface Surroundings {
   /** The join is the only step that uses the person's own sign-in. */
   signIn(): Promise<ZozuClient>
 }
+
+const HEARING_BY_WAY = { hooks: 'mid_task', codex: 'mid_task', channel: 'between_turns', inbox: 'none' } as const
 
 const vStartedRun = v.object({
   token: v.string(),
@@ -47,7 +50,7 @@ export async function joinSession(options: JoinOptions, { env, cwd, signIn }: Su
   const teamId = options.team === undefined ? undefined : await findTeam(person, options.team.trim())
   const harnessProcess = await findHarnessProcess(harness)
   const sessionRef = options.session || chooseSessionRef(harness, env, harnessProcess?.pid)
-  const { via, hooks, codexHome, note } = await chooseHearing(harness, options.hooks, {
+  const { via, hooks, codexHome, note } = await chooseHearing(harness, options, {
     env,
     cwd,
     sessionRef,
@@ -55,7 +58,7 @@ export async function joinSession(options: JoinOptions, { env, cwd, signIn }: Su
   })
   if (hooks) await readSettings(hooks.file)
 
-  const hearing = via === 'inbox' ? 'none' : 'mid_task'
+  const hearing = HEARING_BY_WAY[via]
   const wish = { teamId, harness, sessionRef, hearing, title: options.title, open: options.open || undefined }
   const run = await person.ask('joined.start', wish, vStartedRun)
   const session: JoinedSession = {

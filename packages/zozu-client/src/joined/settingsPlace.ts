@@ -33,7 +33,7 @@ export async function keepOutOfGit(file: string): Promise<void> {
 }
 
 /** Claude Code keeps local settings at the root of the main checkout, unless that is the home or somebody else's. */
-async function localSettingsRoot(primary: string): Promise<string> {
+export async function localSettingsRoot(primary: string): Promise<string> {
   if (process.platform === 'win32') return primary
   const gitFolder = await git(primary, 'rev-parse', '--path-format=absolute', '--git-common-dir')
   if (!gitFolder || basename(gitFolder) !== '.git') return primary
