@@ -4,8 +4,8 @@ import { SCOPE_IDS } from './lib/scopes'
 import { logActivity } from './model/activity/activity'
 import { refuse, teamMutation, teamQuery } from './model/call'
 import { clearUpAfter, memberLeft } from './model/members/leaving'
-import { accountableFor, getMember, MAX_MEMBERS, requireMember } from './model/members/members'
-import { recordBeat } from './model/members/presence'
+import { accountableFor, getMember, requireMember } from './model/members/members'
+import { presenceIn, recordBeat, showBeats } from './model/members/presence'
 import { requireAnotherAdmin } from './model/members/roles'
 import { role } from './model/members/tables'
 import { onOrOff } from './model/teams/tables'
@@ -43,10 +43,7 @@ export const presence = teamQuery({
   description: 'When each member was last here, and whether they were active then.',
   args: {},
   handler: async (ctx) => {
-    const rows = await ctx.db
-      .query('presence')
-      .withIndex('by_team', (q) => q.eq('teamId', ctx.caller.teamId))
-      .take(MAX_MEMBERS)
+    const rows = await presenceIn(ctx, ctx.caller.teamId)
     return rows.map(({ memberId, lastSeenAt, active }) => ({ memberId, lastSeenAt, active }))
   },
 })
@@ -128,4 +125,9 @@ export const setEmailNotifications = teamMutation({
 export const clearUp = internalMutation({
   args: { memberId: v.id('members') },
   handler: async (ctx, { memberId }): Promise<void> => clearUpAfter(ctx, await getMember(ctx, memberId)),
+})
+
+export const showPresence = internalMutation({
+  args: { roundId: v.id('presenceRounds') },
+  handler: (ctx, { roundId }): Promise<void> => showBeats(ctx, roundId),
 })

@@ -7,7 +7,7 @@ import { changesAfter, namedChangesAfter } from './model/runs/changes'
 import { checkLapse } from './model/runs/claims'
 import { fileRun } from './model/runs/filing'
 import { acceptControl, changeRun } from './model/runs/lifecycle'
-import { liveRuns, unfiledRuns } from './model/runs/lists'
+import { countUnfiled, liveRuns, unfiledRuns } from './model/runs/lists'
 import { listRunMessages } from './model/runs/messageList'
 import { setReminder } from './model/runs/reminders'
 import { isLive, requireReadableRun, requireRun } from './model/runs/rights'
@@ -34,8 +34,9 @@ export const get = teamQuery({
 export const live = teamQuery({
   scope: 'zozu.read',
   description: 'The runs that can be mentioned and messaged now, newest first.',
-  args: {},
-  handler: (ctx) => liveRuns(ctx, openViewer(ctx, ctx.caller)),
+  args: { runId: v.optional(runId) },
+  help: { runId: 'Only this one, if it is among them.' },
+  handler: (ctx, { runId }) => liveRuns(ctx, openViewer(ctx, ctx.caller), runId),
 })
 
 export const unfiled = teamQuery({
@@ -44,6 +45,13 @@ export const unfiled = teamQuery({
     'Runs without a task that go on or ended this week and are not settled, with the projects that fit them.',
   args: {},
   handler: (ctx) => unfiledRuns(ctx, openViewer(ctx, ctx.caller)),
+})
+
+export const unfiledCount = teamQuery({
+  scope: 'zozu.read',
+  description: 'How many runs runs.unfiled lists.',
+  args: {},
+  handler: (ctx) => countUnfiled(ctx, ctx.caller),
 })
 
 export const inbox = teamQuery({

@@ -23,7 +23,7 @@ import { replyTo, resizeTerminal, typeInto } from './model/terminals/input'
 import { inputLogPage, judgeTyped } from './model/terminals/inputLog'
 import { outputPage, PAGE_CHUNKS, statusOf } from './model/terminals/output'
 import { readEnd, readFrom } from './model/terminals/plainText'
-import { listTerminals, showTerminal } from './model/terminals/showTerminal'
+import { drivenTerminals, listTerminals, showTerminal } from './model/terminals/showTerminal'
 import { requireCommand, requireDriversSuggestion, suggestCommand } from './model/terminals/suggestions'
 import { requireTerminalSurface } from './model/terminals/surface'
 import { goingTerminalsIn, goingTerminalsOn, isOver, requireTerminal, screenOf } from './model/terminals/terminals'
@@ -44,6 +44,13 @@ export const list = teamQuery({
     const terminals = machine ? goingTerminalsOn(ctx, machine._id) : goingTerminalsIn(ctx, ctx.caller.teamId)
     return listTerminals(openViewer(ctx, ctx.caller), await terminals)
   },
+})
+
+export const driven = teamQuery({
+  scope: 'zozu.read',
+  description: 'The terminals that you are in control of, and whether each has changed hands since its start.',
+  args: {},
+  handler: (ctx) => drivenTerminals(ctx, openViewer(ctx, ctx.caller)),
 })
 
 export const get = teamQuery({

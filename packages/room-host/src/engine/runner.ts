@@ -18,6 +18,9 @@ export interface LoopGuard {
 
 /** Runs queries and mutations. Only the engine's loop may call it: one at a time. */
 export class Runner {
+  /** For measuring: told of each run that has ended. */
+  onRun: ((call: Call, documentsRead: number) => void) | undefined
+
   constructor(
     private readonly services: Services,
     private readonly guard?: LoopGuard,
@@ -39,6 +42,7 @@ export class Runner {
     } catch (error) {
       throw asFunctionError(error)
     } finally {
+      this.onRun?.(call, transaction.budget.spent('documents read'))
       transaction.budget = hostBudget
       this.guard?.end()
     }

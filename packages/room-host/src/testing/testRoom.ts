@@ -46,8 +46,15 @@ export interface TestRoom<DataModel extends GenericDataModel = GenericDataModel>
   now(): number
   /** Runs the scheduled functions and crons on the way, and waits for them; with 0, for those that are running. */
   advance(ms: number): Promise<void>
+  /** What `work` costs the room, with the watches that it wakes, by the names of the functions. */
+  usageOf(work: () => Promise<unknown>): Promise<Map<string, Usage>>
   setEnv(changes: EnvironmentChanges): Promise<void>
   close(): Promise<void>
+}
+
+interface Usage {
+  runs: number
+  documentsRead: number
 }
 
 const bundles = new Map<string, Promise<Bundle>>()
@@ -74,6 +81,7 @@ export async function openTestRoom<DataModel extends GenericDataModel = GenericD
     run: (work) => whenSettled(runAsMutation(room, work)),
     now: () => clock.now(),
     advance: (ms) => whenSettled(clock.advance(ms, room.scheduler)),
+    usageOf: (work) => usageOf(room, work),
     setEnv: (changes) => whenSettled(room.changeEnvironment(changes)),
     close() {
       closing ??= room.close().then(() => rm(filesFolder, { recursive: true, force: true }))
@@ -97,6 +105,18 @@ async function openRoom(folder: string, clock: TestClock): Promise<Room> {
     clock,
     log,
   })
+}
+
+async function usageOf({ engine: { runner } }: Room, work: () => Promise<unknown>): Promise<Map<string, Usage>> {
+  const usage = new Map<string, Usage>()
+  runner.onRun = ({ name }, read) => {
+    const { runs = 0, documentsRead = 0 } = usage.get(name) ?? {}
+    usage.set(name, { runs: runs + 1, documentsRead: documentsRead + read })
+  }
+  await work().finally(() => {
+    runner.onRun = undefined
+  })
+  return usage
 }
 
 async function answer(room: Room, request: Request): Promise<Response> {

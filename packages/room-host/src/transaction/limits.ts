@@ -29,6 +29,10 @@ export class Budget {
 
   constructor(private readonly isLimited: boolean) {}
 
+  spent(measure: Measure): number {
+    return this.used.get(measure) ?? 0
+  }
+
   spend(measure: Measure, amount = 1): void {
     const used = (this.used.get(measure) ?? 0) + amount
     this.used.set(measure, used)

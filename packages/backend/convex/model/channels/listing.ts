@@ -87,7 +87,7 @@ async function showChannel(ctx: QueryCtx, listing: Listing, { channel, head }: H
   const { readSeq = 0, notify = defaultLevel(channel), closed } = listing.readStates.get(channelId) ?? {}
   const members = kind === 'channel' ? undefined : await membersIn(ctx, channelId, readMember)
   const reader = { memberId: viewer._id, channelId, readSeq }
-  const unread = head.lastSeq > readSeq ? await countUnread(ctx, reader, allowance) : 0
+  const unread = head.lastSeq > readSeq ? await countUnread(ctx, reader, head, allowance) : 0
   return {
     channelId,
     kind,

@@ -43,6 +43,8 @@ export const channelsTables = {
     seq: v.number(),
     lastSeq: v.number(),
     lastAt: v.number(),
+    /** How many messages have been posted, deleted ones included. */
+    posted: v.optional(v.number()),
   }).index('by_channel', ['channelId']),
 
   readStates: defineTable({

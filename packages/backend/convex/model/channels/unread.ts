@@ -3,6 +3,8 @@ import type { MutationCtx, QueryCtx } from '../../_generated/server'
 import { changeReadState, readPointOf } from './readStates'
 
 const MAX_COUNT = 100
+// The room limits the ranges that one function reads as well, to an eighth of its rows.
+const ROWS_FOR_RANGES = 15
 const MAX_MENTIONS_UNSEEN_AGAIN = 1_000
 
 /** Rows that one answer may still read for its counts: past the room's limits the whole query would be refused. */
@@ -12,24 +14,28 @@ export function newAllowance(): Allowance {
   return { rows: 10_000 }
 }
 
-/** Counts are made when they are read, so none can drift and a post writes nothing for each member. */
-export async function countUnread(
-  ctx: QueryCtx,
-  { memberId, channelId, readSeq }: Reader,
-  allowance: Allowance,
-  max = MAX_COUNT,
-): Promise<number> {
+/**
+ * Counts are made when they are read, so a post writes nothing for each member. Every post has each window count all its
+ * channels again, so this goes by the messages' numbers, and reads only those that don't count.
+ */
+export async function countUnread(ctx: QueryCtx, reader: Reader, head: Doc<'channelHeads'>, allowance: Allowance): Promise<number> {
   if (allowance.rows <= 0) return 1
-  const marks = ctx.db
+  allowance.rows -= ROWS_FOR_RANGES
+  const { memberId, channelId } = reader
+  const first = await marksPast(ctx, reader).first()
+  if (!first) return 0
+  const deleted = await ctx.db
+    .query('deletedMarks')
+    .withIndex('by_channel_seq', (q) => q.eq('channelId', channelId).gt('seq', first.seq))
+    .take(MAX_COUNT)
+  const own = await ctx.db
     .query('messageMarks')
-    .withIndex('by_channel_seq', (q) => q.eq('channelId', channelId).gt('seq', readSeq))
-  let count = 0
-  for await (const mark of marks) {
-    if (isNewsTo(memberId, mark)) count++
-    if (--allowance.rows <= 0) return Math.max(count, 1)
-    if (count === max) break
-  }
-  return count
+    .withIndex('by_channel_author', (q) => q.eq('channelId', channelId).eq('authorId', memberId).eq('byRun', false).gte('seq', first.seq))
+    .take(MAX_COUNT)
+  allowance.rows -= deleted.length + own.length
+  // Messages from before they were numbered have no number.
+  if (!first.number || deleted.length === MAX_COUNT || own.length === MAX_COUNT) return countOneByOne(ctx, reader, allowance)
+  return Math.min((head.posted ?? 0) - first.number + 1 - deleted.length - own.length, MAX_COUNT)
 }
 
 export async function countMentions(ctx: QueryCtx, reader: Reader, allowance: Allowance): Promise<number> {
@@ -52,6 +58,20 @@ export async function markUnreadFrom(ctx: MutationCtx, memberId: Id<'members'>, 
 }
 
 type Reader = { memberId: Id<'members'>; channelId: Id<'channels'>; readSeq: number }
+
+async function countOneByOne(ctx: QueryCtx, reader: Reader, allowance: Allowance): Promise<number> {
+  let count = 0
+  for await (const mark of marksPast(ctx, reader)) {
+    if (isNewsTo(reader.memberId, mark)) count++
+    if (--allowance.rows <= 0) return Math.max(count, 1)
+    if (count === MAX_COUNT) break
+  }
+  return count
+}
+
+function marksPast(ctx: QueryCtx, { channelId, readSeq }: Reader) {
+  return ctx.db.query('messageMarks').withIndex('by_channel_seq', (q) => q.eq('channelId', channelId).gt('seq', readSeq))
+}
 
 function mentionsPast(ctx: QueryCtx, { memberId, channelId, readSeq }: Reader, seen: boolean) {
   return ctx.db

@@ -1,7 +1,12 @@
-import type { Doc } from '../../_generated/dataModel'
+import { internal } from '../../_generated/api'
+import { getRow } from '../rows'
+import { MAX_MEMBERS } from './members'
+import type { Doc, Id } from '../../_generated/dataModel'
 import type { MutationCtx, QueryCtx } from '../../_generated/server'
 
 const BEAT_LIFE_MS = 150_000
+// With a beat a minute, someone who misses one is still shown as here.
+const ROUND_MS = 25_000
 const MAX_LAUNCHES = 50
 
 /** A member is active while any launch of their app says so: an idle window doesn't hide an active one. */
@@ -19,8 +24,27 @@ export async function recordBeat(
   await ctx.db.insert('presenceBeats', { memberId: member._id, ...beat, at: now })
 
   const presence = await presenceOf(ctx, member)
-  if (presence) await ctx.db.patch(presence._id, { lastSeenAt: now, active })
-  else await ctx.db.insert('presence', { teamId: member.teamId, memberId: member._id, lastSeenAt: now, active })
+  const { teamId, _id: memberId } = member
+  if (!presence) await ctx.db.insert('presence', { teamId, memberId, lastSeenAt: now, active })
+  else if (presence.active === active && now - presence.lastSeenAt < BEAT_LIFE_MS - ROUND_MS) await planRound(ctx, teamId)
+  else await ctx.db.patch(presence._id, { lastSeenAt: now, active })
+}
+
+/** Every window watches presence, so the beats that change nothing but the time are shown together. */
+export async function showBeats(ctx: MutationCtx, roundId: Id<'presenceRounds'>): Promise<void> {
+  const { teamId } = await getRow(ctx, roundId)
+  await ctx.db.delete(roundId)
+  for (const { _id, memberId, lastSeenAt } of await presenceIn(ctx, teamId)) {
+    const newest = Math.max(...(await beatsOf(ctx, { _id: memberId })).map(({ at }) => at))
+    if (newest > lastSeenAt) await ctx.db.patch(_id, { lastSeenAt: newest })
+  }
+}
+
+export function presenceIn(ctx: QueryCtx, teamId: Id<'teams'>): Promise<Doc<'presence'>[]> {
+  return ctx.db
+    .query('presence')
+    .withIndex('by_team', (q) => q.eq('teamId', teamId))
+    .take(MAX_MEMBERS)
 }
 
 export async function forgetPresence(ctx: MutationCtx, member: Doc<'members'>): Promise<void> {
@@ -29,7 +53,14 @@ export async function forgetPresence(ctx: MutationCtx, member: Doc<'members'>): 
   if (presence) await ctx.db.delete(presence._id)
 }
 
-function beatsOf(ctx: QueryCtx, member: Doc<'members'>) {
+async function planRound(ctx: MutationCtx, teamId: Id<'teams'>): Promise<void> {
+  const planned = ctx.db.query('presenceRounds').withIndex('by_team', (q) => q.eq('teamId', teamId))
+  if (await planned.first()) return
+  const roundId = await ctx.db.insert('presenceRounds', { teamId })
+  await ctx.scheduler.runAfter(ROUND_MS, internal.members.showPresence, { roundId })
+}
+
+function beatsOf(ctx: QueryCtx, member: Pick<Doc<'members'>, '_id'>) {
   return ctx.db
     .query('presenceBeats')
     .withIndex('by_member', (q) => q.eq('memberId', member._id))

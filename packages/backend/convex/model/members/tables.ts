@@ -44,6 +44,8 @@ export const membersTables = {
     .index('by_team', ['teamId'])
     .index('by_member', ['memberId']),
 
+  presenceRounds: defineTable({ teamId: v.id('teams') }).index('by_team', ['teamId']),
+
   presenceBeats: defineTable({
     memberId: v.id('members'),
     sessionId: v.string(),

@@ -32,6 +32,7 @@ async function dropTraces(ctx: MutationCtx, message: Doc<'messages'>): Promise<v
     deliveriesOf(ctx, messageId),
   ])
   for (const row of rows.flat()) await ctx.db.delete(row._id)
+  if (rows[0].length > 0) await ctx.db.insert('deletedMarks', { channelId, seq })
   for (const { storageId } of attachments) if (!(await keepsBytes(ctx, storageId))) await dropFile(ctx, storageId)
   await dropPreviewImages(ctx, previews)
   await forgetWords(ctx, messageId)

@@ -5,7 +5,7 @@ import { refuse } from '../call/refuse'
 import { requireChannel } from '../channels/access'
 import { noteDirectUse } from '../channels/direct'
 import { requireWarningsHeeded } from '../channels/directRuns'
-import { takeNextPlace } from '../channels/heads'
+import { getHead, takeNextPlace } from '../channels/heads'
 import { changeReadState, readPointOf, reopenForEveryone } from '../channels/readStates'
 import type { NamedRun } from '../channels/tables'
 import { endTyping } from '../channels/typing'
@@ -94,14 +94,15 @@ async function requireThread(ctx: QueryCtx, channelId: Id<'channels'>, { replyTo
 async function followOwnPost(ctx: MutationCtx, { authorId: memberId, channelId, seq }: Doc<'messages'>): Promise<void> {
   await endTyping(ctx, memberId, channelId)
   const readSeq = await readPointOf(ctx, memberId, channelId)
-  const unread = await countUnread(ctx, { memberId, channelId, readSeq }, newAllowance(), 1)
+  const unread = await countUnread(ctx, { memberId, channelId, readSeq }, await getHead(ctx, channelId), newAllowance())
   if (unread === 0) await changeReadState(ctx, memberId, channelId, { readSeq: seq })
 }
 
 /** The small rows that unread counts, threads and search read in place of the message. */
 async function record(ctx: MutationCtx, message: Doc<'messages'>): Promise<void> {
   const { channelId, seq, rootId, authorId, postedAt, asRun } = message
-  await ctx.db.insert('messageMarks', { channelId, seq, rootId, authorId, postedAt, byRun: asRun !== undefined })
+  const { posted: number } = await getHead(ctx, channelId)
+  await ctx.db.insert('messageMarks', { channelId, seq, number, rootId, authorId, postedAt, byRun: asRun !== undefined })
   if (rootId) await countReplyIn(ctx, rootId, message)
   await indexWords(ctx, message)
 }

@@ -93,7 +93,10 @@ export const messagesTables = {
     authorId: v.id('members'),
     byRun: v.boolean(),
     postedAt: v.number(),
+    /** The channel's `posted` with this message. */
+    number: v.optional(v.number()),
   })
+    .index('by_channel_author', ['channelId', 'authorId', 'byRun', 'seq'])
     .index('by_channel_seq', ['channelId', 'seq'])
     .index('by_root_seq', ['rootId', 'seq']),
 
@@ -112,6 +115,8 @@ export const messagesTables = {
       searchField: 'text',
       filterFields: ['teamId', 'channelId', 'authorId', 'hasFile', 'hasLink'],
     }),
+
+  deletedMarks: defineTable({ channelId: v.id('channels'), seq: v.number() }).index('by_channel_seq', ['channelId', 'seq']),
 
   messageThreads: defineTable({
     rootId: v.id('messages'),

@@ -36,9 +36,11 @@ export interface UnfiledRun extends Run {
   suggestedProjects: { projectId: Id<'projects'>; name: string }[]
 }
 
-export async function liveRuns(ctx: QueryCtx, viewer: Viewer): Promise<LiveRun[]> {
+export async function liveRuns(ctx: QueryCtx, viewer: Viewer, only?: Id<'runs'>): Promise<LiveRun[]> {
+  const { teamId } = viewer.member
   const rows: LiveRun[] = []
-  for (const run of await goingRunsIn(ctx, viewer.member.teamId)) {
+  for (const run of only ? [await ctx.db.get(only)] : await goingRunsIn(ctx, teamId)) {
+    if (run?.teamId !== teamId) continue
     const driverId = speakerOf(run)
     if (driverId && isLive(run) && maySeeRun(viewer.member, run)) rows.push(await liveRun(ctx, viewer, run, driverId))
   }
@@ -47,6 +49,24 @@ export async function liveRuns(ctx: QueryCtx, viewer: Viewer): Promise<LiveRun[]
 
 export async function unfiledRuns(ctx: QueryCtx, viewer: Viewer): Promise<UnfiledRun[]> {
   const { teamId } = viewer.member
+  const listed = await unfiledIn(ctx, teamId)
+  listed.sort((a, b) => b._creationTime - a._creationTime)
+
+  // The fewer repositories a project has, the more it says that it has this one.
+  const projects = (await projectsOf(ctx, teamId))
+    .sort((a, b) => a.repos.length - b.repos.length)
+    .map(({ projectId, name, repos }) => ({ choice: { projectId, name }, keys: new Set(repos.map(repoKey)) }))
+  return (await showRuns(viewer, listed)).map((run) => {
+    const key = repoKey(run.repo ?? '')
+    return { ...run, suggestedProjects: projects.filter(({ keys }) => keys.has(key)).map(({ choice }) => choice) }
+  })
+}
+
+export async function countUnfiled(ctx: QueryCtx, member: Doc<'members'>): Promise<number> {
+  return (await unfiledIn(ctx, member.teamId)).filter((run) => maySeeRun(member, run)).length
+}
+
+async function unfiledIn(ctx: QueryCtx, teamId: Id<'teams'>): Promise<Doc<'runs'>[]> {
   const going = await ctx.db
     .query('runs')
     .withIndex('by_team_task_ended', (q) => q.eq('teamId', teamId).eq('taskId', undefined).eq('endedAt', undefined))
@@ -62,17 +82,7 @@ export async function unfiledRuns(ctx: QueryCtx, viewer: Viewer): Promise<Unfile
     )
     .order('desc')
     .take(MAX_LISTED_RUNS)
-  const listed = [...going, ...ended].filter((run) => run.settledAt === undefined && !run.place)
-  listed.sort((a, b) => b._creationTime - a._creationTime)
-
-  // The fewer repositories a project has, the more it says that it has this one.
-  const projects = (await projectsOf(ctx, teamId))
-    .sort((a, b) => a.repos.length - b.repos.length)
-    .map(({ projectId, name, repos }) => ({ choice: { projectId, name }, keys: new Set(repos.map(repoKey)) }))
-  return (await showRuns(viewer, listed)).map((run) => {
-    const key = repoKey(run.repo ?? '')
-    return { ...run, suggestedProjects: projects.filter(({ keys }) => keys.has(key)).map(({ choice }) => choice) }
-  })
+  return [...going, ...ended].filter((run) => run.settledAt === undefined && !run.place)
 }
 
 async function liveRun(ctx: QueryCtx, viewer: Viewer, run: Doc<'runs'>, driverId: Id<'members'>): Promise<LiveRun> {

@@ -1,3 +1,4 @@
+import { MAX_LISTED_RUNS } from '../runs/runs'
 import type { Access } from '@varlo/protocol'
 import { FIRST_TERMINAL_SIZE, type TerminalSize } from '@varlo/protocol'
 import type { Doc, Id } from '../../_generated/dataModel'
@@ -41,6 +42,15 @@ export async function listTerminals(viewer: Viewer, terminals: Doc<'terminals'>[
     if (!(await isPrivateTo(viewer, terminal))) rows.push(await terminalRow(viewer, terminal))
   }
   return rows
+}
+
+export async function drivenTerminals(ctx: QueryCtx, viewer: Viewer) {
+  const terminals = await ctx.db
+    .query('terminals')
+    .withIndex('by_driver_ended', (q) => q.eq('driver', viewer.member._id).eq('endedAt', undefined))
+    .take(MAX_LISTED_RUNS)
+  const handedOver = new Set(terminals.filter(({ hasChangedHands }) => hasChangedHands).map(({ _id }) => _id))
+  return (await listTerminals(viewer, terminals)).map((row) => ({ ...row, hasChangedHands: handedOver.has(row.terminalId) }))
 }
 
 export async function showTerminal(ctx: QueryCtx, viewer: Viewer, terminal: Doc<'terminals'>): Promise<SharedTerminal> {

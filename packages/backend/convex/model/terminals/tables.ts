@@ -25,6 +25,7 @@ export const terminalsTables = {
     driver: v.optional(memberId),
     /** Who is back in control should the bridge refuse the present driver. */
     driverBefore: v.optional(memberId),
+    hasChangedHands: v.optional(v.boolean()),
     access: vAccess,
     loweredFrom: v.optional(vAccess),
     usesSlot: v.boolean(),
@@ -37,6 +38,7 @@ export const terminalsTables = {
     forgetAt: v.optional(v.number()),
   })
     .index('by_team_ended', ['teamId', 'endedAt'])
+    .index('by_driver_ended', ['driver', 'endedAt'])
     .index('by_machine_ended', ['machineId', 'endedAt'])
     .index('by_machine_localRef', ['machineId', 'localRef'])
     .index('by_forgetAt', ['forgetAt']),

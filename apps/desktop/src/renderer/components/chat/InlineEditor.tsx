@@ -10,7 +10,7 @@ interface InlineEditorProps {
   body: string
   format?: MessageFormat
   members: readonly Mentionable[]
-  addressedRuns: readonly string[]
+  addressedRuns: readonly { runId: string; label: string }[]
   me: string
   everyone?: boolean
   /** Answers whether the save went through. */
@@ -31,7 +31,7 @@ export function InlineEditor({
   onCancel,
 }: InlineEditorProps) {
   const isMarkdown = format !== 'html'
-  const nameOf = (id: string) => members.find(({ memberId }) => memberId === id)?.name
+  const nameOf = (id: string) => members.find(({ memberId }) => memberId === id)?.name ?? addressedRuns.find(({ runId }) => runId === id)?.label
   const [opened] = useState<Written>(() => (isMarkdown ? decodeWithPicks(body, nameOf) : { text: body, picks: [] }))
   const [text, setText] = useState(opened.text)
   const [picks, setPicks] = useState(opened.picks)
@@ -47,7 +47,8 @@ export function InlineEditor({
   async function save() {
     if (isUnchanged(opened, { text, picks: isMarkdown ? picks : [] })) return onCancel()
     if (isBlank) return
-    const isSaved = await onSave(isMarkdown ? encodeMentions(text, members, picks, { kept: addressedRuns }).body : text)
+    const kept = addressedRuns.map(({ runId }) => runId)
+    const isSaved = await onSave(isMarkdown ? encodeMentions(text, members, picks, { kept }).body : text)
     // By now the view may have opened another message's editor, which must stay.
     if (isSaved && box.current) onCancel()
   }

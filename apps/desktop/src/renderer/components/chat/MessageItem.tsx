@@ -1,9 +1,12 @@
+import { api } from '@varlo/backend/api'
+import type { Id } from '@varlo/backend/dataModel'
+import { runMentionables } from '@varlo/backend/lib/mentionables'
 import { mentionTokens } from '@varlo/backend/lib/mentionTokens'
 import { memo, useMemo, useState } from 'react'
 import type { Mentionable } from '../../lib/chat'
 import { useSteadyHandler, useSteadyValue } from '../../lib/drawing/useSteady'
 import type { Message } from '../../lib/room/records'
-import { useSession } from '../../lib/session'
+import { useSession, useSoftZozuQueries } from '../../lib/session'
 import { WithChannelReferences } from './ChannelMessageRows'
 import { MessageRow } from './message/MessageRow'
 import type { RowHandlers, RowLook } from './message/row'
@@ -31,7 +34,8 @@ export const MessageItem = memo(function MessageItem(props: MessageItemProps) {
   const message = useSteadyValue(given)
   const { me, isAdmin, members: team } = useSession()
   const [isEditingHere, setEditingHere] = useState(false)
-  const names = useMemo(() => namesIn(message, [members, team]), [message, members, team])
+  const runs = useSteadyValue(runMentionables(useSoftZozuQueries(api.runs.live, runsToLookUp(message)).flatMap((live) => live ?? [])))
+  const names = useMemo(() => namesIn(message, [members, runs, team]), [message, members, runs, team])
   const changeEditing = (isEditing: boolean) =>
     onEditingChange ? onEditingChange(isEditing, message) : setEditingHere(isEditing)
 
@@ -42,7 +46,7 @@ export const MessageItem = memo(function MessageItem(props: MessageItemProps) {
         message={message}
         reader={useSteadyValue({ memberId: me.memberId, isAdmin })}
         names={useSteadyValue(names)}
-        runTask={message.asRun && members.find(({ memberId }) => memberId === message.asRun?.runId)?.task}
+        runTask={message.asRun && runs.find(({ memberId }) => memberId === message.asRun?.runId)?.task}
         hasRepliesPastRead={readSeq !== undefined && (message.lastReplySeq ?? 0) > readSeq}
         editedAmong={(editing ?? isEditingHere) ? { members, everyone } : undefined}
         onEditingChange={useSteadyHandler(changeEditing)}
@@ -54,6 +58,12 @@ export const MessageItem = memo(function MessageItem(props: MessageItemProps) {
     </WithChannelReferences>
   )
 })
+
+/** The run that wrote it, for its task, and those that its thread's first message names. */
+function runsToLookUp({ asRun, threadOf }: Message): { runId: Id<'runs'> }[] {
+  const named = mentionTokens(threadOf?.excerpt ?? '').flatMap(({ id, run }) => (run ? [id as Id<'runs'>] : []))
+  return [...(asRun ? [asRun.runId] : []), ...named].map((runId) => ({ runId }))
+}
 
 /** Only of those whom this message names, so that other members may come and go. */
 function namesIn(message: Message, lists: (readonly { memberId: string; name: string }[])[]): Record<string, string> {

@@ -47,12 +47,12 @@ export const Composer = memo(function Composer({
   onEscape,
   ...sending
 }: ComposerProps) {
-  const { channelId, replyTo, members, notes, waiting } = sending
+  const { channelId, replyTo, notes, waiting } = sending
   const { me } = useSession()
   const input = useRef<HTMLTextAreaElement>(null)
   const box = boxFor(me.memberId, replyTo ?? channelId)
   const uploads = useFileUploads(box.files)
-  const { draft, change, canSend, send } = useSendQueue(box, sending, uploads)
+  const { draft, change, canSend, send, mentionables } = useSendQueue(box, sending, uploads)
   const pingTyping = useTypingPing(channelId, replyTo)
   const isMarkdown = draft.format === 'markdown'
   const name = replyTo ? 'Reply' : 'Message'
@@ -132,7 +132,7 @@ export const Composer = memo(function Composer({
             onChange={type}
             picks={draft.picks}
             onPicks={(picks) => change({ picks })}
-            members={members}
+            members={mentionables}
             me={me.memberId}
             everyone={isMarkdown}
             enterSends={isMarkdown}

@@ -1,3 +1,4 @@
+import { useMentionableRuns } from '../chat/useMentionableRuns'
 import { api } from '@varlo/backend/api'
 import { encodeMentions, type Mentionable } from '@varlo/backend/lib/mentions'
 import { useLayoutEffect, useRef, useSyncExternalStore } from 'react'
@@ -24,6 +25,7 @@ export interface Sending {
 /** A send clears the box at once, goes out behind the box's earlier ones, and comes back when it is refused. */
 export function useSendQueue(box: Box, sending: Sending, uploads: Uploads) {
   const draft = useSyncExternalStore(box.draft.subscribe, box.draft.read)
+  const { runs, fetchRuns } = useMentionableRuns(sending.channelId, draft.body !== '')
   const post = useAct(api.messages.post)
   const canSend = !sending.waiting && !uploads.uploading && (draft.body.trim() !== '' || uploads.ready.length > 0)
 
@@ -37,11 +39,13 @@ export function useSendQueue(box: Box, sending: Sending, uploads: Uploads) {
     if (!canSend || hasJustSent.current) return
     hasJustSent.current = true
     const files = uploads.ready
+    const mentionableRuns = draft.body.includes('@') ? fetchRuns() : []
     box.draft.write(EMPTY_DRAFT)
     uploads.setPending([])
     sending.onSend?.()
     box.queue = box.queue.then(async () => {
-      if (await post(postOf(sending, draft, files))) {
+      const members = [...sending.members, ...(await mentionableRuns)]
+      if (await post(postOf({ ...sending, members }, draft, files))) {
         uploads.dropThumbs(files)
         sending.onSent?.()
       } else {
@@ -52,7 +56,7 @@ export function useSendQueue(box: Box, sending: Sending, uploads: Uploads) {
   }
 
   const change = (fields: Partial<BoxDraft>) => box.draft.write({ ...box.draft.read(), ...fields })
-  return { draft, change, canSend, send }
+  return { draft, change, canSend, send, mentionables: [...sending.members, ...runs] }
 }
 
 /** Whom a message addresses, the room reads from its body. */

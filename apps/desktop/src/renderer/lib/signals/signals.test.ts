@@ -1,13 +1,13 @@
 import { describe, expect, it } from 'vitest'
 import type { NotifyAnswer } from '../../../shared/notifySpec'
-import type { AddressedAlert, ListedTerminal, Run } from '../room/records'
+import type { AddressedAlert, DrivenTerminal, Run } from '../room/records'
 import { ANA, aRow, aRun, asking, BEN } from '../room/testRecords'
 import { messageNotices } from './messageSignals'
 import { bannerAction, changes, reasonFor, snapshot } from './signals'
 
 /** The room as Ana's window sees it. Something is always left to settle. */
-function seeing(runs: Run[], driver?: object) {
-  const terminals = driver ? [{ terminalId: 'terminal', title: 'bash', driver } as ListedTerminal] : []
+function seeing(runs: Run[], driver?: object, hasChangedHands = true) {
+  const terminals = driver === ANA ? [{ terminalId: 'terminal', title: 'bash', hasChangedHands } as DrivenTerminal] : []
   return snapshot({ needsYou: [aRow(runs)], working: [], done: [], proposals: [] }, terminals, ANA.memberId, 0)
 }
 
@@ -25,7 +25,7 @@ it.each([
   ['control received', seeing([], BEN), seeing([], ANA), ['wheel'], ['wheel:terminal'], []],
   ['control of a run that waits', seeing([], BEN), seeing([make], ANA), ['needs', 'wheel'], ['run:make'], []],
   ['control lost', seeing([], ANA), seeing([], BEN), [], [], ['wheel:terminal']],
-  ["a new terminal of one's own", seeing([]), seeing([], ANA), [], [], []],
+  ["a new terminal of one's own", seeing([]), seeing([], ANA, false), [], [], []],
 ])('signals for %s', (_what, before, after, cues, banners, dismiss) => {
   const found = changes(before, after)
   expect({ ...found, banners: found.banners.map(({ id }) => id) }).toEqual({ cues, banners, dismiss })

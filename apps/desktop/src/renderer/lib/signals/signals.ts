@@ -1,6 +1,6 @@
 import type { Id } from '@varlo/backend/dataModel'
 import type { NeedsRequest, NotifyAnswer, WheelRequest } from '../../../shared/notifySpec'
-import type { InboxLists, InboxRow, ListedTerminal, MemberId, Run } from '../room/records'
+import type { InboxLists, InboxRow, DrivenTerminal, MemberId, Run } from '../room/records'
 import { answerLocked, answerState, isWaiting, withoutName } from '../states'
 import { runLabel } from '../words/format'
 import type { Cue } from './sound'
@@ -13,8 +13,8 @@ export interface Snapshot {
   /** The runs that wait on the member, each under the key of its banner. */
   waiting: Map<string, NeedsBanner>
   zero: boolean
-  /** The member's own terminals have the banner that would announce them; the others' have none. */
-  terminals: Map<string, WheelRequest | undefined>
+  /** The terminals that have come into the member's hands, each with the banner that announces it. */
+  terminals: Map<string, WheelRequest>
 }
 
 export interface Changes {
@@ -30,15 +30,16 @@ export type BannerAction =
   | { kind: 'answer'; runId: Id<'runs'>; promptId: string }
   | { kind: 'openRun'; taskId?: Id<'tasks'>; terminalId?: Id<'terminals'> }
 
-export function snapshot(inbox: InboxLists, terminals: ListedTerminal[], me: MemberId, now: number): Snapshot {
-  const isMine = ({ driver }: Run | ListedTerminal) => driver?.memberId === me
+export function snapshot(inbox: InboxLists, terminals: DrivenTerminal[], me: MemberId, now: number): Snapshot {
+  const isMine = ({ driver }: Run) => driver?.memberId === me
   const waiting = inbox.needsYou.flatMap((row) =>
     row.runs.filter((run) => isWaiting(run) && isMine(run)).map((run) => needsBanner(row, run, now)),
   )
   return {
     waiting: new Map(waiting.map((banner) => [banner.id, banner])),
     zero: inbox.needsYou.length === 0 && inbox.done.length === 0,
-    terminals: new Map(terminals.map((one) => [one.terminalId, isMine(one) ? wheelBanner(one) : undefined])),
+    // A terminal that is the member's from its start wasn't handed over.
+terminals: new Map(terminals.filter((one) => one.hasChangedHands).map((one) => [one.terminalId, wheelBanner(one)])),
   }
 }
 
@@ -50,10 +51,7 @@ export function changes(before: Snapshot | undefined, after: Snapshot): Changes 
     const still = after.waiting.get(id)
     return !still || (canAllow && !still.canAllow)
   })
-  // A terminal that is the member's from its start wasn't handed over.
-  const received = wheelsOf(after).filter(
-    ({ terminalId }) => before.terminals.has(terminalId) && !before.terminals.get(terminalId),
-  )
+  const received = wheelsOf(after).filter(({ terminalId }) => !before.terminals.has(terminalId))
   const lost = wheelsOf(before).filter(({ terminalId }) => !after.terminals.get(terminalId))
 
   const cues: Cue[] = []
@@ -118,10 +116,10 @@ function needsBanner(row: InboxRow, run: Run, now: number): NeedsBanner {
   }
 }
 
-function wheelBanner({ terminalId, title, machine }: ListedTerminal): WheelRequest {
+function wheelBanner({ terminalId, title, machine }: DrivenTerminal): WheelRequest {
   return { kind: 'wheel', id: `wheel:${terminalId}`, terminal: title, machine: machine?.name, terminalId }
 }
 
 function wheelsOf({ terminals }: Snapshot): WheelRequest[] {
-  return [...terminals.values()].filter((wheel) => wheel !== undefined)
+  return [...terminals.values()]
 }

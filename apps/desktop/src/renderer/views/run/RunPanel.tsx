@@ -43,7 +43,7 @@ function RunDetails({ run, onClose }: { run: Run; onClose: () => void }) {
   const machines = useZozuQuery(api.machines.list, run.machine && !finished ? {} : 'skip')
   const machineOffline = isOnOfflineMachine(run, offlineMachines(machines))
   const machinePresencePending = run.machine !== undefined && !machines
-  const live = useZozuQuery(api.runs.live, couldBeLive(run) ? {} : 'skip')?.find(({ runId }) => runId === run.runId)
+  const live = useZozuQuery(api.runs.live, couldBeLive(run) ? { runId: run.runId } : 'skip')?.[0]
   const failure = run.state === 'failed' && failText(run.failReason)
   const stopDetail = stopStatusDetail(run)
   const mayStop = !finished && !machinePresencePending && !isStopPending(run)

@@ -25,7 +25,7 @@ export function Signals(preferences: SignalsProps) {
 function useWorkSignals(session: string, { notifications }: SignalsProps): void {
   const me = useSession().me.memberId
   const inbox = useSoftZozuQuery(api.inbox.get, {})
-  const terminals = useSoftZozuQuery(api.terminals.list, {})
+  const terminals = useSoftZozuQuery(api.terminals.driven, {})
   const latest = useRef<Snapshot>(undefined)
 
   useEffect(() => {

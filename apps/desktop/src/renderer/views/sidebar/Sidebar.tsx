@@ -51,7 +51,7 @@ export function Sidebar(teamChoice: TeamChoice) {
 function Places({ needsYou }: { needsYou: number }) {
   const nav = useNav()
   const { view } = usePlace()
-  const unfiled = useSoftZozuQuery(api.runs.unfiled, {})?.length ?? 0
+  const unfiled = useSoftZozuQuery(api.runs.unfiledCount, {}) ?? 0
   const roster = useSoftZozuQuery(api.teams.roster, {})
   const projects = useSoftZozuQuery(api.projects.list, {})
   const channels = useSoftZozuQuery(api.channels.list, {})

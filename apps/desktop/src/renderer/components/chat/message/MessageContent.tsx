@@ -1,3 +1,4 @@
+import { useMentionableRuns } from '../useMentionableRuns'
 import { api } from '@varlo/backend/api'
 import { decodeMentions } from '../../../lib/chat'
 import { speakerOf } from '../../../lib/chat/authorship'
@@ -55,12 +56,13 @@ function Editor({
   onEditingChange,
 }: RowProps & NonNullable<RowProps['editedAmong']>) {
   const edit = useAct(api.messages.edit)
+  const { runs } = useMentionableRuns(message.channelId, true)
   return (
     <InlineEditor
       body={message.body}
       format={message.format}
-      members={members}
-      addressedRuns={message.addressedRuns.map(({ runId }) => runId)}
+      members={[...members, ...runs]}
+      addressedRuns={message.addressedRuns}
       me={reader.memberId}
       everyone={everyone}
       onSave={async (body) => (await edit({ messageId: message.messageId, body })) !== undefined}

@@ -1,0 +1,95 @@
+import type { Id } from '@varlo/backend/dataModel'
+import { api } from '@varlo/backend/api'
+import { makeTeam, openRoom, pairMachine, type TestMachine, type TestMember, type TestRun } from '@varlo/backend/testing'
+import { it } from 'vitest'
+import { report } from './figures'
+
+const MEMBERS = 50
+const MACHINES = 10
+const RUNS = 100
+const CHANNELS = 20
+const UNREAD = 100
+
+it('what a team of 50 with 100 live runs costs the room', async () => {
+  const room = await openRoom()
+  const names = Array.from({ length: MEMBERS }, (_, index) => `Member${index}`)
+  const { teamId: _teamId, ...people } = await makeTeam(room, names as [string])
+  const members = Object.values<TestMember>(people)
+  const member = (index: number) => members[index % MEMBERS] as TestMember
+  const machines: TestMachine[] = []
+  for (let index = 0; index < MACHINES; index++) machines.push(await pairMachine(room, member(index), { limits: { slots: 20 } }))
+
+  const channelIds = []
+  for (let index = 0; index < CHANNELS; index++) {
+    const channelId = await member(0).mutation(api.channels.create, { name: `topic-${index}` })
+    for (let count = 0; count < UNREAD; count++) {
+      await member(count % 5).mutation(api.messages.post, { channelId, body: `The tide table ${count} is ready` })
+    }
+    channelIds.push(channelId)
+  }
+  const runs: TestRun[] = []
+  // Every second one has a task, and the others are unfiled.
+  const start = async (index: number, machine = machines[index % MACHINES]) => {
+    const taskId = index % 2 ? undefined : await member(index).mutation(api.tasks.create, { title: `Task ${index}` })
+    return async () => void runs.push((await machine?.start(member(index), { taskId })) as TestRun)
+  }
+  for (let index = 0; index < RUNS; index++) await (await start(index))()
+
+  const channelId = channelIds[0] as (typeof channelIds)[number]
+  const watches: { values: unknown[] }[] = []
+  for (const one of members) {
+    await one.mutation(api.members.heartbeat, { active: true, sessionId: 'window' })
+    watches.push(...(await openWindow(one, channelId)))
+  }
+
+  async function cost(name: string, work: () => Promise<unknown>) {
+    for (const { values } of watches) values.length = 0
+    const usage = await room.usageOf(work)
+    const total = (measure: 'runs' | 'documentsRead') => [...usage.values()].reduce((sum, one) => sum + one[measure], 0)
+    const megabytes = watches.flatMap(({ values }) => values).reduce<number>((sum, one) => sum + JSON.stringify(one).length, 0) / 1e6
+    const figure = (measure: 'runs' | 'documentsRead', unit: string, atMost: number) => {
+      const [costliest = '', most] = [...usage].toSorted(([, a], [, b]) => b[measure] - a[measure])[0] ?? []
+      report({ name, value: total(measure), unit, atMost, baseline: { name: `of them ${costliest}`, value: most?.[measure] ?? 0 } })
+    }
+    return { figure, sent: (atMost: number) => report({ name: `${name}, sent`, value: megabytes, unit: 'MB', atMost }) }
+  }
+
+  for (const [kind, run] of [['with a task', runs[0]], ['without a task', runs[1]]] as const) {
+    const change = await cost(`One change of state of a run ${kind}`, async () => run?.report('working'))
+    change.figure('documentsRead', 'documents read', 10_000)
+    change.sent(0.3)
+  }
+  for (const [kind, index] of [['with a task', RUNS], ['without a task', RUNS + 1]] as const) {
+    const started = await cost(`One start of a run ${kind}`, await start(index))
+    started.figure('documentsRead', 'documents read', 25_000)
+    started.sent(1.5)
+  }
+  const post = await cost('One post, with 20 channels of 100 unread', () => member(7).mutation(api.messages.post, { channelId, body: 'One more' }))
+  post.figure('documentsRead', 'documents read', 10_000)
+
+  const idle = await cost('One idle minute', async () => {
+    for (const [index, one] of members.entries()) {
+      await room.advance(60_000 / MEMBERS)
+      await one.mutation(api.members.heartbeat, { active: true, sessionId: 'window' })
+      if (index % (MEMBERS / 2) === 0) for (const machine of machines) await machine.heartbeat()
+    }
+  })
+  idle.figure('runs', 'function runs', 300)
+})
+
+/** What a window holds with a channel open and the people panel beside it. */
+async function openWindow({ watch }: TestMember, channelId: Id<'channels'>) {
+  return [
+    ...[await watch(api.teams.mine, {}), await watch(api.teams.members, {}), await watch(api.teams.settings, {})],
+    ...[await watch(api.teams.roster, {}), await watch(api.members.presence, {}), await watch(api.machines.list, {})],
+    ...[await watch(api.inbox.get, {}), await watch(api.terminals.driven, {}), await watch(api.runs.unfiledCount, {})],
+    ...[await watch(api.projects.list, {}), await watch(api.channels.list, {}), await watch(api.calls.live, {})],
+    await watch(api.pairs.list, {}),
+    await watch(api.messages.addressed, {}),
+    await watch(api.messages.list, { channelId, paginationOpts: { numItems: 50, cursor: null } }),
+    await watch(api.messages.unreadThreads, { channelId }),
+    await watch(api.channels.whoIsTyping, { channelId }),
+    await watch(api.calls.list, { channelId }),
+    await watch(api.browsers.list, { channelId }),
+  ]
+}
