@@ -61,7 +61,13 @@ it('opens direct messages with a run and from a card, warns of output that other
   await page.keyboard.press('Enter')
   await messageList(page).getByText('How far are you?').waitFor()
 
-  await openChannel(page)
+  // Sent before the window can have the list of runs, which it holds only while someone writes.
+  await (await openChannel(page)).evaluate((box, text) => {
+    box.focus()
+    document.execCommand('insertText', false, text)
+    box.dispatchEvent(new KeyboardEvent('keydown', { key: 'Enter', bubbles: true }))
+  }, `@${label} hello`)
+  await expect.poll(() => ana.query(api.messages.search, { query: 'hello' })).toMatchObject({ results: [{ body: expect.stringMatching(/^<@run:\w+> hello$/) }] })
   await page.getByRole('option', { name: /^Ana \(you\) ?, Set a status$/ }).press('Enter')
   await page.getByRole('textbox', { name: 'Your status' }).fill(' At sea ')
   await page.keyboard.press('Enter')

@@ -69,6 +69,22 @@ it('a member is active while any of their windows that still beats says so', asy
   expect(presence.value).toMatchObject([{ active: false }])
 })
 
+it('beats that change only the time are shown together, and in time to keep everyone here', async () => {
+  const room = await openRoom()
+  const { ana, ben } = await makeTeam(room, ['Ana', 'Ben'])
+  const beat = (member: typeof ana) => member.mutation(api.members.heartbeat, { sessionId: 'desk', active: true })
+  for (const member of [ana, ben]) await beat(member)
+  const presence = await ana.watch(api.members.presence, {})
+  const beatAt: { lastSeenAt: number }[] = []
+  await room.advance(60_000)
+  for (const member of [ana, ben]) {
+    await beat(member)
+    beatAt.push({ lastSeenAt: room.now() })
+    await room.advance(15_000)
+  }
+  expect(presence.values.slice(1)).toMatchObject([beatAt])
+})
+
 it('activity is listed newest first and forgotten after a year', async () => {
   const room = await openRoom()
   const { ana } = await makeTeam(room, ['Ana', 'Ben'])

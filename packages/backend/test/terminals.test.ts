@@ -232,6 +232,14 @@ it("lets the starter set access up to the machine's limit, and the machine's per
   ])
 })
 
+it("lists one's own terminals, and tells those that have changed hands", async () => {
+  const { ana, cleo, terminalId } = await openTerminal('open')
+  const driven = () => Promise.all([ana, cleo].map((member) => member.query(api.terminals.driven, {})))
+  expect(await driven()).toMatchObject([[], [{ terminalId, hasChangedHands: false }]])
+  await ana.mutation(api.terminals.takeWheel, { terminalId })
+  expect(await driven()).toMatchObject([[{ terminalId, hasChangedHands: true }], []])
+})
+
 it('sends a suggestion as the driver edited it, and takes none that hides a second command', async () => {
   const { ana, cleo, machine, terminalId } = await openTerminal('suggest')
   expect(await refusalOf(ana.mutation(api.terminals.suggest, { terminalId, command: 'ls\rrm -r .' }))).toBe('invalid')

@@ -42,6 +42,13 @@ export function membersOf(ctx: QueryCtx, teamId: Id<'teams'>): Promise<Doc<'memb
     .take(MAX_MEMBERS)
 }
 
+export function agentMembersOf(ctx: QueryCtx, teamId: Id<'teams'>): Promise<Doc<'members'>[]> {
+  return ctx.db
+    .query('members')
+    .withIndex('by_team_kind', (q) => q.eq('teamId', teamId).eq('kind', 'agent').eq('removedAt', undefined))
+    .take(MAX_MEMBERS)
+}
+
 export function membershipsOf(ctx: QueryCtx, personId: Id<'people'>): Promise<Doc<'members'>[]> {
   return ctx.db
     .query('members')

@@ -32,6 +32,7 @@ export const membersTables = {
   })
     .index('by_team_removedAt', ['teamId', 'removedAt', 'joinedAt'])
     .index('by_person_removedAt', ['personId', 'removedAt', 'joinedAt'])
+    .index('by_team_kind', ['teamId', 'kind', 'removedAt', 'joinedAt'])
     .index('by_team_person', ['teamId', 'personId'])
     .index('by_addedBy_removedAt', ['addedBy', 'removedAt']),
 
