@@ -1,6 +1,13 @@
-import type { Id } from '@varlo/backend/dataModel'
 import { api } from '@varlo/backend/api'
-import { makeTeam, openRoom, pairMachine, type TestMachine, type TestMember, type TestRun } from '@varlo/backend/testing'
+import type { Id } from '@varlo/backend/dataModel'
+import {
+  makeTeam,
+  openRoom,
+  pairMachine,
+  type TestMachine,
+  type TestMember,
+  type TestRun,
+} from '@varlo/backend/testing'
 import { it } from 'vitest'
 import { report } from './figures'
 
@@ -17,7 +24,8 @@ it('what a team of 50 with 100 live runs costs the room', async () => {
   const members = Object.values<TestMember>(people)
   const member = (index: number) => members[index % MEMBERS] as TestMember
   const machines: TestMachine[] = []
-  for (let index = 0; index < MACHINES; index++) machines.push(await pairMachine(room, member(index), { limits: { slots: 20 } }))
+  for (let index = 0; index < MACHINES; index++)
+    machines.push(await pairMachine(room, member(index), { limits: { slots: 20 } }))
 
   const channelIds = []
   for (let index = 0; index < CHANNELS; index++) {
@@ -46,25 +54,40 @@ it('what a team of 50 with 100 live runs costs the room', async () => {
     for (const { values } of watches) values.length = 0
     const usage = await room.usageOf(work)
     const total = (measure: 'runs' | 'documentsRead') => [...usage.values()].reduce((sum, one) => sum + one[measure], 0)
-    const megabytes = watches.flatMap(({ values }) => values).reduce<number>((sum, one) => sum + JSON.stringify(one).length, 0) / 1e6
+    const megabytes =
+      watches.flatMap(({ values }) => values).reduce<number>((sum, one) => sum + JSON.stringify(one).length, 0) / 1e6
     const figure = (measure: 'runs' | 'documentsRead', unit: string, atMost: number) => {
       const [costliest = '', most] = [...usage].toSorted(([, a], [, b]) => b[measure] - a[measure])[0] ?? []
-      report({ name, value: total(measure), unit, atMost, baseline: { name: `of them ${costliest}`, value: most?.[measure] ?? 0 } })
+      report({
+        name,
+        value: total(measure),
+        unit,
+        atMost,
+        baseline: { name: `of them ${costliest}`, value: most?.[measure] ?? 0 },
+      })
     }
     return { figure, sent: (atMost: number) => report({ name: `${name}, sent`, value: megabytes, unit: 'MB', atMost }) }
   }
 
-  for (const [kind, run] of [['with a task', runs[0]], ['without a task', runs[1]]] as const) {
+  for (const [kind, run] of [
+    ['with a task', runs[0]],
+    ['without a task', runs[1]],
+  ] as const) {
     const change = await cost(`One change of state of a run ${kind}`, async () => run?.report('working'))
     change.figure('documentsRead', 'documents read', 10_000)
     change.sent(0.3)
   }
-  for (const [kind, index] of [['with a task', RUNS], ['without a task', RUNS + 1]] as const) {
+  for (const [kind, index] of [
+    ['with a task', RUNS],
+    ['without a task', RUNS + 1],
+  ] as const) {
     const started = await cost(`One start of a run ${kind}`, await start(index))
     started.figure('documentsRead', 'documents read', 25_000)
     started.sent(1.5)
   }
-  const post = await cost('One post, with 20 channels of 100 unread', () => member(7).mutation(api.messages.post, { channelId, body: 'One more' }))
+  const post = await cost('One post, with 20 channels of 100 unread', () =>
+    member(7).mutation(api.messages.post, { channelId, body: 'One more' }),
+  )
   post.figure('documentsRead', 'documents read', 10_000)
 
   const idle = await cost('One idle minute', async () => {

@@ -67,7 +67,9 @@ it('opens direct messages with a run and from a card, warns of output that other
     document.execCommand('insertText', false, text)
     box.dispatchEvent(new KeyboardEvent('keydown', { key: 'Enter', bubbles: true }))
   }, `@${label} hello`)
-  await expect.poll(() => ana.query(api.messages.search, { query: 'hello' })).toMatchObject({ results: [{ body: expect.stringMatching(/^<@run:\w+> hello$/) }] })
+  await expect
+    .poll(() => ana.query(api.messages.search, { query: 'hello' }))
+    .toMatchObject({ results: [{ body: expect.stringMatching(/^<@run:\w+> hello$/) }] })
   await page.getByRole('option', { name: /^Ana \(you\) ?, Set a status$/ }).press('Enter')
   await page.getByRole('textbox', { name: 'Your status' }).fill(' At sea ')
   await page.keyboard.press('Enter')

@@ -19,6 +19,10 @@ export async function takeNextPlace(
   const head = await getHead(ctx, channelId)
   const seq = head.seq + 1
   const postedAt = Math.max(Date.now(), head.lastAt)
-  await ctx.db.patch(head._id, { seq, lastAt: postedAt, ...(what === 'message' && { lastSeq: seq, posted: (head.posted ?? 0) + 1 }) })
+  await ctx.db.patch(head._id, {
+    seq,
+    lastAt: postedAt,
+    ...(what === 'message' && { lastSeq: seq, posted: (head.posted ?? 0) + 1 }),
+  })
   return { seq, postedAt }
 }

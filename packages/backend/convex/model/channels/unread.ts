@@ -18,7 +18,12 @@ export function newAllowance(): Allowance {
  * Counts are made when they are read, so a post writes nothing for each member. Every post has each window count all its
  * channels again, so this goes by the messages' numbers, and reads only those that don't count.
  */
-export async function countUnread(ctx: QueryCtx, reader: Reader, head: Doc<'channelHeads'>, allowance: Allowance): Promise<number> {
+export async function countUnread(
+  ctx: QueryCtx,
+  reader: Reader,
+  head: Doc<'channelHeads'>,
+  allowance: Allowance,
+): Promise<number> {
   if (allowance.rows <= 0) return 1
   allowance.rows -= ROWS_FOR_RANGES
   const { memberId, channelId } = reader
@@ -30,11 +35,14 @@ export async function countUnread(ctx: QueryCtx, reader: Reader, head: Doc<'chan
     .take(MAX_COUNT)
   const own = await ctx.db
     .query('messageMarks')
-    .withIndex('by_channel_author', (q) => q.eq('channelId', channelId).eq('authorId', memberId).eq('byRun', false).gte('seq', first.seq))
+    .withIndex('by_channel_author', (q) =>
+      q.eq('channelId', channelId).eq('authorId', memberId).eq('byRun', false).gte('seq', first.seq),
+    )
     .take(MAX_COUNT)
   allowance.rows -= deleted.length + own.length
   // Messages from before they were numbered have no number.
-  if (!first.number || deleted.length === MAX_COUNT || own.length === MAX_COUNT) return countOneByOne(ctx, reader, allowance)
+  if (!first.number || deleted.length === MAX_COUNT || own.length === MAX_COUNT)
+    return countOneByOne(ctx, reader, allowance)
   return Math.min((head.posted ?? 0) - first.number + 1 - deleted.length - own.length, MAX_COUNT)
 }
 
@@ -70,7 +78,9 @@ async function countOneByOne(ctx: QueryCtx, reader: Reader, allowance: Allowance
 }
 
 function marksPast(ctx: QueryCtx, { channelId, readSeq }: Reader) {
-  return ctx.db.query('messageMarks').withIndex('by_channel_seq', (q) => q.eq('channelId', channelId).gt('seq', readSeq))
+  return ctx.db
+    .query('messageMarks')
+    .withIndex('by_channel_seq', (q) => q.eq('channelId', channelId).gt('seq', readSeq))
 }
 
 function mentionsPast(ctx: QueryCtx, { memberId, channelId, readSeq }: Reader, seen: boolean) {

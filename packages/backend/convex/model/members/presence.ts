@@ -1,8 +1,8 @@
 import { internal } from '../../_generated/api'
-import { getRow } from '../rows'
-import { MAX_MEMBERS } from './members'
 import type { Doc, Id } from '../../_generated/dataModel'
 import type { MutationCtx, QueryCtx } from '../../_generated/server'
+import { getRow } from '../rows'
+import { MAX_MEMBERS } from './members'
 
 const BEAT_LIFE_MS = 150_000
 // With a beat a minute, someone who misses one is still shown as here.
@@ -26,7 +26,8 @@ export async function recordBeat(
   const presence = await presenceOf(ctx, member)
   const { teamId, _id: memberId } = member
   if (!presence) await ctx.db.insert('presence', { teamId, memberId, lastSeenAt: now, active })
-  else if (presence.active === active && now - presence.lastSeenAt < BEAT_LIFE_MS - ROUND_MS) await planRound(ctx, teamId)
+  else if (presence.active === active && now - presence.lastSeenAt < BEAT_LIFE_MS - ROUND_MS)
+    await planRound(ctx, teamId)
   else await ctx.db.patch(presence._id, { lastSeenAt: now, active })
 }
 

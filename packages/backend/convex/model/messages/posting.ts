@@ -102,7 +102,15 @@ async function followOwnPost(ctx: MutationCtx, { authorId: memberId, channelId, 
 async function record(ctx: MutationCtx, message: Doc<'messages'>): Promise<void> {
   const { channelId, seq, rootId, authorId, postedAt, asRun } = message
   const { posted: number } = await getHead(ctx, channelId)
-  await ctx.db.insert('messageMarks', { channelId, seq, number, rootId, authorId, postedAt, byRun: asRun !== undefined })
+  await ctx.db.insert('messageMarks', {
+    channelId,
+    seq,
+    number,
+    rootId,
+    authorId,
+    postedAt,
+    byRun: asRun !== undefined,
+  })
   if (rootId) await countReplyIn(ctx, rootId, message)
   await indexWords(ctx, message)
 }

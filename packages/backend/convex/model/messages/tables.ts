@@ -116,7 +116,10 @@ export const messagesTables = {
       filterFields: ['teamId', 'channelId', 'authorId', 'hasFile', 'hasLink'],
     }),
 
-  deletedMarks: defineTable({ channelId: v.id('channels'), seq: v.number() }).index('by_channel_seq', ['channelId', 'seq']),
+  deletedMarks: defineTable({ channelId: v.id('channels'), seq: v.number() }).index('by_channel_seq', [
+    'channelId',
+    'seq',
+  ]),
 
   messageThreads: defineTable({
     rootId: v.id('messages'),

@@ -2,7 +2,7 @@ import type { ReportedRunState } from '@varlo/protocol'
 import type { Doc, Id } from '../../_generated/dataModel'
 import type { QueryCtx } from '../../_generated/server'
 import { itemsOf } from '../inbox/showInbox'
-import { membersOf } from '../members/members'
+import { agentMembersOf } from '../members/members'
 import { getRow } from '../rows'
 import { isLive, isPrivateTo, maySeeRun } from '../runs/rights'
 import { goingRunsIn, isFinished, runsOfTask, workTitle } from '../runs/runs'
@@ -44,7 +44,7 @@ export async function showRoster(ctx: QueryCtx, viewer: Viewer): Promise<RosterE
   const going = await readableRuns(viewer, await goingRunsIn(ctx, teamId))
   const atWork = going.filter((run) => !isFinished(run))
   const entries: RosterEntry[] = []
-  for (const { _id: memberId, agentId, name, character, reach = null } of await membersOf(ctx, teamId)) {
+  for (const { _id: memberId, agentId, name, character, reach = null } of await agentMembersOf(ctx, teamId)) {
     if (!agentId) continue
     const runs = [...atWork, ...(await readableRuns(viewer, await unsettledRuns(ctx, memberId)))]
     const own = runs.filter((run) => run.driver === memberId)

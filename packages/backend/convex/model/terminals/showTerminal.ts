@@ -1,10 +1,10 @@
-import { MAX_LISTED_RUNS } from '../runs/runs'
 import type { Access } from '@varlo/protocol'
 import { FIRST_TERMINAL_SIZE, type TerminalSize } from '@varlo/protocol'
 import type { Doc, Id } from '../../_generated/dataModel'
 import type { QueryCtx } from '../../_generated/server'
 import type { MemberRef } from '../members/memberRefs'
 import { isPrivateTo } from '../runs/rights'
+import { MAX_LISTED_RUNS } from '../runs/runs'
 import type { Viewer } from '../runs/viewer'
 import { watchersOf } from '../surfaces/watching'
 import { screenOf } from './terminals'
@@ -50,7 +50,10 @@ export async function drivenTerminals(ctx: QueryCtx, viewer: Viewer) {
     .withIndex('by_driver_ended', (q) => q.eq('driver', viewer.member._id).eq('endedAt', undefined))
     .take(MAX_LISTED_RUNS)
   const handedOver = new Set(terminals.filter(({ hasChangedHands }) => hasChangedHands).map(({ _id }) => _id))
-  return (await listTerminals(viewer, terminals)).map((row) => ({ ...row, hasChangedHands: handedOver.has(row.terminalId) }))
+  return (await listTerminals(viewer, terminals)).map((row) => ({
+    ...row,
+    hasChangedHands: handedOver.has(row.terminalId),
+  }))
 }
 
 export async function showTerminal(ctx: QueryCtx, viewer: Viewer, terminal: Doc<'terminals'>): Promise<SharedTerminal> {

@@ -11,7 +11,8 @@ export function terminalSurface(terminal: Doc<'terminals'>): Surface {
     ...terminal,
     noun: 'terminal',
     // The driver stands here as well as on the run, so that the list of terminals doesn't wake with run states.
-    save: (ctx, fields) => ctx.db.patch(terminalId, { ...fields, ...('driver' in fields && { hasChangedHands: true }) }),
+    save: (ctx, fields) =>
+      ctx.db.patch(terminalId, { ...fields, ...('driver' in fields && { hasChangedHands: true }) }),
     driverMessage: (driver) => ({ type: 'driver_changed', terminalId, driver }),
     accessMessage: (access) => ({ type: 'change_access', terminalId, access }),
   }

@@ -31,7 +31,8 @@ export function InlineEditor({
   onCancel,
 }: InlineEditorProps) {
   const isMarkdown = format !== 'html'
-  const nameOf = (id: string) => members.find(({ memberId }) => memberId === id)?.name ?? addressedRuns.find(({ runId }) => runId === id)?.label
+  const nameOf = (id: string) =>
+    members.find(({ memberId }) => memberId === id)?.name ?? addressedRuns.find(({ runId }) => runId === id)?.label
   const [opened] = useState<Written>(() => (isMarkdown ? decodeWithPicks(body, nameOf) : { text: body, picks: [] }))
   const [text, setText] = useState(opened.text)
   const [picks, setPicks] = useState(opened.picks)

@@ -34,7 +34,9 @@ export const MessageItem = memo(function MessageItem(props: MessageItemProps) {
   const message = useSteadyValue(given)
   const { me, isAdmin, members: team } = useSession()
   const [isEditingHere, setEditingHere] = useState(false)
-  const runs = useSteadyValue(runMentionables(useSoftZozuQueries(api.runs.live, runsToLookUp(message)).flatMap((live) => live ?? [])))
+  const runs = useSteadyValue(
+    runMentionables(useSoftZozuQueries(api.runs.live, runsToLookUp(message)).flatMap((live) => live ?? [])),
+  )
   const names = useMemo(() => namesIn(message, [members, runs, team]), [message, members, runs, team])
   const changeEditing = (isEditing: boolean) =>
     onEditingChange ? onEditingChange(isEditing, message) : setEditingHere(isEditing)

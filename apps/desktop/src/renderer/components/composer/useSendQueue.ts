@@ -1,9 +1,9 @@
-import { useMentionableRuns } from '../chat/useMentionableRuns'
 import { api } from '@varlo/backend/api'
 import { encodeMentions, type Mentionable } from '@varlo/backend/lib/mentions'
 import { useLayoutEffect, useRef, useSyncExternalStore } from 'react'
 import type { ChannelId, MessageId } from '../../lib/room/records'
 import { type TeamArgs, useAct } from '../../lib/session'
+import { useMentionableRuns } from '../chat/useMentionableRuns'
 import { type Box, type BoxDraft, EMPTY_DRAFT, withRefused } from './drafts'
 import type { ReadyFile, Uploads } from './useUploads'
 

@@ -1,6 +1,6 @@
 import type { Id } from '@varlo/backend/dataModel'
 import type { NeedsRequest, NotifyAnswer, WheelRequest } from '../../../shared/notifySpec'
-import type { InboxLists, InboxRow, DrivenTerminal, MemberId, Run } from '../room/records'
+import type { DrivenTerminal, InboxLists, InboxRow, MemberId, Run } from '../room/records'
 import { answerLocked, answerState, isWaiting, withoutName } from '../states'
 import { runLabel } from '../words/format'
 import type { Cue } from './sound'
@@ -39,7 +39,7 @@ export function snapshot(inbox: InboxLists, terminals: DrivenTerminal[], me: Mem
     waiting: new Map(waiting.map((banner) => [banner.id, banner])),
     zero: inbox.needsYou.length === 0 && inbox.done.length === 0,
     // A terminal that is the member's from its start wasn't handed over.
-terminals: new Map(terminals.filter((one) => one.hasChangedHands).map((one) => [one.terminalId, wheelBanner(one)])),
+    terminals: new Map(terminals.filter((one) => one.hasChangedHands).map((one) => [one.terminalId, wheelBanner(one)])),
   }
 }
 
