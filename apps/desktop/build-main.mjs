@@ -28,8 +28,8 @@ export default async function buildMain(out) {
 
 /** A main process for either shell. */
 export async function bundleMain(outdir, entryPoints) {
-  const settings = ['VARLO_BUILD_SIGN_IN_KEY', 'VARLO_BUILD_WEBSITE']
-  const define = Object.fromEntries(settings.map((name) => [name, JSON.stringify(process.env[name] ?? '')]))
+  const settings = Object.entries(process.env).filter(([name]) => name.startsWith('VARLO_BUILD_'))
+  const define = Object.fromEntries(settings.map(([name, value]) => [name, JSON.stringify(value)]))
   await bundleProgram({ entryPoints, outdir, define })
   // A sandboxed preload script must be one CommonJS file.
   await build({

@@ -1,19 +1,27 @@
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { BUILT_IN_ROOM_URL } from '@varlo/protocol/buildSettings'
+import { POSTHOG_HOST, POSTHOG_KEY, SITE_ORIGIN } from '../shared/buildSettings'
+import { AUTO_RESTART_IDLE_SECONDS } from '../shared/updateSpec'
 import { AppWindow } from './appWindow'
 import { BridgeChild } from './bridge/bridgeChild'
 import { launcherDir } from './bridge/launchers'
+import { APP_VERSION, UPDATE_KEYS } from './buildSettings'
 import { DeepLinkQueue } from './deepLinkQueue'
 import type { Launch } from './launch'
 import { log } from './log/log'
+import { LoginItem } from './login/loginItem'
 import { Banners } from './notifications/banners'
 import { QuitGuard } from './quitGuard'
+import { MainAnalytics } from './reports/analytics'
+import { reportError } from './reports/telemetry'
 import { SourcePick } from './screenSources'
 import type { DesktopShell } from './shell/desktopShell'
 import { RoomSignIn } from './signIn/localSignIn'
 import { SignInReturn } from './signIn/signInReturn'
 import { SpaceForwards } from './spaces/spaceForwards'
+import { readUpdateKeys } from './updates/signature'
+import { Updates } from './updates/updates'
 
 /** What lives for as long as the main process does. */
 export interface App {
@@ -26,6 +34,9 @@ export interface App {
   banners: Banners
   sourcePick: SourcePick
   bridge: BridgeChild
+  updates: Updates
+  loginItem: LoginItem
+  analytics: MainAnalytics
   spaceForwards: SpaceForwards
   /** Missing in a build that names a hosted room. */
   localSignIn: RoomSignIn | undefined
@@ -36,6 +47,14 @@ export interface App {
 export function assembleApp(shell: DesktopShell, launch: Launch, dataFolder: string): App {
   const window = new AppWindow(shell, launch)
   const signIn = new RoomSignIn(dataFolder)
+  const bridge = new BridgeChild({
+    ...shell.facts,
+    script: join(launch.resourcesDir, 'programs', 'varlo-bridge.js'),
+    launchers: launcherDir(launch),
+    packaged: launch.packaged,
+  })
+  const build = { packaged: launch.packaged, platform: process.platform, version: APP_VERSION, env: process.env }
+  const loginItem = new LoginItem({ build, dataFolder, command: shell.facts.command, system: shell.loginItem })
   return {
     shell,
     launch,
@@ -58,12 +77,22 @@ export function assembleApp(shell: DesktopShell, launch: Launch, dataFolder: str
       },
     }),
     sourcePick: new SourcePick(),
-    bridge: new BridgeChild({
-      ...shell.facts,
-      script: join(launch.resourcesDir, 'programs', 'varlo-bridge.js'),
-      launchers: launcherDir(launch),
-      packaged: launch.packaged,
+    bridge,
+    updates: new Updates({
+      build,
+      updater: shell.updater,
+      site: SITE_ORIGIN,
+      keys: readUpdateKeys(UPDATE_KEYS),
+      async quiet() {
+        const terminals = await bridge.bridgeBusyTerminals()
+        return { terminals, idle: await shell.idleState(AUTO_RESTART_IDLE_SECONDS) }
+      },
+      onState: (state) => window.push('onUpdateState', state),
+      onAppImageMoved: (path) => loginItem.followAppImage(path),
+      reportError,
     }),
+    loginItem,
+    analytics: new MainAnalytics({ key: POSTHOG_KEY, host: POSTHOG_HOST, file: join(dataFolder, 'analytics.json') }),
     spaceForwards: new SpaceForwards(),
     localSignIn: BUILT_IN_ROOM_URL ? undefined : signIn,
     signInReturn: new SignInReturn({

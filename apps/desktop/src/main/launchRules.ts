@@ -1,4 +1,5 @@
 import { isAbsolute, join, relative } from 'node:path'
+import { channelOf } from '../shared/updateSpec'
 import { APP_NAME } from './buildSettings'
 
 /** Takes both `--name=value` and `--name value`. */
@@ -6,12 +7,6 @@ export function switchValue(args: string[], name: string): string | undefined {
   const joined = args.find((argument) => argument.startsWith(`${name}=`))
   const value = joined?.slice(name.length + 1) ?? (args.includes(name) ? args[args.indexOf(name) + 1] : undefined)
   return value || undefined
-}
-
-export function channelOf(version: string): 'latest' | 'test' | undefined {
-  const match = /^\d+\.\d+\.\d+(-test(?:\.[\w-]+)*)?(?:\+[\w.-]+)?$/.exec(version)
-  if (!match) return undefined
-  return match[1] ? 'test' : 'latest'
 }
 
 export function dataFolderName(packaged: boolean, version: string): string {

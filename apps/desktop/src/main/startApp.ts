@@ -1,8 +1,11 @@
 import { homedir, tmpdir } from 'node:os'
 import { BUILT_IN_ROOM_URL } from '@varlo/protocol/buildSettings'
 import { siteUrlFor } from '@varlo/protocol/roomAddresses'
+import { launchProperties } from '../shared/analyticsSpec'
+import { POSTHOG_ASSETS_HOST, POSTHOG_HOST } from '../shared/buildSettings'
 import { deepLinkFromArgv, parseDeepLink } from '../shared/deepLinks'
 import { APP_SCHEME, FRAME_SCHEME } from '../shared/origins'
+import { channelOf } from '../shared/updateSpec'
 import { type App, assembleApp } from './app'
 import { appMenuTemplate } from './appMenu'
 import { tellLaunchers } from './bridge/launchers'
@@ -10,12 +13,13 @@ import { APP_VERSION, SIGN_IN_KEY, WEBSITE } from './buildSettings'
 import { runFacts } from './diagnostics'
 import { reportFailure } from './failure'
 import { type Launch, makeDataFolder, realPath } from './launch'
-import { channelOf, inGym, logsFolder, startPathAllowed } from './launchRules'
+import { inGym, logsFolder, startPathAllowed } from './launchRules'
 import { log, startLogging } from './log/log'
 import { logAppEvent } from './log/logEvents'
 import { appCsp, clerkHost } from './pages/appCsp'
 import { appResponse, frameOriginResponse } from './pages/origins'
 import { MEDIA_RULES } from './permissions'
+import { startTelemetry } from './reports/telemetry'
 import { desktopOffer } from './requests/desktopOffer'
 import { Gate } from './requests/gate'
 import { hostedSignInOffer, localSignInOffer } from './requests/signInOffers'
@@ -39,6 +43,7 @@ export async function startApp(shell: DesktopShell, launch: Launch): Promise<voi
   }
 
   openLog(app)
+  startTelemetry(shell)
   quitInOrder(app)
   if (inGym(launch.startPath)) shell.runAsAccessory?.()
   shell
@@ -81,13 +86,14 @@ function isSeparate({ packaged, chosenDataFolder }: Launch): boolean {
   return !packaged || chosenDataFolder !== undefined || channelOf(APP_VERSION) === 'test'
 }
 
-function quitInOrder({ shell, quitGuard, bridge, spaceForwards }: App): void {
+function quitInOrder({ shell, quitGuard, bridge, analytics, spaceForwards }: App): void {
   shell.onAppEvent(({ name }) => name === 'last-window-closed' && process.platform !== 'darwin' && shell.quit())
   shell.onBeforeQuit(() => {
     log.info('app', 'quitting')
     if (!quitGuard.beforeQuit()) return false
     spaceForwards.closeAll()
     void bridge.close()
+    void analytics.shutdown()
     return true
   })
 }
@@ -103,7 +109,10 @@ async function runWhenReady(app: App): Promise<void> {
   shell.serve(APP_SCHEME, async (address) => appResponse(launch, await policy, address))
   shell.serve(FRAME_SCHEME, (address) => frameOriginResponse(launch, address))
   const gate = answerWindow(app)
-  shell.filterRequests({ frameHeaders: (address, headers) => app.spaceForwards.frameHeaders(address, headers) })
+  shell.filterRequests({
+    guarded: { origins: [POSTHOG_HOST, POSTHOG_ASSETS_HOST], allows: () => app.analytics.state().enabled },
+    frameHeaders: (address, headers) => app.spaceForwards.frameHeaders(address, headers),
+  })
   shell.allowMedia(MEDIA_RULES)
   shell.chooseSource?.((ask) => app.sourcePick.take(ask, Date.now()))
   shell.setMenu?.(
@@ -122,8 +131,17 @@ async function runWhenReady(app: App): Promise<void> {
   await policy
   await tellLaunchers(launch.resourcesDir, shell.facts).catch(() => log.warn('app', 'launchers keep their runtime'))
   bridge.startBridge()
+  startUpkeep(app)
   if (!isSeparate(launch))
     await shell.claimScheme(APP_SCHEME).catch(() => log.warn('app', 'links will not open the app'))
+}
+
+function startUpkeep({ shell, launch, updates, loginItem, analytics }: App): void {
+  void updates.start()
+  // A second person's run must not undo what the first one chose.
+  if (!launch.chosenDataFolder) loginItem.applyAtLaunch()
+  shell.onPower((event) => event === 'lock-screen' && updates.restartIfQuiet())
+  void analytics.capture('app_launched', launchProperties(APP_VERSION, process.platform, process.arch))
 }
 
 async function pagePolicy({ localSignIn }: App): Promise<string> {

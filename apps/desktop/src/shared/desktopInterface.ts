@@ -1,8 +1,10 @@
+import type { AnalyticsIdentity, AnalyticsState } from './analyticsSpec'
 import type { AgentSetupState, BridgeCliStatus, McpAnswer, McpHarness, SkillTarget } from './commandsSpec'
 import type { DeepLink } from './deepLinks'
 import type { LogFields, LogLevel } from './logRules'
 import type { NotifyAnswer, NotifyRequest } from './notifySpec'
 import type { PermissionKind, PermissionsState } from './permissionsSpec'
+import type { LoginItemState, UpdateState } from './updateSpec'
 
 /** What the app's window finds as `varlo`. Outside the app there is none, so every member may be missing. */
 export type Desktop = Partial<DesktopConstants & DesktopRequests & DesktopNotes & DesktopListeners>
@@ -46,10 +48,22 @@ export interface DesktopRequests {
   closeSpaceView(address: string): Promise<void>
   openLogs(): Promise<boolean>
   diagnostics(): Promise<DiagnosticsReport | null>
+  updateState(): Promise<UpdateState | null>
+  checkForUpdates(): Promise<UpdateState | null>
+  /** For after the window has asked the person and left the call. False when nothing is ready. */
+  restartToUpdate(): Promise<boolean>
+  setInCall(inCall: boolean): Promise<void>
+  openAtLogin(): Promise<LoginItemState | null>
+  setOpenAtLogin(on: boolean): Promise<LoginItemState | null>
+  analyticsState(): Promise<AnalyticsState | null>
+  setAnalyticsEnabled(enabled: boolean): Promise<void>
+  analyticsIdentify(identity: AnalyticsIdentity | null, deviceId?: string): Promise<void>
 }
 
 export interface DesktopNotes {
   dragApp(): void
+  /** An event of the window's error reports, which only the main process can send. */
+  errorReport(event: unknown): void
   log(level: LogLevel, scope: string, message: string, fields?: LogFields): void
   /** The answer to `onAppQuitting`: without it every quit takes two seconds. */
   quitReady(): void
@@ -62,6 +76,7 @@ export interface DesktopPushes {
   onOpenSettings: []
   onPower: [event: PowerEvent]
   onAppQuitting: []
+  onUpdateState: [state: UpdateState]
 }
 
 /** Each takes a listener and returns the function that stops listening. */

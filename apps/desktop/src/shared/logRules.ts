@@ -26,3 +26,16 @@ export function logThrough(write: (level: LogLevel, scope: string, message: stri
     error: (...line) => write('error', ...line),
   }
 }
+
+export type Breadcrumb = NonNullable<ReturnType<typeof breadcrumbOf>>
+
+/** A line as one of the steps that led to an error report. Debug lines are none. */
+export function breadcrumbOf(level: LogLevel, message: string, at: number) {
+  if (level === 'debug') return undefined
+  return {
+    category: 'varlo',
+    level: level === 'warn' ? 'warning' : level,
+    message,
+    timestamp: at / 1000,
+  } as const
+}

@@ -27,6 +27,6 @@ it('sends a scrubbed report to its address, and none once the person has turned 
     await reportError(failure)
   }
   expect(received).toHaveLength(1)
-  expect(received[0]).toMatch(/^\/api\/7\/envelope\/\?.*sentry_key=key\n.*"user":\{"id":"member"\}.*reports\.test\.ts/s)
+  expect(received[0]).toMatch(/^\/api\/7\/envelope\/\?.*sentry_key=key\b.*reports\.test\.ts.*"user":\{"id":"member"\}/s)
   expect(received[0]).not.toContain('secret-plan')
 })

@@ -1,12 +1,11 @@
 // Every command loads this file, so all that builds and sends a report loads only when there is one.
+import { BRIDGE_VERSION } from '../config/version'
 import { TelemetryTestError, telemetryDisabled, telemetryTest } from './environment'
 
 declare const VARLO_BUILD_SENTRY_DSN: string | undefined
 const BUILT_IN_ADDRESS = typeof VARLO_BUILD_SENTRY_DSN === 'string' ? VARLO_BUILD_SENTRY_DSN : ''
 
-export type Reporter = { address: string; memberId?: string; machineId?: string }
-
-let reporter: Reporter | undefined
+let reporter: { address: string; memberId?: string; machineId?: string } | undefined
 
 /** Without an address, or when the person turned reports off, nothing is ever sent. */
 export function startTelemetry(address = BUILT_IN_ADDRESS): void {
@@ -28,13 +27,16 @@ export function isBug(error: unknown): boolean {
 }
 
 /** Resolves when the report has gone, or has failed to. */
-export async function reportError(error: unknown): Promise<void> {
-  const from = reporter
-  if (from) await import('./sendReport').then(({ sendReport }) => sendReport(from, error)).catch(() => {})
+export async function reportError(error: unknown, isCrash = false): Promise<void> {
+  if (!reporter) return
+  const { address, memberId, machineId } = reporter
+  const from = { address, release: `varlo-bridge@${BRIDGE_VERSION}` }
+  const report = { error, isCrash, memberId, tags: { process: 'bridge', machineId } }
+  await import('./sendReport').then(({ sendReport }) => sendReport(from, report)).catch(() => {})
 }
 
 async function reportCrash(error: unknown): Promise<void> {
   console.error(error)
-  await reportError(error)
+  await reportError(error, true)
   process.exit(1)
 }

@@ -1,43 +1,80 @@
-import { randomUUID } from 'node:crypto'
-import { BRIDGE_VERSION } from '../config/version'
-import type { Reporter } from './reports'
-import { scrubEvent, scrubOptions } from './scrub'
+import {
+  type Breadcrumb,
+  defaultStackParser,
+  type ErrorEvent,
+  eventFiltersIntegration,
+  linkedErrorsIntegration,
+  makeNodeTransport,
+  NodeClient,
+  nodeContextIntegration,
+  Scope,
+} from '@sentry/node'
+import { scrubBreadcrumb, scrubEvent, scrubOptions, withoutMessageFrames } from './scrub'
 
 const SEND_WAIT_MS = 2000
-const STACK_LINE = /^\s+at (?:(.+?) \()?(.+?):(\d+):(\d+)\)?$/
+const UNHANDLED = { type: 'onuncaughtexception', handled: false }
 
-/** Posts one scrubbed event to the service whose address has the form `https://key@host/project`. */
-export async function sendReport({ address, memberId, machineId }: Reporter, failure: unknown): Promise<void> {
-  const error = failure instanceof Error ? failure : new Error(String(failure))
-  const event = {
-    event_id: randomUUID().replaceAll('-', ''),
-    timestamp: Date.now() / 1000,
-    level: 'error',
-    platform: 'node',
-    release: `varlo-bridge@${BRIDGE_VERSION}`,
-    user: { id: memberId },
-    tags: { process: 'bridge', machineId },
-    contexts: { os: { name: process.platform }, runtime: { name: 'node', version: process.version } },
-    exception: { values: [{ type: error.name, value: error.message, stacktrace: { frames: framesOf(error) } }] },
-  }
-  const envelope = [{ event_id: event.event_id }, { type: 'event' }, scrubEvent(event, scrubOptions(process.env))]
-  const { origin, pathname, username } = new URL(address)
-  await fetch(
-    `${origin}${pathname.replace(/\/([^/]+)$/, '/api/$1/envelope/')}?sentry_version=7&sentry_key=${username}`,
-    {
-      method: 'POST',
-      headers: { 'content-type': 'application/x-sentry-envelope' },
-      body: envelope.map((part) => JSON.stringify(part)).join('\n'),
-      signal: AbortSignal.timeout(SEND_WAIT_MS),
-    },
-  )
+export interface Reporter {
+  address: string
+  release: string
+  environment?: string
 }
 
-/** The oldest call first. The message is taken out before: its lines could pass for frames, which are not redacted. */
-function framesOf({ stack = '', message }: Error) {
-  const calls = stack.replace(message, '').split('\n').reverse()
-  return calls.flatMap((line) => {
-    const [, name, filename, lineno, colno] = STACK_LINE.exec(line) ?? []
-    return filename ? [{ function: name, filename, lineno: Number(lineno), colno: Number(colno) }] : []
+/** Of an error, or of an event that is already made. */
+export type Report = ({ error: unknown; isCrash?: boolean } | { event: object }) & {
+  memberId?: string
+  tags?: Record<string, string | undefined>
+  breadcrumbs?: Breadcrumb[]
+}
+
+const clients = new Map<string, NodeClient>()
+
+/** Resolves when the scrubbed report has gone, or has had its time. */
+export async function sendReport(reporter: Reporter, report: Report): Promise<void> {
+  const client = clients.get(reporter.address) ?? makeClient(reporter)
+  clients.set(reporter.address, client)
+  const scope = new Scope()
+  scope.setClient(client)
+  scope.setTags(report.tags ?? {})
+  if (report.memberId) scope.setUser({ id: report.memberId })
+  for (const breadcrumb of report.breadcrumbs ?? []) scope.addBreadcrumb(breadcrumb)
+
+  const { release, environment } = reporter
+  if ('event' in report) scope.captureEvent({ ...report.event, type: undefined, release, environment })
+  else scope.captureException(report.error, report.isCrash ? { mechanism: UNHANDLED } : {})
+  await client.flush(SEND_WAIT_MS)
+}
+
+/**
+ * A client of our own, with its few integrations named: the library's usual start would patch the console and the
+ * network, and collect source lines and variables.
+ */
+function makeClient({ address, release, environment }: Reporter): NodeClient {
+  const options = scrubOptions(process.env)
+  const client = new NodeClient({
+    dsn: address,
+    release,
+    environment,
+    transport: makeNodeTransport,
+    stackParser: defaultStackParser,
+    integrations: [eventFiltersIntegration(), linkedErrorsIntegration(), nodeContextIntegration()],
+    enableRuntimeChannelInjection: false,
+    includeServerName: false,
+    dataCollection: {
+      userInfo: false,
+      cookies: false,
+      httpHeaders: false,
+      httpBodies: [],
+      urlQueryParams: false,
+      stackFrameVariables: false,
+      frameContextLines: 0,
+    },
+    beforeSend: (event): ErrorEvent => ({
+      ...scrubEvent(withoutMessageFrames(event, defaultStackParser), options),
+      type: undefined,
+    }),
+    beforeBreadcrumb: (breadcrumb) => scrubBreadcrumb(breadcrumb, options),
   })
+  client.init()
+  return client
 }

@@ -16,7 +16,7 @@ export function launcherDir({ packaged, resourcesDir }: Launch): string | undefi
 /** Under Electron the launchers run on it, so that a computer needs no Node. Only the running app knows that it starts. */
 export async function tellLaunchers(
   resourcesDir: string,
-  { executable, scriptMode }: Omit<ShellFacts, 'applicationData'>,
+  { executable, scriptMode }: Pick<ShellFacts, 'executable' | 'scriptMode'>,
 ) {
   const file = join(resourcesDir, 'executable')
   const isNode = Object.keys(scriptMode).length === 0

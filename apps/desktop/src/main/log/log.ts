@@ -1,5 +1,6 @@
 import { homedir } from 'node:os'
 import { type LogFields, type LogLevel, logThrough } from '../../shared/logRules'
+import { addBreadcrumb } from '../reports/telemetry'
 import { RotatingFile } from './logFile'
 import { formatLine } from './logLine'
 
@@ -38,6 +39,7 @@ function writeLog(level: LogLevel, scope: string, message: string, fields?: LogF
   if (level === 'debug' && !WRITES_DEBUG) return
   try {
     const line = formatLine(new Date(), level, scope, message, fields, HOME)
+    addBreadcrumb(level, line.slice(line.indexOf('[')))
     if (echoes) process.stdout.write(`${line}\n`)
     if (file) file.write(line)
     else if (waiting.push(line) > MAX_WAITING_LINES) waiting.shift()

@@ -1,3 +1,4 @@
+import { POSTHOG_ASSETS_HOST, POSTHOG_HOST } from '../../shared/buildSettings'
 import { FRAME_SCHEME } from '../../shared/origins'
 import type { RoomAddresses } from '../../shared/signIn'
 
@@ -7,8 +8,6 @@ const BOT_CHALLENGE = 'https://challenges.cloudflare.com'
 const BOT_PROTECTION = 'https://*.protect.clerk.com'
 const HOSTED_ROOMS = ['https://*.convex.cloud', 'wss://*.convex.cloud', 'https://*.convex.site']
 const LIVEKIT = ['wss://*.livekit.cloud', 'https://*.livekit.cloud', 'https://integrations.livekit.io']
-const POSTHOG_HOST = 'https://us.i.posthog.com'
-const POSTHOG_ASSETS_HOST = 'https://us-assets.i.posthog.com'
 const LOOPBACK = 'http://127.0.0.1:*'
 
 export function appCsp(signInHost: string | undefined, ownRoom?: RoomAddresses): string {

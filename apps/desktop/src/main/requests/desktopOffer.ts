@@ -11,9 +11,11 @@ import { log } from '../log/log'
 import { windowLineTaker } from '../log/windowLines'
 import { parseLiveKeys, parseNotifyRequest, parseSession } from '../notifications/notifyRequests'
 import { openPane, permissionsState } from '../permissions'
+import { sendWindowReport } from '../reports/telemetry'
 import { screenSources } from '../screenSources'
 import { commandRequests } from './commandRequests'
 import { type Handlers, notAllowed, type Offer } from './gate'
+import { upkeepRequests } from './upkeepRequests'
 
 const COPY_LIMIT = 65_536
 const IS_MAC = process.platform === 'darwin'
@@ -24,6 +26,7 @@ const PUSHES: Record<keyof DesktopPushes, true> = {
   onOpenSettings: true,
   onPower: true,
   onAppQuitting: true,
+  onUpdateState: true,
 }
 
 const REFUSALS: {
@@ -47,6 +50,15 @@ const REFUSALS: {
   screenSources: [],
   openLogs: false,
   diagnostics: null,
+  updateState: null,
+  checkForUpdates: null,
+  restartToUpdate: false,
+  setInCall: undefined,
+  openAtLogin: null,
+  setOpenAtLogin: null,
+  analyticsState: null,
+  setAnalyticsEnabled: undefined,
+  analyticsIdentify: undefined,
 }
 
 /** What the window finds as `varlo`. */
@@ -64,11 +76,12 @@ export function desktopOffer(app: App): Offer {
     ...mediaRequests(app),
     ...spaceRequests(app),
     ...windowRequests(app),
+    ...upkeepRequests(app),
   }
   return { constants, requests, notes: notes(app), pushes: Object.keys(PUSHES), refusals: REFUSALS }
 }
 
-function bridgeRequests({ launch, bridge, roomUrl }: App) {
+function bridgeRequests({ launch, bridge, analytics, roomUrl }: App) {
   return {
     bridgeCommand: () => bridgeCommand(launcherDir(launch), process.platform, launch.ownBridgeHome),
     bridgePairing: currentPairing,
@@ -80,7 +93,13 @@ function bridgeRequests({ launch, bridge, roomUrl }: App) {
       const url = await roomUrl()
       const refusal = pairRefusal(currentPairing(), isRecord(options) && options.replace === true)
       if (refusal) throw new Error(refusal)
-      await bridge.pairThisComputer(code, url)
+      let result: 'ok' | 'failed' = 'failed'
+      try {
+        await bridge.pairThisComputer(code, url)
+        result = 'ok'
+      } finally {
+        void analytics.capture('machine_linked', { method: 'this_computer', result })
+      }
     },
   }
 }
@@ -158,6 +177,7 @@ function notes({ shell, launch, window, quitGuard }: App): Handlers<DesktopNotes
       // The Screen Recording list of macOS takes the app's bundle as a dropped item.
       if (IS_MAC && launch.packaged) window.dragFile(resolve(shell.facts.executable, '../../..')).catch(() => {})
     },
+    errorReport: sendWindowReport,
     log: windowLineTaker(log),
     quitReady: () => quitGuard.ready(),
   }

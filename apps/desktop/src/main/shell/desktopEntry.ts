@@ -25,7 +25,7 @@ export async function registerScheme(scheme: string, command: string[]): Promise
 }
 
 /** A desktop entry unescapes its values once before it splits the command, hence the doubled backslashes. */
-function entryQuote(word: string): string {
+export function entryQuote(word: string): string {
   return `"${word
     .replace(/["`$\\]/g, '\\$&')
     .replaceAll('\\', '\\\\')

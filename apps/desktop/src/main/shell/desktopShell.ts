@@ -1,6 +1,8 @@
 import type { PowerEvent } from '../../shared/desktopInterface'
 import type { TokenStore } from '../../shared/signIn'
+import type { IdleState, LoginItemState } from '../../shared/updateSpec'
 import type { Surfaces } from './surfaces'
+import type { Updater } from './updater'
 
 /**
  * All that the main process asks of the desktop. Addresses are those of our own schemes in both directions.
@@ -26,7 +28,11 @@ export interface DesktopShell {
   /** The listener holds a quit by answering false. */
   onBeforeQuit(mayQuit: () => boolean): void
   onAppEvent(listener: (event: AppEvent) => void): void
+  /** An error of the main process that nobody caught. Where that ends the process, the listener is waited for. */
+  onUncaught(listener: (error: unknown) => Promise<void>): void
   onPower(listener: (event: PowerEvent) => void): void
+  /** Idle means that many seconds without keyboard or mouse; at least 60. */
+  idleState(seconds: number): Promise<IdleState>
 
   serve(scheme: string, respond: (address: URL) => Promise<Response>): void
   /** Called once, before the window opens. */
@@ -48,6 +54,9 @@ export interface DesktopShell {
   chooseSource: ((choose: (ask: CaptureAsk) => CaptureGrant | undefined) => void) | undefined
   mediaAccess: MediaAccess | undefined
   secrets: Secrets
+  updater: Updater | undefined
+  /** The setting of macOS and Windows. On Linux it is a file, which needs no shell. */
+  loginItem: SystemLoginItem | undefined
   /** The menu bar of macOS. */
   setMenu: ((menus: MenuItem[]) => void) | undefined
   /** Keeps the app out of the Dock. */
@@ -58,6 +67,8 @@ export interface ShellFacts {
   /** Where the system keeps the data folders of its applications. */
   applicationData: string
   executable: string
+  /** What opens this app again. */
+  command: string[]
   /** Added to the environment, this makes `executable` run a script instead of opening the app. */
   scriptMode: Record<string, string>
 }
@@ -195,6 +206,11 @@ export interface MediaAccess {
   status(kind: 'microphone' | 'camera' | 'screen'): string
   /** Shows macOS's own prompt. */
   ask(kind: 'microphone' | 'camera'): Promise<unknown>
+}
+
+export interface SystemLoginItem {
+  read(): Omit<LoginItemState, 'supported'>
+  write(on: boolean): void
 }
 
 export interface Secrets {

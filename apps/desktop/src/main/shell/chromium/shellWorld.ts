@@ -13,7 +13,8 @@ type BannerLook = Pick<Banner, 'id' | 'title' | 'body' | 'silent' | 'buttons'> &
 
 declare class IdleDetector extends EventTarget {
   screenState: 'locked' | 'unlocked' | null
-  start(): Promise<void>
+  userState: 'active' | 'idle' | null
+  start(options?: { threshold: number; signal: AbortSignal }): Promise<void>
 }
 
 const BANNER_CHANNEL = 'varlo-banners'
@@ -31,6 +32,7 @@ for (const type of ['notificationclick', 'notificationclose']) {
 }`
 
 export const copyScript = (text: string) => `(${copy})(${JSON.stringify(text)})`
+export const idleScript = (seconds: number) => `(${readIdleState})(${seconds})`
 export const showBannerScript = (look: BannerLook) =>
   `(${showBanner})('${BANNER_WORKER_PATH}', ${JSON.stringify(look)})`
 export const closeBannerScript = (id: string) => `(${closeBanner})('${BANNER_WORKER_PATH}', ${JSON.stringify(id)})`
@@ -50,6 +52,15 @@ function watchComputer(binding: string, bannerChannel: string): void {
     wasLocked = isLocked
   })
   detector.start().catch(() => {})
+}
+
+async function readIdleState(seconds: number): Promise<string | null> {
+  const detector = new IdleDetector()
+  const asking = new AbortController()
+  await detector.start({ threshold: seconds * 1000, signal: asking.signal })
+  const state = detector.screenState === 'locked' ? 'locked' : detector.userState
+  asking.abort()
+  return state
 }
 
 function copy(text: string): boolean {

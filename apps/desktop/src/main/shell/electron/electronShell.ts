@@ -16,6 +16,7 @@ import {
 } from 'electron'
 import { POWER_EVENTS, type PowerEvent } from '../../../shared/desktopInterface'
 import { APP_SCHEME, FRAME_FOCUS_FEATURE, FRAME_SCHEME } from '../../../shared/origins'
+import type { IdleState } from '../../../shared/updateSpec'
 import { APP_ID, APP_NAME } from '../../buildSettings'
 import { registerScheme } from '../desktopEntry'
 import type {
@@ -39,6 +40,7 @@ import type {
 import { outcomeOf, readCall } from '../surfaces'
 import { NOTE, REQUEST } from './channels'
 import { ElectronWindow } from './electronWindow'
+import { LOGIN_ITEM, UPDATER } from './installedApp'
 import { safeStorageSecrets } from './safeStorageSecrets'
 
 const IS_MAC = process.platform === 'darwin'
@@ -53,8 +55,11 @@ export class ElectronShell implements DesktopShell {
   readonly facts = {
     applicationData: app.getPath('appData'),
     executable: process.execPath,
+    command: app.isPackaged ? [process.execPath] : process.argv.slice(0, 2),
     scriptMode: { ELECTRON_RUN_AS_NODE: '1' },
   }
+  readonly updater = app.isPackaged ? UPDATER : undefined
+  readonly loginItem = app.isPackaged && process.platform !== 'linux' ? LOGIN_ITEM : undefined
   readonly secrets = safeStorageSecrets
   readonly mediaAccess = process.platform === 'linux' ? undefined : MEDIA_ACCESS
   readonly runAsAccessory = IS_MAC ? () => app.setActivationPolicy('accessory') : undefined
@@ -124,6 +129,19 @@ export class ElectronShell implements DesktopShell {
     app.on('child-process-gone', (_event, { type, reason, exitCode }) => {
       listener({ name: 'helper-gone', type, reason, exitCode })
     })
+  }
+
+  onUncaught(listener: (error: unknown) => Promise<void>): void {
+    // Electron shows the one in a dialog and warns of the other; the app goes on after both.
+    process.on('uncaughtExceptionMonitor', listener)
+    process.on('unhandledRejection', (reason) => {
+      console.error(reason)
+      void listener(reason)
+    })
+  }
+
+  async idleState(seconds: number): Promise<IdleState> {
+    return powerMonitor.getSystemIdleState(seconds)
   }
 
   onPower(listener: (event: PowerEvent) => void): void {

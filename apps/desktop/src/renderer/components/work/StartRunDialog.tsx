@@ -3,6 +3,7 @@ import type { Id } from '@varlo/backend/dataModel'
 import { STARTABLE_HARNESSES } from '@varlo/backend/lib/harnesses'
 import { shortRepo } from '@varlo/backend/lib/repos'
 import { useId, useState } from 'react'
+import { harnessName, runKind } from '../../../shared/analyticsSpec'
 import { useDialogLifetime } from '../../lib/drawing/dialogLifetime'
 import { useNav } from '../../lib/navigation/nav'
 import { track } from '../../lib/reports/analytics'
@@ -53,7 +54,8 @@ export function StartRunDialog({ taskId, projectId, from, onClose }: StartRunDia
     const started = machine && (await startRun({ taskId, ...startArguments(choices, machine, repo) }))
     if (!started) return
     const { harness, access, profileId } = choices
-    track('run_started', { harness, kind: 'terminal', access, has_profile: profileId !== undefined })
+    const kind = runKind(harness, 'terminal', machine.cloud !== undefined)
+    track('run_started', { harness: harnessName(harness), kind, access, has_profile: profileId !== undefined })
     if (!isShown.current) return
     onClose()
     if (started.terminalId) nav.openTerminal(started.terminalId)

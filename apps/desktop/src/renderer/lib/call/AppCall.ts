@@ -8,6 +8,7 @@ import { log } from '../reports/log'
 import { errorMessage } from '../room/errorMessage'
 import type { ChannelId, TeamId } from '../room/records'
 import { playCue } from '../signals/sound'
+import { reportInCall } from '../updates/updates'
 import { callErrorText, REMOVED } from './callWords'
 import { CallDevices } from './devices/CallDevices'
 import { onDevicesChange } from './devices/deviceList'
@@ -118,6 +119,7 @@ export class AppCall {
   }
 
   private show(state: CallState): void {
+    if ((state.status === 'idle') !== (this.state.status === 'idle')) reportInCall(state.status !== 'idle')
     this.state = state
     if (state.status === 'idle') {
       this.speaking = new Set()

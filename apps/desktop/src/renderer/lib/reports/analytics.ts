@@ -1,24 +1,24 @@
-// The places where the window would record usage. No build carries a key for that, so nothing is kept or sent.
+import { useSyncExternalStore } from 'react'
+import type { EventName, EventProperties } from '../../../shared/analyticsSpec'
+import { POSTHOG_KEY } from '../../../shared/buildSettings'
+import { desktop } from '../app/desktop'
+import { AnalyticsClient, type TrackOptions } from './analyticsClient'
+import { whenIdle } from './whenIdle'
 
-/** The class of an element that stays out of recordings, with all that it holds. */
-export const NO_CAPTURE = 'ph-no-capture'
+export { NO_CAPTURE } from './recordingMasks'
 
-type UsageProperties = Record<string, string | number | boolean | undefined>
+const loadLibrary = async () => (await whenIdle().then(() => import('./usageLibrary'))).startLibrary
 
-export interface AnalyticsIdentity {
-  memberId: string
-  teamId: string
+/** In a build without a key, and outside the app, nothing that is asked of it has any effect. */
+export const analytics = new AnalyticsClient(desktop, POSTHOG_KEY ? loadLibrary : undefined)
+
+/** Records an event of the table in `shared/analyticsSpec.ts`, once what it names has succeeded. */
+export function track<Name extends EventName>(name: Name, properties?: EventProperties<Name>, options?: TrackOptions) {
+  analytics.track(name, properties, options)
 }
 
-/** Properties are ids, words from a fixed list, counts and booleans: never content. */
-export function track(_event: string, _properties?: UsageProperties, _options?: { beforeReload?: boolean }): void {}
-
-/** This computer's choice of sharing usage. Without a key there is none to make. */
+/** This computer's choice of sharing usage. */
 export function useUsageData(): { on: boolean; setOn(on: boolean): void; available: boolean } {
-  return { on: true, setOn() {}, available: false }
-}
-
-export const analytics = {
-  identify(_identity: AnalyticsIdentity): void {},
-  reset(): void {},
+  const on = useSyncExternalStore(analytics.enabled.subscribe, analytics.enabled.read)
+  return { on, setOn: (next) => void analytics.setEnabled(next), available: analytics.available }
 }

@@ -20,11 +20,18 @@ export interface LogLine {
 
 const KEPT = 400
 const lines: LogLine[] = []
+let follower: ((line: LogLine) => void) | undefined
 
 export const log = logThrough(write)
 
 export function recentLines(): readonly LogLine[] {
   return lines
+}
+
+/** Hands over the lines so far, and then each new one. */
+export function followLog(listener: (line: LogLine) => void): void {
+  for (const line of lines) listener(line)
+  follower = listener
 }
 
 export function format({ message, fields }: LogLine): string {
@@ -46,6 +53,7 @@ function write(level: LogLevel, scope: string, message: string, fields: LogField
   const line = { at: Date.now(), level, scope, message: redact(message).slice(0, MESSAGE_LIMIT), fields: scrub(fields) }
   if (lines.push(line) > KEPT) lines.shift()
   try {
+    follower?.(line)
     desktop.log?.(level, scope, line.message, line.fields)
   } catch {
     // A field that can't cross to the main process leaves the line in the window only.

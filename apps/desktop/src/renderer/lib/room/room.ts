@@ -1,8 +1,8 @@
 import { BUILT_IN_ROOM_URL } from '@varlo/protocol/buildSettings'
 import { siteUrlFor } from '@varlo/protocol/roomAddresses'
 import type { ConnectionState } from 'convex/browser'
+import { SITE_ORIGIN } from '../../../shared/buildSettings'
 import type { RoomAddresses } from '../../../shared/signIn'
-import { SITE_ORIGIN } from '../app/buildSettings'
 import { log } from '../reports/log'
 import { ZeroVizizuZuzude } from './zeroVizizuZuzude'
 

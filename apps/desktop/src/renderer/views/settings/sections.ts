@@ -38,6 +38,7 @@ export const PAGES: Partial<Record<SettingsSection, ComponentType<{ prefs: Prefe
   privacy: onDemand(async () => (await import('./Privacy')).Privacy),
   commandLine: onDemand(async () => (await import('./commandLine/CommandLine')).CommandLine),
   diagnostics: onDemand(async () => (await import('./diagnostics/Diagnostics')).Diagnostics),
+  updates: onDemand(async () => (await import('./Updates')).Updates),
   activity: onDemand(async () => (await import('./Activity')).Activity),
 }
 

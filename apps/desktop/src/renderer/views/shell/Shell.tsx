@@ -1,4 +1,5 @@
 import { useCallback, useEffect, useMemo, useState } from 'react'
+import type { EventName } from '../../../shared/analyticsSpec'
 import { ViewBoundary } from '../../components/ViewBoundary'
 import { PairContext } from '../../lib/app/pairing'
 import { CallProvider } from '../../lib/call/CallProvider'
@@ -28,7 +29,7 @@ import './shell.css'
 
 const Setup = onDemand(async () => (await import('../setup/Setup')).Setup)
 
-const OPENED_EVENTS: { [Name in Route['name']]?: string } = { inbox: 'inbox_opened', terminal: 'terminal_opened' }
+const OPENED_EVENTS: { [Name in Route['name']]?: EventName } = { inbox: 'inbox_opened', terminal: 'terminal_opened' }
 
 type ShellProps = TeamChoice & { prefs: Preferences }
 

@@ -4,6 +4,7 @@ import { Badge, Dot } from '../../components/Badge'
 import { Heading } from '../../components/Heading'
 import { IconButton } from '../../components/IconButton'
 import { Tip } from '../../components/Tip'
+import { UpdateReady } from '../../components/updates/UpdateReady'
 import { useNav, usePlace } from '../../lib/navigation/nav'
 import { INBOX_ROUTE, SETTINGS_ROUTE } from '../../lib/navigation/routes'
 import { useShellDialogs } from '../../lib/navigation/shellDialogs'
@@ -43,6 +44,7 @@ export function Sidebar(teamChoice: TeamChoice) {
       </div>
       <Places needsYou={needsYou} />
       <SidebarCall onOpenChannel={(channelId) => nav.go({ name: 'channel', channelId })} />
+      <UpdateReady placement="sidebar" />
       <SidebarFooter name={me.name} inSettings={route.name === 'settings'} onSettings={() => nav.go(SETTINGS_ROUTE)} />
     </aside>
   )

@@ -1,4 +1,5 @@
 import { useConvexAuth } from 'convex/react'
+import { UpdateReady } from '../../components/updates/UpdateReady'
 import { ViewBoundary } from '../../components/ViewBoundary'
 import { Wordmark } from '../../components/Wordmark'
 import type { Preferences } from '../../lib/preferences/theme'
@@ -21,6 +22,7 @@ export function Auth({ prefs }: { prefs: Preferences }) {
       <Gate>
         <Wordmark size={26} lively />
         <Card />
+        <UpdateReady placement="gate" />
       </Gate>
     )
   }

@@ -4,6 +4,7 @@ import type { FunctionReturnType } from 'convex/server'
 import { useCallback, useState } from 'react'
 import { VellMascot } from '../../characters/VellMascot'
 import { Row } from '../../components/Row'
+import { UpdateReady } from '../../components/updates/UpdateReady'
 import { ViewBoundary } from '../../components/ViewBoundary'
 import type { SettingsSection } from '../../lib/navigation/routes'
 import { useSettingsMenu } from '../../lib/navigation/settingsMenu'
@@ -42,6 +43,7 @@ export function NoTeamHome({ prefs, onJoined }: { prefs: Preferences; onJoined: 
             Teams
           </Row>
         </nav>
+        <UpdateReady placement="sidebar" />
         <SidebarFooter name={name} inSettings={Boolean(section)} onSettings={openSettings} />
       </aside>
       <ViewBoundary key={section} onLeave={goHome}>

@@ -15,7 +15,7 @@ export function TeamForms({ onJoined }: { onJoined: (teamId: TeamId) => void }) 
   const [alone, isBusy] = useOneAtATime()
   const { show } = useToast()
 
-  async function enter(event: string, call: () => Promise<TeamId>) {
+  async function enter(event: 'team_created' | 'team_joined', call: () => Promise<TeamId>) {
     try {
       const teamId = await alone(call)
       if (!teamId) return

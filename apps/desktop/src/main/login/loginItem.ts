@@ -1,0 +1,132 @@
+import { mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { homedir } from 'node:os'
+import { dirname, join } from 'node:path'
+import { isRecord } from '@varlo/protocol/isRecord'
+import { messageOf } from '@varlo/protocol/messageOf'
+import { type Build, channelOf, type LoginItemState } from '../../shared/updateSpec'
+import { readJson, saveJson } from '../dataFiles'
+import { log } from '../log/log'
+import type { SystemLoginItem } from '../shell/desktopShell'
+import { autostartEntry, autostartOn, repointedEntry } from './desktopEntries'
+
+const ENTRY_FILE = 'varlo-zozu.desktop'
+const OFF = { on: false, needsApproval: false }
+
+export interface LoginItemOptions {
+  build: Omit<Build, 'canUpdate'>
+  dataFolder: string
+  /** What opens the app. */
+  command: string[]
+  system: SystemLoginItem | undefined
+}
+
+/** "Open at login". The system keeps whether it is on; we only keep that our one-time default has had its turn. */
+export class LoginItem {
+  /** Missing where it can't be set. */
+  private readonly item: SystemLoginItem | undefined
+  private readonly isInstalledOnLinux: boolean
+  private readonly defaultFile: string
+
+  constructor(private readonly options: LoginItemOptions) {
+    const { packaged, platform, env } = options.build
+    this.defaultFile = join(options.dataFolder, 'startup.json')
+    this.isInstalledOnLinux = packaged && platform === 'linux'
+    // An AppImage runs from a mount that is gone by the next login.
+    if (this.isInstalledOnLinux) this.item = this.autostart(env.APPIMAGE ? [env.APPIMAGE] : options.command)
+    else if (packaged) this.item = options.system
+  }
+
+  applyAtLaunch(): void {
+    const { item, isInstalledOnLinux } = this
+    const { env, version } = this.options.build
+    if (!item) return
+    if (isInstalledOnLinux && env.APPIMAGE) this.repairMenuEntry(env.APPIMAGE)
+    orWarn('open at login not set', () => {
+      if (channelOf(version) === 'latest' && !this.isDefaultDone()) {
+        item.write(true)
+        log.info('startup', 'open at login turned on by default')
+      } else if (isInstalledOnLinux && item.read().on) item.write(true)
+      this.markDefaultDone()
+    })
+  }
+
+  /** An update gives the AppImage a new name as the app quits, so nothing here may wait. */
+  followAppImage(image: string): void {
+    if (!this.isInstalledOnLinux) return
+    this.repairMenuEntry(image)
+    orWarn('open at login not moved', () => {
+      if (!this.state().on) return
+      const moved = this.autostart([image])
+      if (!moved) throw new Error("the app's path can't go in an autostart entry")
+      moved.write(true)
+    })
+  }
+
+  state(): LoginItemState {
+    const supported = this.item !== undefined
+    try {
+      return { supported, ...(this.item?.read() ?? OFF) }
+    } catch {
+      return { supported, ...OFF }
+    }
+  }
+
+  set(on: boolean): LoginItemState {
+    if (this.item) {
+      this.item.write(on)
+      this.markDefaultDone()
+      log.info('startup', on ? 'open at login on' : 'open at login off')
+    }
+    return this.state()
+  }
+
+  private autostart(command: string[]): SystemLoginItem | undefined {
+    const entry = autostartEntry(command)
+    if (!entry) return undefined
+    const file = join(this.options.build.env.XDG_CONFIG_HOME || join(homedir(), '.config'), 'autostart', ENTRY_FILE)
+    return {
+      read: () => ({ ...OFF, on: autostartOn(readIfThere(file)) }),
+      write(on) {
+        if (!on) return rmSync(file, { force: true })
+        mkdirSync(dirname(file), { recursive: true })
+        writeFileSync(file, entry)
+      },
+    }
+  }
+
+  private repairMenuEntry(image: string): void {
+    const dataHome = this.options.build.env.XDG_DATA_HOME || join(homedir(), '.local', 'share')
+    const file = join(dataHome, 'applications', ENTRY_FILE)
+    orWarn('menu launcher not moved', () => {
+      const entry = readIfThere(file) ?? ''
+      const repointed = repointedEntry(entry, image)
+      if (repointed !== entry) writeFileSync(file, repointed)
+    })
+  }
+
+  private isDefaultDone(): boolean {
+    const record = readJson(this.defaultFile)
+    return isRecord(record) && record.openAtLoginDefaulted === true
+  }
+
+  private markDefaultDone(): void {
+    if (!this.isDefaultDone()) saveJson(this.defaultFile, { openAtLoginDefaulted: true }, '\n')
+  }
+}
+
+function readIfThere(file: string): string | undefined {
+  try {
+    return readFileSync(file, 'utf8')
+  } catch (error) {
+    if (isRecord(error) && error.code === 'ENOENT') return undefined
+    throw error
+  }
+}
+
+function orWarn(warning: string, work: () => void): void {
+  try {
+    work()
+  } catch (error) {
+    log.warn('startup', warning, { message: messageOf(error), code: isRecord(error) ? error.code : undefined })
+  }
+}
