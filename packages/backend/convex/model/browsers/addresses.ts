@@ -6,9 +6,14 @@ const NAMES_SCHEME = /^[a-z][a-z0-9+.-]*:(?!\d+(\/|$))/i
 
 /** A web address from what a person typed. */
 export function requireWebAddress(typed: string): string {
-  const text = typed.trim()
+  const text = requireShort(typed.trim())
   const whole = NAMES_SCHEME.test(text) ? text : `https://${text}`
   const href = URL.canParse(whole) ? new URL(whole).href : ''
   if (!/^https?:/.test(href)) refuse('invalid', 'Enter a web address, such as https://example.com.')
-  return href.length <= MAX_URL_LENGTH ? href : refuse('invalid', 'Use an address of at most 2,000 characters.')
+  return requireShort(href)
+}
+
+/** Before parsing too: a long host name takes the parser seconds. */
+function requireShort(text: string): string {
+  return text.length <= MAX_URL_LENGTH ? text : refuse('invalid', 'Use an address of at most 2,000 characters.')
 }
