@@ -11,7 +11,8 @@ const RENDERER = fileURLToPath(new URL('src/renderer', import.meta.url))
 // follows the root's theme.
 const BROWSERS = ['chrome123', 'firefox120', 'safari17.5']
 
-export default defineConfig({
+/** The mode "review" builds the review pages, and every other mode the rest. */
+export default defineConfig(({ mode }) => ({
   root: RENDERER,
   publicDir: false,
   plugins: [react(), trimWhiteboard(), whiteboardFonts()],
@@ -23,9 +24,9 @@ export default defineConfig({
     reportCompressedSize: false,
     // The noise filter of calls, which loads only for a server of LiveKit Cloud, is that large.
     chunkSizeWarningLimit: 7000,
-    rolldownOptions: { input: pages() },
+    rolldownOptions: { input: pages(mode === 'review') },
   },
-})
+}))
 
 /** Each `VARLO_BUILD_*` variable becomes a constant of the same name; one that isn't set stays undeclared. */
 function buildSettings(): Record<string, string> {
@@ -33,8 +34,8 @@ function buildSettings(): Record<string, string> {
   return Object.fromEntries(settings.map(([name, value]) => [name, JSON.stringify(value)]))
 }
 
-function pages(): string[] {
+function pages(forReview: boolean): string[] {
   return readdirSync(RENDERER)
-    .filter((name) => name.endsWith('.html'))
+    .filter((name) => name.endsWith('.html') && /(harness|sample)\.html$/.test(name) === forReview)
     .map((name) => join(RENDERER, name))
 }

@@ -4,7 +4,7 @@ import { resolveExecutable } from '@varlo/bridge/platform'
 import { type Browser, type BrowserContextOptions, chromium, type Page } from 'playwright-core'
 import { build } from 'vite'
 import { vi } from 'vitest'
-import config from '../../vite.config'
+import windowConfig from '../../vite.config'
 
 const PAGE = fileURLToPath(new URL('../../src/renderer/samples/index.html', import.meta.url))
 const ORIGIN = 'https://samples.test'
@@ -50,6 +50,7 @@ export function framesAskedFor(page: Page, ms: number): Promise<number> {
 async function buildSamples(): Promise<Map<string, Buffer>> {
   // Else Vite would take React's development build, which is slower than the app's.
   vi.stubEnv('NODE_ENV', 'production')
+  const config = windowConfig({ command: 'build', mode: 'production' })
   const result = await build({
     ...config,
     configFile: false,

@@ -4,16 +4,16 @@ import { Tip } from '../../../components/Tip'
 import type { ChannelId } from '../../../lib/room/records'
 import { useSoftZozuQuery } from '../../../lib/session'
 
-export function BrowserButton({
-  channelId,
-  open,
-  onToggle,
-}: {
-  channelId: ChannelId
+interface Toggle {
   open: boolean
   onToggle: () => void
-}) {
-  const isLit = Boolean(useSoftZozuQuery(api.browsers.list, { channelId })?.length)
+}
+
+export function BrowserButton({ channelId, ...toggle }: Toggle & { channelId: ChannelId }) {
+  return <BrowserToggle {...toggle} isLit={Boolean(useSoftZozuQuery(api.browsers.list, { channelId })?.length)} />
+}
+
+export function BrowserToggle({ isLit, open, onToggle }: Toggle & { isLit: boolean }) {
   const label = isLit ? 'Shared browser, live' : 'Shared browser'
   return (
     <Tip label={label}>
