@@ -1,9 +1,11 @@
+import type { T3ShareRequest } from '@varlo/protocol/t3Sharing'
 import type { AnalyticsIdentity, AnalyticsState } from './analyticsSpec'
 import type { AgentSetupState, BridgeCliStatus, McpAnswer, McpHarness, SkillTarget } from './commandsSpec'
 import type { DeepLink } from './deepLinks'
 import type { LogFields, LogLevel } from './logRules'
 import type { NotifyAnswer, NotifyRequest } from './notifySpec'
 import type { PermissionKind, PermissionsState } from './permissionsSpec'
+import type { T3ThreadsView } from './t3ThreadsView'
 import type { LoginItemState, UpdateState } from './updateSpec'
 
 /** What the app's window finds as `varlo`. Outside the app there is none, so every member may be missing. */
@@ -30,6 +32,9 @@ export interface DesktopRequests {
   pairThisComputer(code: string, options?: { replace?: boolean }): Promise<void>
   /** How many terminals a quit would end; null when the bridge doesn't say. */
   restartTerminals(): Promise<number | null>
+  /** From this computer's own bridge. */
+  t3Threads(): Promise<T3ThreadsView | null>
+  shareT3Threads(request: T3ShareRequest): Promise<T3ThreadsView>
   copyText(text: string): Promise<void>
   takeDeepLinks(): Promise<DeepLink[]>
   takeOpenSettings(): Promise<boolean>

@@ -18,7 +18,7 @@ export type LocalRequest = { type: string; [field: string]: unknown }
 export function localRequest(
   socketPath: string,
   request: LocalRequest,
-  { timeoutMs = LOCAL_TIMEOUT_MS }: { timeoutMs?: number } = {},
+  { timeoutMs = LOCAL_TIMEOUT_MS, maxLength = Infinity }: { timeoutMs?: number; maxLength?: number } = {},
 ): Promise<unknown> {
   const answerLine = new Promise<string>((resolve, reject) => {
     if (isForeignSocket(socketPath)) {
@@ -30,7 +30,8 @@ export function localRequest(
     socket.setTimeout(timeoutMs, () => socket.destroy(new Error('Local bridge request timed out')))
     socket.on('data', (text: string) => {
       received += text
-      if (!text.includes('\n')) return
+      if (received.length > maxLength) socket.destroy(new Error('Local bridge answer too large'))
+      if (socket.destroyed || !text.includes('\n')) return
       resolve(received.slice(0, received.indexOf('\n')))
       socket.destroy()
     })

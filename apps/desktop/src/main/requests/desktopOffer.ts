@@ -1,11 +1,13 @@
 import { resolve } from 'node:path'
 import { telemetryDisabled, telemetryTest } from '@varlo/bridge/telemetry/scrub'
 import { isRecord } from '@varlo/protocol/isRecord'
+import { readShareRequest } from '@varlo/protocol/t3Sharing'
 import type { DesktopConstants, DesktopNotes, DesktopPushes, DesktopRequests } from '../../shared/desktopInterface'
 import { isPermissionKind } from '../../shared/permissionsSpec'
 import type { App } from '../app'
 import { bridgeCommand, launcherDir } from '../bridge/launchers'
 import { currentPairing, pairRefusal } from '../bridge/pairingState'
+import { readT3Threads, shareT3Threads } from '../bridge/t3Threads'
 import { diagnostics, openLogs } from '../diagnostics'
 import { log } from '../log/log'
 import { windowLineTaker } from '../log/windowLines'
@@ -37,6 +39,7 @@ const REFUSALS: {
   agentSetup: null,
   bridgePairing: null,
   restartTerminals: null,
+  t3Threads: null,
   takeDeepLinks: [],
   takeOpenSettings: false,
   notify: undefined,
@@ -86,6 +89,11 @@ function bridgeRequests({ launch, bridge, analytics, roomUrl }: App) {
     bridgeCommand: () => bridgeCommand(launcherDir(launch), process.platform, launch.ownBridgeHome),
     bridgePairing: currentPairing,
     restartTerminals: () => bridge.bridgeBusyTerminals(),
+    t3Threads: readT3Threads,
+    shareT3Threads(given: unknown) {
+      const request = readShareRequest(given)
+      return typeof request === 'string' ? notAllowed() : shareT3Threads(request)
+    },
     async pairThisComputer(code: unknown, options: unknown) {
       if (typeof code !== 'string') notAllowed()
       if (!launch.packaged) throw new Error('Pairing from the app needs the installed app')

@@ -24,6 +24,7 @@ export const VIEWS: Screens<ViewRoute> = {
   channel: onDemand(async () => (await import('./channel/ChannelScreen')).ChannelScreen),
   search: onDemand(async () => (await import('./search/SearchView')).SearchView),
   terminal: TerminalView,
+  thread: onDemand(async () => (await import('./thread/ThreadView')).ThreadView),
 }
 
 export const DRAWERS: Screens<Drawer, { onClose: () => void }> = {

@@ -3,7 +3,7 @@ import { useNav } from '../../lib/navigation/nav'
 import type { Run } from '../../lib/room/records'
 import { stopStatusDetail } from '../../lib/states'
 import { runLabel } from '../../lib/words/format'
-import { isFinished, isStopPending, previewTerminal } from '../../lib/work/work'
+import { hasReadableThread, isFinished, isStopPending, previewTerminal } from '../../lib/work/work'
 import { Button } from '../Button'
 import { Chip } from '../Chip'
 import { Icon, type IconName } from '../Icon'
@@ -95,6 +95,11 @@ function RunActions({ run, machineOffline, machinePresencePending, onKeep, onRun
       {terminalId && (
         <Button variant="quiet" flush="start" onClick={() => nav.openTerminal(terminalId)}>
           Open terminal
+        </Button>
+      )}
+      {hasReadableThread(run) && (
+        <Button variant="quiet" flush="start" onClick={() => nav.openThread(run.runId)}>
+          Open thread
         </Button>
       )}
       {onKeep && (state === 'done' || state === 'stopped') && (

@@ -97,7 +97,11 @@ function Answering({
   const isOthers = driver && driver.memberId !== me
   return (
     <p className="small soft">
-      {isOthers ? `${driver.name} is in control and can answer from their Inbox.` : 'Answer in the terminal.'}
+      {isOthers
+        ? `${driver.name} is in control and can answer from their Inbox.`
+        : run.threadRef
+          ? 'Answer in the thread.'
+          : 'Answer in the terminal.'}
     </p>
   )
 }
@@ -106,7 +110,8 @@ interface AllowOrDenyProps {
   run: Run
   /** Why the last answer didn't arrive. */
   failure: string | undefined
-  from: 'task' | 'inbox'
+  /** Where the answer counts as given, in the usage figures. */
+  from?: 'task' | 'inbox'
 }
 
 /** Give it the prompt's id as its key: a new prompt gets fresh buttons. */
@@ -115,7 +120,7 @@ export function AllowOrDeny({ run: { runId, prompt }, failure, from }: AllowOrDe
 
   async function give(answer: 'allow' | 'deny') {
     const isTaken = await send({ runId, answer, promptId: prompt?.promptId ?? '' })
-    if (isTaken) track('approval_answered', { answer, from })
+    if (isTaken && from) track('approval_answered', { answer, from })
   }
 
   return (

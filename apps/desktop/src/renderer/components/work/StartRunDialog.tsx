@@ -13,6 +13,7 @@ import { harnessLabel } from '../../lib/words/format'
 import { Choice } from '../Choice'
 import { Dialog } from '../Dialog'
 import { Field, Fields } from '../Field'
+import { TextArea } from '../Input'
 import { Notice } from '../Notice'
 import { DialogButtons } from './DialogButtons'
 import { type Choices, firstChoices, type RunAgain, startArguments, withinLimits } from './startRun/choices'
@@ -20,6 +21,7 @@ import { AccessField, ModeField, ProfileField } from './startRun/LimitedFields'
 import { MachineField } from './startRun/MachineField'
 import { startReason } from './startRun/machineWords'
 import { RepoField } from './startRun/RepoField'
+import { WhereItRuns } from './startRun/WhereItRuns'
 import './StartRunDialog.css'
 
 export type { RunAgain }
@@ -33,7 +35,7 @@ interface StartRunDialogProps {
   onClose: () => void
 }
 
-/** Starts a harness in a shared terminal on a machine, and opens that terminal. */
+/** Starts a harness on a machine: in a shared terminal, which it then opens, or as a T3 Code thread. */
 export function StartRunDialog({ taskId, projectId, from, onClose }: StartRunDialogProps) {
   const nav = useNav()
   const me = useSession().me.memberId
@@ -48,14 +50,19 @@ export function StartRunDialog({ taskId, projectId, from, onClose }: StartRunDia
   const repo = choices.repo ?? projectRepos?.[0] ?? ''
   const machine = machines?.find(({ machineId }) => machineId === choices.machineId)
   const reason = startReason(machines, me)
+  const isThread = choices.via === 'thread'
   const limited = { choices, machine, onChange: change }
 
   async function start() {
     const started = machine && (await startRun({ taskId, ...startArguments(choices, machine, repo) }))
     if (!started) return
     const { harness, access, profileId } = choices
-    const kind = runKind(harness, 'terminal', machine.cloud !== undefined)
-    track('run_started', { harness: harnessName(harness), kind, access, has_profile: profileId !== undefined })
+    track('run_started', {
+      harness: harnessName(harness),
+      kind: runKind(harness, isThread ? 'thread' : 'terminal', machine.cloud !== undefined),
+      access: isThread ? 'none' : access,
+      has_profile: !isThread && profileId !== undefined,
+    })
     if (!isShown.current) return
     onClose()
     if (started.terminalId) nav.openTerminal(started.terminalId)
@@ -85,6 +92,7 @@ export function StartRunDialog({ taskId, projectId, from, onClose }: StartRunDia
         <Field label="Harness">
           <Choice value={choices.harness} options={HARNESS_OPTIONS} onChange={(harness) => change({ harness })} />
         </Field>
+        <WhereItRuns choices={choices} onChange={change} />
         <RepoField projectRepos={projectRepos} value={repo} onChange={(typed) => change({ repo: typed })} />
         <MachineField
           machines={machines}
@@ -92,9 +100,14 @@ export function StartRunDialog({ taskId, projectId, from, onClose }: StartRunDia
           value={choices.machineId}
           onChange={(machineId) => change({ machineId, profileId: undefined })}
         />
-        <ProfileField {...limited} />
-        <AccessField {...limited} />
+        {!isThread && <ProfileField {...limited} />}
+        {!isThread && <AccessField {...limited} />}
         <ModeField {...limited} />
+        {isThread && (
+          <Field label="First prompt (optional)">
+            <TextArea value={choices.prompt} onChange={(event) => change({ prompt: event.target.value })} />
+          </Field>
+        )}
       </Fields>
     </Dialog>
   )

@@ -9,11 +9,15 @@ interface StopButtonProps extends Pick<ButtonProps, 'variant' | 'flush'> {
   machineOffline: boolean
 }
 
-export function StopButton({ run: { runId, machine }, machineOffline, ...look }: StopButtonProps) {
-  const stop = useAct(api.runs.stop, { success: 'Run stopped' })
+export function StopButton({ run: { runId, machine, threadRef }, machineOffline, ...look }: StopButtonProps) {
+  const asksMachine = threadRef !== undefined && machine !== undefined
+  const stop = useAct(api.runs.stop, { success: asksMachine ? 'Stop requested' : 'Run stopped' })
+  const threadHint = machineOffline
+    ? "Marks the run closed in Roda. Its machine hasn't confirmed it stopped."
+    : 'Asks the machine to stop this run.'
   const offlineHint = `${machine?.name ?? 'Its machine'} is offline. The run is marked stopped here, and the machine gets the stop when its bridge is back.`
   return (
-    <Tip label={machineOffline ? offlineHint : undefined}>
+    <Tip label={asksMachine ? threadHint : machineOffline ? offlineHint : undefined}>
       <Button {...look} pendingText="Requesting stop" onClick={() => stop({ runId })}>
         {machineOffline ? 'Mark stopped' : 'Stop'}
       </Button>

@@ -9,6 +9,7 @@ export interface Nav {
   go(route: Route): void
   openTask(taskId: Id<'tasks'>): void
   openTerminal(terminalId: Id<'terminals'>): void
+  openThread(runId: Id<'runs'>): void
   /** Opens the run's task, else its terminal, else the run's own drawer. */
   openRun(run: RunTarget): void
   closeDrawer(): void
@@ -42,6 +43,7 @@ export function createNav(move: (step: (place: Place) => Place) => void, runSetu
     go: (route) => move((place) => atRoute(place, route)),
     openTask: (taskId) => move((place) => atRun(place, { taskId })),
     openTerminal: (terminalId) => move((place) => atRoute(place, { name: 'terminal', terminalId })),
+    openThread: (runId) => move((place) => atRoute(place, { name: 'thread', runId })),
     openRun: (run) => move((place) => atRun(place, run)),
     closeDrawer: () => move(({ drawer: _closed, ...place }) => place),
   }

@@ -34,6 +34,7 @@ export type ViewRoute =
   | { name: 'channel'; channelId: Id<'channels'>; messageId?: Id<'messages'>; search?: SearchSpec }
   | { name: 'search'; query: string }
   | { name: 'terminal'; terminalId: Id<'terminals'> }
+  | { name: 'thread'; runId: Id<'runs'> }
 
 /** Settings lies over the view that was shown last. */
 export type Route = ViewRoute | { name: 'settings'; section: SettingsSection }

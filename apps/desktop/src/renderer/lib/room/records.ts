@@ -60,3 +60,6 @@ export type FileId = ProjectFile['fileId']
 export type LinkedFile = TaskDetail['projectFiles'][number]
 export type CommentThread = FunctionReturnType<typeof api.comments.list>[number]
 export type CommentPin = CommentThread['pin']
+
+export type AgentThread = FunctionReturnType<typeof api.threads.get>
+export type ShownThreadItem = FunctionReturnType<typeof api.threads.items>['page'][number]

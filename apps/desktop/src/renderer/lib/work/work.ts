@@ -24,6 +24,10 @@ export function previewTerminal<Id>(run: { terminalId?: Id; private?: boolean } 
   return run?.private ? undefined : run?.terminalId
 }
 
+export function hasReadableThread(run: { threadRef?: string; private?: boolean }): boolean {
+  return run.threadRef !== undefined && !run.private
+}
+
 /** A cloud machine that isn't running isn't offline: starting a run there wakes it. */
 export function offlineMachines<Id>(machines: readonly MachineStatus<Id>[] | null | undefined): Set<Id> {
   const offline = machines?.filter(({ online, cloud }) => !online && (!cloud || cloud.state === 'running'))

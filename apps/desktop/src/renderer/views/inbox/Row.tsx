@@ -1,5 +1,6 @@
 import { memo, useRef } from 'react'
 import { Tag } from '../../components/Chip'
+import { QuestionForm } from '../../components/work/QuestionForm'
 import { useClockText } from '../../components/work/useClockText'
 import { sameValue } from '../../lib/drawing/sameValue'
 import { answerState, legacyAnswerDeadline } from '../../lib/states'
@@ -9,7 +10,7 @@ import { Reason } from './Reason'
 import { RowEnd } from './RowEnd'
 import { RowMenu } from './RowMenu'
 import { RowShortcuts } from './RowShortcuts'
-import { agentOf, answerableRun, approvalRun, leadRun, runName } from './rowRules'
+import { agentOf, answerableRun, approvalRun, leadRun, questionRun, runName } from './rowRules'
 import { useRowSetting } from './rowSetting'
 import type { RowMenuKind } from './useCursor'
 import { useIsNear } from './useIsNear'
@@ -38,6 +39,8 @@ function DrawnRow({ entry, isFocused, menu, startsInView }: RowProps) {
   const isAnswerOpen = approval !== undefined && legacyAnswerDeadline(approval) !== undefined
   const delivery = useClockText(clock, (now) => (approval ? answerState(approval, now) : 'none'), isAnswerOpen)
   const answerable = isNeeded ? answerableRun(row, viewer, clock.read()) : undefined
+  const asking = isNeeded ? questionRun(row, viewer) : undefined
+  const { promptId, questions } = asking?.prompt ?? {}
   const who = agentOf(lead) ?? (view === 'team' ? row.owner : undefined)
 
   return (
@@ -70,6 +73,9 @@ function DrawnRow({ entry, isFocused, menu, startsInView }: RowProps) {
       </button>
       {isFocused && <RowShortcuts entry={entry} isAnswerable={answerable !== undefined} />}
       {isNear && <RowEnd entry={entry} answerable={answerable} />}
+      {asking && promptId && questions && (
+        <QuestionForm key={asking.runId + promptId} runId={asking.runId} promptId={promptId} questions={questions} />
+      )}
       {menu && <RowMenu kind={menu} row={row} anchor={frame.current} />}
     </div>
   )

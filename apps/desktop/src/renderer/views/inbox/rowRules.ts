@@ -33,9 +33,14 @@ export function approvalRun(row: InboxRow, me: MemberId): Run | undefined {
 export function answerableRun(row: InboxRow, viewer: Viewer, now: number): Run | undefined {
   const run = approvalRun(row, viewer.me)
   if (!run || isOnOfflineMachine(run, viewer.offline) || answerLocked(answerState(run, now))) return undefined
-  const isOwner = row.owner.memberId === viewer.me && ownerMayAnswer(run, viewer.me)
-  const mayAnswer = viewer.isAdmin || run.driver?.memberId === viewer.me || isOwner
-  return mayAnswer ? run : undefined
+  return mayAnswer(row, run, viewer) ? run : undefined
+}
+
+/** The run whose form of questions the viewer can fill in. */
+export function questionRun(row: InboxRow, viewer: Viewer): Run | undefined {
+  const run = leadRun(row, viewer.me)
+  if (!run?.prompt?.questions?.length || !run.prompt.promptId || !isWaiting(run)) return undefined
+  return !isOnOfflineMachine(run, viewer.offline) && mayAnswer(row, run, viewer) ? run : undefined
 }
 
 /** The run whose terminal the viewer can hand to someone else. */
@@ -59,6 +64,11 @@ export function runName(run: Run): string {
 
 export function finishedState({ state }: InboxRow): 'failed' | 'stopped' | 'done' {
   return state === 'failed' || state === 'stopped' ? state : 'done'
+}
+
+function mayAnswer(row: InboxRow, run: Run, viewer: Viewer): boolean {
+  const isOwner = row.owner.memberId === viewer.me && ownerMayAnswer(run, viewer.me)
+  return viewer.isAdmin || run.driver?.memberId === viewer.me || isOwner
 }
 
 function asksApproval(run: Run): boolean {

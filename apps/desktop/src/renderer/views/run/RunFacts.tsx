@@ -28,6 +28,7 @@ export function RunFacts({ run, label, clock, machineOffline }: RunFactsProps) {
       <Fact name="Coding tool">
         <HarnessMark harness={harness} />
         {harnessLabel(harness)}
+        {run.threadRef !== undefined && ' (T3 Code thread)'}
         {run.joined && ' (joined)'}
       </Fact>
       {label && (

@@ -9,13 +9,21 @@ import { Notice } from '../../components/Notice'
 import { TitleRow } from '../../components/TitleRow'
 import { JoinedNote } from '../../components/work/JoinedNote'
 import { StopButton } from '../../components/work/StopButton'
+import { T3PairingNote } from '../../components/work/T3PairingNote'
 import { createRunCardClock } from '../../lib/drawing/useNow'
 import { useNav } from '../../lib/navigation/nav'
 import type { Run } from '../../lib/room/records'
 import { useZozuQuery } from '../../lib/session'
 import { failText, stopStatusDetail } from '../../lib/states'
 import { runTitle } from '../../lib/words/format'
-import { isFinished, isOnOfflineMachine, isStopPending, offlineMachines, previewTerminal } from '../../lib/work/work'
+import {
+  hasReadableThread,
+  isFinished,
+  isOnOfflineMachine,
+  isStopPending,
+  offlineMachines,
+  previewTerminal,
+} from '../../lib/work/work'
 import { RunFacts } from './RunFacts'
 import { RunFiling } from './RunFiling'
 import { RunMessages } from './RunMessages'
@@ -40,11 +48,14 @@ export function RunPanel({ runId, onClose }: { runId: Id<'runs'>; onClose: () =>
 function RunDetails({ run, onClose }: { run: Run; onClose: () => void }) {
   const [clock] = useState(createRunCardClock)
   const finished = isFinished(run)
-  const machines = useZozuQuery(api.machines.list, run.machine && !finished ? {} : 'skip')
+  const machines = useZozuQuery(api.machines.list, run.machine && (!finished || run.threadRef) ? {} : 'skip')
   const machineOffline = isOnOfflineMachine(run, offlineMachines(machines))
   const machinePresencePending = run.machine !== undefined && !machines
   const live = useZozuQuery(api.runs.live, couldBeLive(run) ? { runId: run.runId } : 'skip')?.[0]
   const failure = run.state === 'failed' && failText(run.failReason)
+  const threadsMachine = run.threadRef
+    ? machines?.find(({ machineId }) => machineId === run.machine?.machineId)
+    : undefined
   const stopDetail = stopStatusDetail(run)
   const mayStop = !finished && !machinePresencePending && !isStopPending(run)
 
@@ -55,6 +66,15 @@ function RunDetails({ run, onClose }: { run: Run; onClose: () => void }) {
       {failure && <Notice tone="failed">{failure}</Notice>}
       {stopDetail && <p className="help">{stopDetail}</p>}
       {run.joined && <JoinedNote finished={finished} />}
+      {threadsMachine && (
+        <T3PairingNote
+          status={threadsMachine.t3}
+          machineName={threadsMachine.name}
+          now={clock.read()}
+          onlyNeedsYou
+          withChip
+        />
+      )}
       <PlacesToOpen run={run} />
       {live && <RunMessages run={live} clock={clock} />}
       <RunFiling run={run} onFiled={onClose}>
@@ -66,16 +86,22 @@ function RunDetails({ run, onClose }: { run: Run; onClose: () => void }) {
 
 function couldBeLive(run: Run): boolean {
   if (!run.driver || isStopPending(run) || run.state === 'stopped') return false
-  return run.joined ? run.endedAt === undefined : run.terminalId !== undefined
+  return run.joined ? run.endedAt === undefined : (run.terminalId ?? run.threadRef) !== undefined
 }
 
 function PlacesToOpen({ run }: { run: Run }) {
   const nav = useNav()
   const terminalId = previewTerminal(run)
   const { taskId } = run
-  if (!terminalId && !taskId) return null
+  const hasThread = hasReadableThread(run)
+  if (!terminalId && !taskId && !hasThread) return null
   return (
     <div className="run-drawer-acts">
+      {hasThread && (
+        <Button variant="primary" onClick={() => nav.openThread(run.runId)}>
+          Open thread
+        </Button>
+      )}
       {terminalId && (
         <Button icon="terminal" onClick={() => nav.openTerminal(terminalId)}>
           Open terminal

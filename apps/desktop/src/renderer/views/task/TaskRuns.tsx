@@ -22,8 +22,9 @@ export function TaskRuns({ task, presence: { isChecking, offlineIds }, onRunAgai
   const isOwner = task.owner.memberId === me.memberId
   const isOpen = task.closedAt === undefined
 
-  function runAgain({ harness, machine, repo }: Run) {
-    return isOpen && machine ? () => onRunAgain({ harness, machineId: machine.machineId, repo }) : undefined
+  function runAgain({ harness, machine, repo, terminalId }: Run) {
+    const via = terminalId ? 'terminal' : 'thread'
+    return isOpen && machine ? () => onRunAgain({ harness, machineId: machine.machineId, repo, via }) : undefined
   }
 
   return (

@@ -1,5 +1,5 @@
 import { api } from '@varlo/backend/api'
-import { profileRefusal, terminalModes } from '@varlo/backend/lib/harnesses'
+import { profileRefusal } from '@varlo/backend/lib/harnesses'
 import { MODE_META, modeBlock, TERMINAL_DEFAULT_LABEL } from '@varlo/backend/lib/permissionModes'
 import type { RuntimeMode } from '@varlo/protocol'
 import type { Machine } from '../../../lib/room/records'
@@ -9,7 +9,7 @@ import { Choice } from '../../Choice'
 import { Field } from '../../Field'
 import { NONE, Picker } from '../../Picker'
 import { ACCESS_ICON, accessLine } from '../accessSentences'
-import type { Choices } from './choices'
+import { type Choices, modesFor } from './choices'
 
 // The choices that the machine and the harness set limits to.
 
@@ -64,20 +64,25 @@ export function AccessField({ choices: { access }, machine, onChange }: LimitedF
   )
 }
 
-export function ModeField({ choices: { harness, mode }, machine, onChange }: LimitedFieldProps) {
-  const modes = terminalModes(harness)
+export function ModeField({ choices: { harness, via, mode }, machine, onChange }: LimitedFieldProps) {
+  const modes = modesFor({ harness, via })
+  const isOwnSetup = (one: RuntimeMode) => one === 'approval-required' && via === 'terminal'
   if (modes.length === 0) return null
   const label = harnessLabel(harness)
   const blockOf = (one: RuntimeMode) => modeBlock(one, { cap: machine?.mostPermissiveMode, machineName: machine?.name })
   const options = modes.map((one) => ({
     value: one,
-    label: one === 'approval-required' ? TERMINAL_DEFAULT_LABEL : MODE_META[one].label,
+    label: isOwnSetup(one) ? TERMINAL_DEFAULT_LABEL : MODE_META[one].label,
     icon: MODE_META[one].icon,
     disabled: Boolean(blockOf(one)),
   }))
-  const line = mode === 'approval-required' ? `Uses ${label}'s default settings on this machine.` : MODE_META[mode].line
+  const line = isOwnSetup(mode) ? `Uses ${label}'s default settings on this machine.` : MODE_META[mode].line
+  const later = via === 'thread' && "Whoever is in control can change it from the thread's header."
   return (
-    <Field label={`What ${label} may do`} help={[line, modes.map(blockOf).find(Boolean)].filter(Boolean).join(' ')}>
+    <Field
+      label={`What ${label} may do`}
+      help={[line, modes.map(blockOf).find(Boolean), later].filter(Boolean).join(' ')}
+    >
       <Picker value={mode} options={options} onChange={(picked) => onChange({ mode: picked })} />
     </Field>
   )

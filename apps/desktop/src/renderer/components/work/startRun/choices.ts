@@ -1,9 +1,9 @@
 import type { api } from '@varlo/backend/api'
 import type { Id } from '@varlo/backend/dataModel'
-import { type HarnessId, isHarness, profileRefusal, terminalModes } from '@varlo/backend/lib/harnesses'
+import { type HarnessId, isHarness, profileRefusal, terminalModes, threadRefusal } from '@varlo/backend/lib/harnesses'
 import { defaultMachine, machineBlock } from '@varlo/backend/lib/machineRules'
 import { modeBlock } from '@varlo/backend/lib/permissionModes'
-import { type Access, minAccess, type RuntimeMode } from '@varlo/protocol/scales'
+import { type Access, minAccess, RUNTIME_MODES, type RuntimeMode } from '@varlo/protocol/scales'
 import type { Machine } from '../../../lib/room/records'
 import type { TeamArgs } from '../../../lib/session'
 import { mineOn } from '../../../lib/work/work'
@@ -13,10 +13,14 @@ export interface RunAgain {
   harness: string
   machineId: Id<'machines'>
   repo?: string
+  via?: Choices['via']
 }
 
 export interface Choices {
   harness: HarnessId
+  via: 'terminal' | 'thread'
+  /** A thread's first message. */
+  prompt: string
   machineId?: Id<'machines'>
   /** Absent until the person chooses: then the project's first repository stands in. */
   repo?: string
@@ -27,7 +31,15 @@ export interface Choices {
 
 export function firstChoices(from: RunAgain | undefined): Choices {
   const harness = from && isHarness(from.harness) ? from.harness : 'claude-code'
-  return { harness, machineId: from?.machineId, repo: from?.repo, access: 'watch', mode: 'approval-required' }
+  return {
+    harness,
+    via: from?.via ?? 'terminal',
+    prompt: '',
+    machineId: from?.machineId,
+    repo: from?.repo,
+    access: 'watch',
+    mode: 'approval-required',
+  }
 }
 
 /** Brings the choices within what the machines and the harness allow now. The same object when they already are. */
@@ -36,23 +48,32 @@ export function withinLimits(choices: Choices, machines: readonly Machine[], me:
   const isMine = (machine: Machine) => mineOn(machine, me)
   const chosen = machines.find(({ machineId }) => machineId === choices.machineId)
   const machine = chosen && !machineBlock(chosen, isMine(chosen)) ? chosen : defaultMachine(machines, isMine)
-  const isModeBlocked = modeBlock(mode, { cap: machine?.mostPermissiveMode, modes: terminalModes(harness) })
+  const via = choices.via === 'thread' && threadRefusal(harness) ? 'terminal' : choices.via
+  const isModeBlocked = modeBlock(mode, { cap: machine?.mostPermissiveMode, modes: modesFor({ harness, via }) })
   const allowed: Choices = {
     ...choices,
+    via,
     machineId: machine?.machineId,
     profileId: machine && machine === chosen && !profileRefusal(harness) ? choices.profileId : undefined,
     access: machine ? minAccess(access, machine.mostOpenAccess) : access,
     mode: isModeBlocked ? 'approval-required' : mode,
   }
-  const isSame = (['machineId', 'profileId', 'access', 'mode'] as const).every((key) => allowed[key] === choices[key])
+  const isSame = (['via', 'machineId', 'profileId', 'access', 'mode'] as const).every(
+    (key) => allowed[key] === choices[key],
+  )
   return isSame ? choices : allowed
 }
 
+export function modesFor({ harness, via }: Pick<Choices, 'harness' | 'via'>): readonly RuntimeMode[] {
+  return via === 'thread' ? RUNTIME_MODES : terminalModes(harness)
+}
+
 export function startArguments(
-  { harness, profileId, access, mode }: Choices,
+  { harness, via, prompt, profileId, access, mode }: Choices,
   { machineId }: Machine,
   repo: string,
 ): TeamArgs<typeof api.runs.start> {
   const runtimeMode = mode === 'approval-required' ? undefined : mode
-  return { via: 'terminal', harness, machineId, repo: repo.trim() || undefined, access, profileId, runtimeMode }
+  const start = { via, harness, machineId, repo: repo.trim() || undefined, runtimeMode }
+  return via === 'thread' ? { ...start, prompt: prompt.trim() ? prompt : undefined } : { ...start, access, profileId }
 }

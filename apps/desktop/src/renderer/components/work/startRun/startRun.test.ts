@@ -13,6 +13,8 @@ const OFFLINE = { ...STUDIO, online: false }
 
 const CHOSEN: Choices = {
   harness: 'claude-code',
+  via: 'terminal',
+  prompt: '',
   machineId: STUDIO.machineId,
   profileId: 'work' as Id<'profiles'>,
   access: 'open',
@@ -45,6 +47,8 @@ describe('the choices', () => {
       [STUDIO],
       { mode: 'approval-required', profileId: undefined },
     ],
+    ['keep for a thread a mode that a terminal lacks', { harness: 'opencode', via: 'thread' }, [STUDIO], {}],
+    ['leave the thread for what T3 Code cannot run', { harness: 'shell', via: 'thread' }, [STUDIO], { via: 'terminal', mode: 'approval-required', profileId: undefined }],
   ])('%s', (_what, change, machines, expected) => {
     expect(withinLimits({ ...CHOSEN, ...change }, machines, ME)).toEqual({ ...CHOSEN, ...change, ...expected })
   })

@@ -1,6 +1,7 @@
 import { Chip } from '../../../components/Chip'
 import { MemberFace } from '../../../components/Faces'
 import { Notice } from '../../../components/Notice'
+import { T3PairingNote } from '../../../components/work/T3PairingNote'
 import { useNow } from '../../../lib/drawing/useNow'
 import { t3PairingText } from '../../../lib/states/t3Pairing'
 import { agoText, MINUTE } from '../../../lib/words/format'
@@ -39,6 +40,7 @@ export function MachineHead({ machine, mayChange }: MachineSectionProps) {
             : 'Only admins can change team machines.'}
         </Notice>
       )}
+      <T3PairingNote plain status={machine.t3} machineName={name} now={now} />
     </header>
   )
 }

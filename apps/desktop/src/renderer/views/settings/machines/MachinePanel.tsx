@@ -13,6 +13,7 @@ import { MachineProfiles } from './MachineProfiles'
 import { MachineSharing } from './MachineSharing'
 import { MachineSlots } from './MachineSlots'
 import { ownerWords } from './machineWords'
+import { MachineT3Threads } from './threads/MachineT3Threads'
 
 export interface MachineSectionProps {
   machine: Machine
@@ -35,6 +36,7 @@ export function MachinePanel({ machine, mine }: { machine: Machine; mine: boolea
       <MachineProfiles {...section} />
       <LiveTerminals terminals={terminals} />
       {/* What else a machine offers stands here: Spaces, then Vud tabs, then T3 Code threads. */}
+      <MachineT3Threads machineId={machine.machineId} />
       <MachineSharing {...section} />
     </section>
   )

@@ -1,0 +1,151 @@
+import { type ClipboardEvent, type KeyboardEvent, useRef, useState } from 'react'
+import { flushSync } from 'react-dom'
+import { fileDrop } from '../../components/composer/fileDrop'
+import { PendingFileChips, PendingFileErrors } from '../../components/composer/PendingFiles'
+import type { Uploads } from '../../components/composer/useUploads'
+import { IconButton } from '../../components/IconButton'
+import type { ThreadFacts } from './threadFacts'
+import { type Draft, useDraft } from './useDraft'
+import '../../components/composer/Composer.css'
+
+const COMPOSING_KEY_CODE = 229
+
+/** The box, or why there is none. Its text outlasts the times without a box. */
+export function MessageArea({ facts }: { facts: ThreadFacts }) {
+  const draft = useDraft(facts)
+  const area = useRef<HTMLDivElement>(null)
+  const [writesAnyway, setWritesAnyway] = useState(false)
+  const { run, thread, harness, machineName, goesOn, isDriver, isReachable, isOffline } = facts
+  if (!goesOn) return null
+  if (!isDriver && thread.access === 'watch') {
+    return (
+      <p className="help">
+        {thread.driver?.name ?? 'Someone'} is in control. Suggestions require Suggest access or higher.
+      </p>
+    )
+  }
+  if (isOffline) return null
+  if (!isReachable)
+    return <p className="help">Update Varlo Roda on {machineName} to send messages here, or use T3 Code.</p>
+
+  function writeAnyway() {
+    flushSync(() => setWritesAnyway(true))
+    area.current?.querySelector('textarea')?.focus()
+  }
+
+  return (
+    <div ref={area}>
+      {run.state === 'waiting' && run.prompt && !writesAnyway && draft.text === '' ? (
+        <button type="button" className="link small" onClick={writeAnyway}>
+          {isDriver ? `Message ${harness} instead` : 'Suggest a message instead'}
+        </button>
+      ) : (
+        <MessageBox facts={facts} draft={draft} />
+      )}
+    </div>
+  )
+}
+
+function MessageBox({ facts, draft }: { facts: ThreadFacts; draft: Draft }) {
+  const input = useRef<HTMLTextAreaElement>(null)
+  const { uploads } = draft
+  const words = boxWords(facts)
+
+  function press(event: KeyboardEvent) {
+    const isComposing = event.nativeEvent.isComposing || event.keyCode === COMPOSING_KEY_CODE
+    if (event.key !== 'Enter' || event.shiftKey || isComposing) return
+    event.preventDefault()
+    void draft.submit()
+  }
+
+  function paste(event: ClipboardEvent) {
+    if (!uploads || event.clipboardData.files.length === 0) return
+    event.preventDefault()
+    uploads.addFiles(event.clipboardData.files)
+  }
+
+  return (
+    <div className="composer-box" {...(uploads && fileDrop(uploads.addFiles))}>
+      {uploads?.pending.some(({ status }) => status !== 'failed') && (
+        <ul className="composer-chips" aria-label="Attached to this message">
+          <PendingFileChips pending={uploads.pending} onRemove={uploads.removeFile} />
+        </ul>
+      )}
+      {uploads && <PendingFileErrors pending={uploads.pending} onRemove={uploads.removeFile} />}
+      <div className="composer-line">
+        {uploads && <AttachButton uploads={uploads} />}
+        <textarea
+          ref={input}
+          className="thread-input"
+          data-focus-heir
+          rows={1}
+          aria-label={words.label}
+          placeholder={words.placeholder}
+          value={draft.text}
+          onChange={(event) => draft.type(event.target.value)}
+          onKeyDown={press}
+          onPaste={paste}
+        />
+        <IconButton
+          className="composer-send"
+          icon={facts.isDriver ? 'arrow-up' : 'suggest'}
+          label={words.button}
+          hint={draft.isUploading ? 'Uploading…' : words.hint}
+          disabled={!draft.canSend}
+          onClick={() => {
+            input.current?.focus()
+            void draft.submit()
+          }}
+        />
+      </div>
+    </div>
+  )
+}
+
+function AttachButton({ uploads }: { uploads: Uploads }) {
+  const chooser = useRef<HTMLInputElement>(null)
+  return (
+    <>
+      <IconButton
+        icon="plus"
+        label="Attach images or files"
+        hint="Attach files. You can also paste or drop them here."
+        onClick={() => chooser.current?.click()}
+      />
+      <input
+        ref={chooser}
+        type="file"
+        multiple
+        hidden
+        aria-label="Attach files"
+        onChange={({ target }) => {
+          uploads.addFiles(target.files ?? [])
+          // Or the same file couldn't be chosen again.
+          target.value = ''
+        }}
+      />
+    </>
+  )
+}
+
+function boxWords({ run, thread: { driver }, harness, isDriver }: ThreadFacts) {
+  if (!isDriver) {
+    return {
+      label: `Suggest a message to ${driver?.name ?? 'whoever is in control'}`,
+      placeholder: `Suggest a message. ${driver?.name ?? 'Whoever is in control'} decides whether to send it.`,
+      button: 'Suggest',
+      hint: 'Suggest: it goes to whoever is in control',
+    }
+  }
+  const label = `Message ${harness}`
+  if (run.state === 'working') {
+    return {
+      label,
+      placeholder: `Queue a message for ${harness}`,
+      button: 'Queue',
+      hint: `Queue for ${harness}'s next turn`,
+    }
+  }
+  const isAsked = run.state === 'waiting' && run.prompt?.kind === 'question'
+  return { label, placeholder: isAsked ? 'Type your answer…' : label, button: 'Send', hint: 'Send' }
+}
