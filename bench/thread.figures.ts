@@ -8,10 +8,9 @@ import {
   appWithT3,
   button,
   conversation,
-  dialog,
   machineWithT3,
   openTeam,
-  openUnfiledThread,
+  threadButton,
   shows,
 } from '../apps/desktop/e2e/support'
 import { startT3 } from '../stand-ins/t3/testing'
@@ -32,7 +31,7 @@ it('an item on its way from T3 Code to a watcher, and a large diff', async () =>
     title: 'Fares',
     prompt: 'say Ready',
   })
-  await openUnfiledThread(page, 'Fares')
+  await (await threadButton(page, 'Fares')).click()
   await shows(conversation(page), /^Ready$/)
   const [thread = expect.fail()] = t3.threads.values()
   const samples: number[] = []
@@ -70,9 +69,7 @@ it('a thread of 3,000 items', async () => {
   }
   for (let from = 0; from < 3000; from += 250)
     await thread.show(Array.from({ length: 250 }, (_, index) => itemOf(from + index)))
-  await page.getByRole('navigation').getByText('Unfiled').click()
-  await page.getByRole('main').getByText('Long').first().click()
-  const open = await button(dialog(page, 'Run'), 'Open thread').elementHandle()
+  const open = await (await threadButton(page, 'Long')).elementHandle()
   await sleep(3000)
   const painted = await whenPainted(page, '.thread-blocks', 'Item 2999.')
   const start = await open?.evaluate(

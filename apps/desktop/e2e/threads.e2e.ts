@@ -13,7 +13,7 @@ import {
   machineWithT3,
   openBoard,
   openTeam,
-  openUnfiledThread,
+  threadButton,
   redrawnDuring,
   shows,
 } from './support'
@@ -137,7 +137,7 @@ it("shares one of this computer's threads from Settings, and says when T3 Code i
   await shows(page, '1 of 2 shared')
   await page.keyboard.press('Escape')
 
-  await openUnfiledThread(page, 'Tidy the timetable')
+  await (await threadButton(page, 'Tidy the timetable')).click()
   await shows(conversation(page), 'Sailing 260.')
   // The room's own second page, then pages from T3 Code.
   for (const [oldest, next] of [

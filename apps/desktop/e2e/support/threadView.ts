@@ -32,11 +32,10 @@ export async function appWithT3(t3: T3, expiresAt?: number) {
   return { app, ana }
 }
 
-/** Goes to the thread of the run without a task that has this title. */
-export async function openUnfiledThread(page: Page, title: string): Promise<void> {
-  await page.getByRole('navigation').getByText('Unfiled').click()
-  await page.getByRole('main').getByText(title).first().click()
-  await button(dialog(page, 'Run'), 'Open thread').click()
+/** Opens the drawer of the run without a task that the roster shows with this title, and gives its way to the thread. */
+export async function threadButton(page: Page, title: string): Promise<Locator> {
+  await page.getByRole('navigation').getByText(title).click()
+  return button(dialog(page, 'Run'), 'Open thread')
 }
 
 export function conversation(page: Page): Locator {
