@@ -10,8 +10,8 @@ import {
   conversation,
   machineWithT3,
   openTeam,
-  threadButton,
   shows,
+  threadButton,
 } from '../apps/desktop/e2e/support'
 import { startT3 } from '../stand-ins/t3/testing'
 import { percentile, report } from './figures'
@@ -21,9 +21,9 @@ const ANSWER =
   'The quote takes `vehicles[0]`, so the **total** comes out short:\n\n- one car\n- two cars and a trailer\n\n'
 
 it('an item on its way from T3 Code to a watcher, and a large diff', async () => {
-  const { ana, ben, host } = await openTeam(['Ben'], { others: ['Ana'] })
+  const { ana, host } = await openTeam(['Ana'])
   const { t3, machineId } = await machineWithT3(host, ana)
-  const { page } = ben
+  const { page } = ana
   await ana.mutation(api.runs.start, {
     machineId,
     harness: 'claude-code',

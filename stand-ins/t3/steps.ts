@@ -49,7 +49,10 @@ const STEPS: Record<string, (turn: Turn, words: string) => unknown> = {
   async question({ thread }) {
     const { answers } = await thread.ask('user_input', { type: 'user_input_request', questions: QUESTIONS })
     if (answers)
-      thread.add({ type: 'assistant_message', text: `Going with ${Object.values(answers).flat().join(', ')}.` })
+      thread.add({
+        type: 'assistant_message',
+        text: `Going with ${QUESTIONS.flatMap(({ id }) => answers[id]).join(', ')}.`,
+      })
   },
   edit({ thread }, words) {
     const [fileName = '', ...line] = words.split(' ')

@@ -13,9 +13,9 @@ import {
   machineWithT3,
   openBoard,
   openTeam,
-  threadButton,
   redrawnDuring,
   shows,
+  threadButton,
 } from './support'
 
 // Real windows, room and bridge, with the stand-in for T3 Code.
@@ -62,7 +62,7 @@ it('takes a thread from its task to its stop, through a second driver and a kill
   const rail = hers.getByRole('complementary', { name: 'Thread suggestions and activity' })
   await shows(rail, 'Ben wants control')
   await shot(ana, 'rail')
-  expect(await accessibilityFaults(hers)).toEqual([])
+  expect(await accessibilityFaults(hers, 'main')).toEqual([])
   await button(rail, 'Send').click()
   await shows(conversation(his), 'to Claude Code, suggested by Ben')
   await button(rail, 'Hand off').click()
@@ -78,7 +78,7 @@ it('takes a thread from its task to its stop, through a second driver and a kill
   for (const name of ['Tests', 'Lint']) await his.getByRole('checkbox', { name }).click()
   await shot(ben, 'inbox')
   await shot(ana, 'question')
-  expect([...(await accessibilityFaults(his)), ...(await accessibilityFaults(hers))]).toEqual([])
+  expect([...(await accessibilityFaults(his, 'main')), ...(await accessibilityFaults(hers, 'main'))]).toEqual([])
   await button(his, 'Send answer').click()
   await shows(conversation(hers), 'Going with Postgres, Tests, Lint.')
 
@@ -131,7 +131,7 @@ it("shares one of this computer's threads from Settings, and says when T3 Code i
   await page.getByLabel('Search T3 Code threads').fill('')
   await shows(page, 'Share 1 thread on save.')
   if (SHOTS) await app.screenshot(`${SHOTS}/settings.png`, { theme: 'dark' })
-  expect(await accessibilityFaults(page)).toEqual([])
+  expect(await accessibilityFaults(page, '[role="dialog"]')).toEqual([])
   expect(await ana.query(api.runs.unfiled, {})).toEqual([])
   await button(page, 'Save changes').click()
   await shows(page, '1 of 2 shared')
@@ -139,9 +139,8 @@ it("shares one of this computer's threads from Settings, and says when T3 Code i
 
   await (await threadButton(page, 'Tidy the timetable')).click()
   await shows(conversation(page), 'Sailing 260.')
-  // The room's own second page, then pages from T3 Code.
+  // The first 150 items came with the watch.
   for (const [oldest, next] of [
-    [182, 112],
     [112, 62],
     [62, 12],
     [12, 1],

@@ -8,6 +8,7 @@ import type { Locator, Page } from 'playwright-core'
 import { expect } from 'vitest'
 import { startT3, type T3 } from '../../../../stand-ins/t3/testing'
 import { button, dialog } from './controls'
+import { inboxRow, unfoldInbox } from './inboxView'
 import { openApp, openHost } from './openApp'
 import type { Teammate } from './openTeam'
 
@@ -32,9 +33,10 @@ export async function appWithT3(t3: T3, expiresAt?: number) {
   return { app, ana }
 }
 
-/** Opens the drawer of the run without a task that the roster shows with this title, and gives its way to the thread. */
+/** Opens the drawer of the run without a task that the Inbox lists with this title, and gives its way to the thread. */
 export async function threadButton(page: Page, title: string): Promise<Locator> {
-  await page.getByRole('navigation').getByText(title).click()
+  await unfoldInbox(page)
+  await inboxRow(page, title).getByRole('button').first().click()
   return button(dialog(page, 'Run'), 'Open thread')
 }
 

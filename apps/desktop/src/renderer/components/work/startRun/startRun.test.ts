@@ -48,7 +48,12 @@ describe('the choices', () => {
       { mode: 'approval-required', profileId: undefined },
     ],
     ['keep for a thread a mode that a terminal lacks', { harness: 'opencode', via: 'thread' }, [STUDIO], {}],
-    ['leave the thread for what T3 Code cannot run', { harness: 'shell', via: 'thread' }, [STUDIO], { via: 'terminal', mode: 'approval-required', profileId: undefined }],
+    [
+      'leave the thread for what T3 Code cannot run',
+      { harness: 'shell', via: 'thread' },
+      [STUDIO],
+      { via: 'terminal', mode: 'approval-required', profileId: undefined },
+    ],
   ])('%s', (_what, change, machines, expected) => {
     expect(withinLimits({ ...CHOSEN, ...change }, machines, ME)).toEqual({ ...CHOSEN, ...change, ...expected })
   })

@@ -5,10 +5,10 @@ import { Button } from '../../../../components/Button'
 import { Checkbox } from '../../../../components/Checkbox'
 import { Chip } from '../../../../components/Chip'
 import { Input } from '../../../../components/Input'
-import { useToast } from '../../../../lib/signals/toaster'
 import { useOneAtATime } from '../../../../lib/drawing/oneAtATime'
 import { useRowsInSight } from '../../../../lib/drawing/useRowsInSight'
 import { errorMessage } from '../../../../lib/room/errorMessage'
+import { useToast } from '../../../../lib/signals/toaster'
 import { agoText } from '../../../../lib/words/format'
 import {
   changeText,
