@@ -22,7 +22,6 @@ import {
 
 const PROMPT =
   'plan Read the fares, Price the trailer, Run the tests then think Trailers count as one. then run echo 76 passed then edit fares.ts const trailer = 1 then say Every vehicle is **priced** now.'
-const SHOTS = process.env.THREAD_SHOTS
 
 it('takes a thread from its task to its stop, through a second driver and a killed bridge', async () => {
   const { ana, ben, host } = await openTeam(['Ana', 'Ben'])
@@ -30,15 +29,10 @@ it('takes a thread from its task to its stop, through a second driver and a kill
   const [hers, his] = [ana.page, ben.page]
   const projectId = await ana.mutation(api.projects.create, { name: 'Ferry app', repos: ['acme/shop'] })
   await ana.mutation(api.tasks.create, { title: 'Price every vehicle', projectId })
-  const shot = async (who: typeof ana, name: string) => {
-    if (!SHOTS) return
-    for (const theme of ['light', 'dark'] as const) await who.app.screenshot(`${SHOTS}/${name}-${theme}.png`, { theme })
-  }
 
   await button(await openTask(hers), 'Start a run').click()
   await hers.getByRole('radio', { name: 'As a T3 Code thread' }).click()
   await hers.getByLabel('First prompt (optional)').fill(PROMPT)
-  await shot(ana, 'start')
   await button(hers, 'Start run').click()
   await button(hers, 'Open thread').click()
   await button(await openTask(his), 'Open thread').click()
@@ -48,20 +42,17 @@ it('takes a thread from its task to its stop, through a second driver and a kill
   await button(his, /echo 76 passed/).click()
   await button(his, 'Show diff').click()
   await shows(conversation(his), '+const trailer = 1')
-  await shot(ben, 'watcher')
   const [thread = expect.fail()] = t3.threads.values()
   const [{ runId } = expect.fail()] = await ana.query(api.runs.live, {})
 
   await button(hers, /in control/i).click()
   await button(hers, 'Ask for control').click()
   await shows(hers, 'Ben is watching')
-  await shot(ana, 'menu')
   await hers.keyboard.press('Escape')
   await write(his, 'Suggest a message to Ana', 'say Add a test for it')
   await button(his, 'Ask for control').click()
   const rail = hers.getByRole('complementary', { name: 'Thread suggestions and activity' })
   await shows(rail, 'Ben wants control')
-  await shot(ana, 'rail')
   expect(await accessibilityFaults(hers, 'main')).toEqual([])
   await button(rail, 'Send').click()
   await shows(conversation(his), 'to Claude Code, suggested by Ben')
@@ -69,15 +60,12 @@ it('takes a thread from its task to its stop, through a second driver and a kill
 
   await write(his, 'Message Claude Code', 'ask touch allowed then question then wait then reply On it then wait')
   await shows(hers, 'Claude Code is waiting. Wants to run touch allowed')
-  await shot(ana, 'approval')
   await button(his, 'Back').click()
   await button(his, 'Allow').click()
   await his.getByRole('radio', { name: /^Postgres/ }).click()
   expect(existsSync(join(thread.repository.root, 'allowed'))).toBe(true)
   await shows(his, 'Answer all questions to send.')
   for (const name of ['Tests', 'Lint']) await his.getByRole('checkbox', { name }).click()
-  await shot(ben, 'inbox')
-  await shot(ana, 'question')
   expect([...(await accessibilityFaults(his, 'main')), ...(await accessibilityFaults(hers, 'main'))]).toEqual([])
   await button(his, 'Send answer').click()
   await shows(conversation(hers), 'Going with Postgres, Tests, Lint.')
@@ -130,7 +118,6 @@ it("shares one of this computer's threads from Settings, and says when T3 Code i
   await page.getByRole('checkbox', { name: 'Tidy the timetable' }).click()
   await page.getByLabel('Search T3 Code threads').fill('')
   await shows(page, 'Share 1 thread on save.')
-  if (SHOTS) await app.screenshot(`${SHOTS}/settings.png`, { theme: 'dark' })
   expect(await accessibilityFaults(page, '[role="dialog"]')).toEqual([])
   expect(await ana.query(api.runs.unfiled, {})).toEqual([])
   await button(page, 'Save changes').click()
@@ -165,7 +152,6 @@ it("shares one of this computer's threads from Settings, and says when T3 Code i
     page,
     /^T3 Code needs pairing again\. T3 Code pairing expired on .*run varlo-bridge t3-pair\. Threads show Unknown until paired\.$/,
   )
-  if (SHOTS) await app.screenshot(`${SHOTS}/expired.png`, { theme: 'dark', width: 960, height: 600 })
   expect(app.pageErrors).toEqual([])
 })
 

@@ -6,7 +6,7 @@ import type { RowActions } from './useRowActions'
 
 const OPEN_POPUP = '[data-slot$="-content"][data-open]'
 const HAS_OWN_KEYS = `input, textarea, select, [contenteditable], button:not([data-entry]), a[href], [role="button"],
-  [role="menu"], [role="dialog"], [role="alertdialog"], [data-overlay]`
+  [role="radio"], [role="checkbox"], [role="menu"], [role="dialog"], [role="alertdialog"], [data-overlay]`
 const STEPS: Partial<Record<string, number>> = { j: 1, arrowdown: 1, k: -1, arrowup: -1 }
 
 interface InboxKeys {
