@@ -58,8 +58,14 @@ it('takes a thread from its task to its stop, through a second driver and a kill
   await shows(conversation(his), 'to Claude Code, suggested by Ben')
   await button(rail, 'Hand off').click()
 
+  await his
+    .getByLabel('Attach files', { exact: true })
+    .setInputFiles({ name: 'fares.txt', mimeType: 'text/plain', buffer: Buffer.from('Car: 12') })
+  await shows(his, '7 B')
   await write(his, 'Message Claude Code', 'ask touch allowed then question then wait then reply On it then wait')
   await shows(hers, 'Claude Code is waiting. Wants to run touch allowed')
+  await shows(conversation(hers), 'fares.txt')
+  expect([...t3.uploads.values()].map(String)).toEqual(['Car: 12'])
   await button(his, 'Back').click()
   await button(his, 'Allow').click()
   await his.getByRole('radio', { name: /^Postgres/ }).click()

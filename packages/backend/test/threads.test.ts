@@ -213,7 +213,33 @@ describe('a mode', () => {
   })
 })
 
+it('a picked thread that was stopped above the cap is no safer when it goes on as a new run', async () => {
+  const { room, ana, machine } = await openWorkshop()
+  const thread = playThread(machine, 'picked')
+  const open = () => ana.query(api.runs.live, {})
+  await thread.report('working')
+  await machine.send({ type: 'thread_mode', threadRef: 'picked', runtimeMode: 'full-access' })
+  await room.advance(60_000)
+  await thread.report('stopped')
+  await thread.report('working')
+  const [{ runId } = expect.fail()] = await open()
+  expect(await ana.query(api.threads.get, { runId })).toMatchObject({ runtimeMode: 'full-access' })
+  await machine.heartbeat()
+  await room.advance(60_000)
+  expect(await open()).toEqual([])
+})
+
 describe('a stop', () => {
+  it('that could not reach T3 Code closes the run when it is asked for again', async () => {
+    const { cleo, machine, thread, runId, threadRef, run, asked } = await openThread()
+    await thread.report('unknown')
+    await cleo.mutation(api.runs.stop, { runId })
+    const { requestId = '' } = await asked('stop_thread')
+    await machine.send({ type: 'thread_stop_result', threadRef, requestId, status: 'unavailable' })
+    await cleo.mutation(api.runs.stop, { runId })
+    expect(await run()).toMatchObject({ state: 'stopped', stopConfirmation: 'unverified' })
+  })
+
   it.each([
     ['stopped', { state: 'stopped', endedAt: expect.any(Number) }],
     ['refused', { state: 'working', stopFailure: 'refused' }],

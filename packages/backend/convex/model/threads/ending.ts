@@ -33,7 +33,9 @@ export async function endThread(ctx: MutationCtx, thread: Thread, state: LastSta
 /** A run that is at work on an online machine ends only when the machine confirms it. */
 export async function stopThread(ctx: MutationCtx, thread: Thread): Promise<void> {
   const { run, runId, machine } = thread
-  if (!machine.online || machine.sharingStopped || thread.starting || isFinished(run)) return giveUpThread(ctx, thread)
+  // Asked a second time: T3 Code is gone, or the thread never had a turn. Else nobody could ever close such a run.
+  const cannotConfirm = !machine.online || machine.sharingStopped || (run.stopFailure && run.state === 'unknown')
+  if (cannotConfirm || thread.starting || isFinished(run)) return giveUpThread(ctx, thread)
   if (run.stopConfirmation === 'pending') return
   const stopRequestId = await askToStop(ctx, thread)
   await changeRun(ctx, run, { stopConfirmation: 'pending', stopRequestId, stopFailure: undefined })

@@ -16,7 +16,7 @@ import { addThread } from './adding'
 import { endThread, stopConfirmed, stopFailed, takeStopResult } from './ending'
 import { shortened, takeHistoryPage, takeItems } from './items'
 import { takeMessageResult } from './messages'
-import { modeRefused, takeMode } from './modes'
+import { keepModeWithinCap, modeRefused, takeMode } from './modes'
 import { threadSurface } from './surface'
 import { bridgeTakes, changeThread, findThreadOn, isOpen, type Thread } from './threads'
 import { takeDiff } from './viewing'
@@ -91,7 +91,8 @@ export async function takeThreadState(ctx: MutationCtx, machineId: Id<'machines'
   if (machine.sharingStopped) return
   const known = await findThreadOn(ctx, machineId, ref)
   const isNew = !known || (!isOpen(known) && beginsAnew(known, report))
-  const thread = isNew ? await addFoundThread(ctx, machine, ref, report, known !== null) : known
+  const thread = isNew ? await addFoundThread(ctx, machine, ref, report, known) : known
+  if (thread && isNew) await keepModeWithinCap(ctx, thread)
   if (thread && isOpen(thread)) await takeState(ctx, thread, report)
   else if (thread && (report.state === 'stopped' || (report.fromThreadSnapshot && isFinished(report)))) {
     await stopConfirmed(ctx, thread.run)
@@ -110,7 +111,7 @@ async function addFoundThread(
   machine: Doc<'machines'>,
   threadRef: string,
   { harness = 't3code', repo }: StateReport,
-  hadRun: boolean,
+  earlier: Thread | null,
 ): Promise<Thread | null> {
   const starter = await getMember(ctx, machine.linkedBy)
   const run = await addRun(ctx, {
@@ -120,15 +121,18 @@ async function addFoundThread(
     repo: repo && normalizeRepo(shortened(repo)),
     startedBy: starter._id,
     starterName: starter.name,
+    hearing: earlier?.run.hearing,
   })
-  await addThread(ctx, run, machine, { threadRef })
+  // A bridge tells a mode only when it changes, or when the thread is shared anew.
+  const mode = earlier && !earlier.closed && { mode: earlier.mode, modes: earlier.modes }
+  await addThread(ctx, run, machine, { threadRef, ...mode })
   const thread = await findThreadOn(ctx, machine._id, run._id)
   if (!thread) return null
   const surface = threadSurface(thread)
   const hasLeft = starter.removedAt !== undefined
   // The bridge still knows the driver and the access of the earlier run.
-  if (hadRun) await queueToBridge(ctx, machine, surface.accessMessage(thread.access))
-  if (hadRun || hasLeft) await setDriver(ctx, surface, hasLeft ? undefined : starter)
+  if (earlier) await queueToBridge(ctx, machine, surface.accessMessage(thread.access))
+  if (earlier || hasLeft) await setDriver(ctx, surface, hasLeft ? undefined : starter)
   if (!hasLeft) await logActivity(ctx, starter, 'run.started', run._id)
   return findThreadOn(ctx, machine._id, run._id)
 }
