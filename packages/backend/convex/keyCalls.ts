@@ -33,10 +33,10 @@ export const noteUse = internalMutation({
 })
 
 export const noteRead = internalMutation({
-  args: { key: vBearer, messageIds: v.array(v.string()) },
-  handler: async (ctx, { key, messageIds }): Promise<void> => {
+  args: { key: vBearer, messageIds: v.array(v.string()), runIds: v.array(v.string()) },
+  handler: async (ctx, { key, ...read }): Promise<void> => {
     const credential = await agentCredential(ctx, key)
-    if (credential) await markSeen(ctx, credential.member, messageIds)
+    if (credential) await markSeen(ctx, credential.member, read)
   },
 })
 

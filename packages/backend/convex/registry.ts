@@ -1,3 +1,4 @@
+import * as a2a from './a2a'
 import * as activity from './activity'
 import * as agents from './agents'
 import * as browsers from './browsers'
@@ -26,6 +27,7 @@ import * as tasks from './tasks'
 import * as teams from './teams'
 import * as terminals from './terminals'
 import * as threads from './threads'
+import * as webhooks from './webhooks'
 
 /** Every function that can be called by name, in the order in which the catalogue lists their modules. */
 export const REGISTRY = gatherFunctions({
@@ -51,6 +53,8 @@ export const REGISTRY = gatherFunctions({
   github,
   agents,
   connectors,
+  webhooks,
+  a2a,
   pairs,
   joined,
   invites,

@@ -1,4 +1,5 @@
 import { defineSchema } from 'convex/server'
+import { a2aTables } from './model/a2a/tables'
 import { activityTables } from './model/activity/tables'
 import { agentsTables } from './model/agents/tables'
 import { bridgeTables } from './model/bridge/tables'
@@ -29,6 +30,7 @@ import { tasksTables } from './model/tasks/tables'
 import { teamsTables } from './model/teams/tables'
 import { terminalsTables } from './model/terminals/tables'
 import { threadsTables } from './model/threads/tables'
+import { webhooksTables } from './model/webhooks/tables'
 
 export default defineSchema({
   ...peopleTables,
@@ -60,5 +62,7 @@ export default defineSchema({
   ...httpTables,
   ...agentsTables,
   ...connectorsTables,
+  ...webhooksTables,
+  ...a2aTables,
   ...joinedTables,
 })

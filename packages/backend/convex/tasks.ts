@@ -103,7 +103,10 @@ export const mentionChoices = teamQuery({
     return Promise.all(
       tasks.map(async (task) => {
         const runs = (await showRuns(viewer, await runsOfTask(ctx, task._id))).filter((run) => !run.private)
-        return { ...taskChoice(task), runs: runs.map(({ runId, harness }) => ({ runId, harness })) }
+        return {
+          ...taskChoice(task),
+          runs: runs.map(({ runId, harness, a2a, given }) => ({ runId, harness, a2a, given })),
+        }
       }),
     )
   },

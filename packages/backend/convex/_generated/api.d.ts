@@ -8,6 +8,8 @@
  * @module
  */
 
+import type * as a2a from "../a2a.js";
+import type * as a2aJobs from "../a2aJobs.js";
 import type * as activity from "../activity.js";
 import type * as agents from "../agents.js";
 import type * as bridge from "../bridge.js";
@@ -24,6 +26,7 @@ import type * as comments from "../comments.js";
 import type * as connectors from "../connectors.js";
 import type * as crons from "../crons.js";
 import type * as files from "../files.js";
+import type * as gateways from "../gateways.js";
 import type * as github from "../github.js";
 import type * as http from "../http.js";
 import type * as inbox from "../inbox.js";
@@ -66,13 +69,32 @@ import type * as mcpCalls from "../mcpCalls.js";
 import type * as members from "../members.js";
 import type * as messageJobs from "../messageJobs.js";
 import type * as messages from "../messages.js";
+import type * as model_a2a_answers from "../model/a2a/answers.js";
+import type * as model_a2a_cards from "../model/a2a/cards.js";
+import type * as model_a2a_conversations from "../model/a2a/conversations.js";
+import type * as model_a2a_ending from "../model/a2a/ending.js";
+import type * as model_a2a_endpoints from "../model/a2a/endpoints.js";
+import type * as model_a2a_following from "../model/a2a/following.js";
+import type * as model_a2a_foreignValues from "../model/a2a/foreignValues.js";
+import type * as model_a2a_managing from "../model/a2a/managing.js";
+import type * as model_a2a_records from "../model/a2a/records.js";
+import type * as model_a2a_replying from "../model/a2a/replying.js";
+import type * as model_a2a_reports from "../model/a2a/reports.js";
+import type * as model_a2a_sending from "../model/a2a/sending.js";
+import type * as model_a2a_showA2aRun from "../model/a2a/showA2aRun.js";
+import type * as model_a2a_states from "../model/a2a/states.js";
+import type * as model_a2a_stopping from "../model/a2a/stopping.js";
+import type * as model_a2a_tables from "../model/a2a/tables.js";
+import type * as model_a2a_wire from "../model/a2a/wire.js";
 import type * as model_activity_activity from "../model/activity/activity.js";
 import type * as model_activity_tables from "../model/activity/tables.js";
+import type * as model_agents_addresses from "../model/agents/addresses.js";
 import type * as model_agents_agents from "../model/agents/agents.js";
 import type * as model_agents_deliveries from "../model/agents/deliveries.js";
 import type * as model_agents_heldScopes from "../model/agents/heldScopes.js";
 import type * as model_agents_keys from "../model/agents/keys.js";
 import type * as model_agents_reach from "../model/agents/reach.js";
+import type * as model_agents_sending from "../model/agents/sending.js";
 import type * as model_agents_tables from "../model/agents/tables.js";
 import type * as model_base64url from "../model/base64url.js";
 import type * as model_bridge_beats from "../model/bridge/beats.js";
@@ -271,6 +293,8 @@ import type * as model_runs_changes from "../model/runs/changes.js";
 import type * as model_runs_claims from "../model/runs/claims.js";
 import type * as model_runs_deliveries from "../model/runs/deliveries.js";
 import type * as model_runs_filing from "../model/runs/filing.js";
+import type * as model_runs_given from "../model/runs/given.js";
+import type * as model_runs_giving from "../model/runs/giving.js";
 import type * as model_runs_lifecycle from "../model/runs/lifecycle.js";
 import type * as model_runs_lists from "../model/runs/lists.js";
 import type * as model_runs_messageList from "../model/runs/messageList.js";
@@ -278,6 +302,7 @@ import type * as model_runs_reminders from "../model/runs/reminders.js";
 import type * as model_runs_rights from "../model/runs/rights.js";
 import type * as model_runs_runs from "../model/runs/runs.js";
 import type * as model_runs_showRun from "../model/runs/showRun.js";
+import type * as model_runs_showWholeRun from "../model/runs/showWholeRun.js";
 import type * as model_runs_startChecks from "../model/runs/startChecks.js";
 import type * as model_runs_starting from "../model/runs/starting.js";
 import type * as model_runs_stopping from "../model/runs/stopping.js";
@@ -339,11 +364,17 @@ import type * as model_threads_tables from "../model/threads/tables.js";
 import type * as model_threads_threads from "../model/threads/threads.js";
 import type * as model_threads_upkeep from "../model/threads/upkeep.js";
 import type * as model_threads_viewing from "../model/threads/viewing.js";
+import type * as model_webhooks_bodies from "../model/webhooks/bodies.js";
+import type * as model_webhooks_managing from "../model/webhooks/managing.js";
+import type * as model_webhooks_sending from "../model/webhooks/sending.js";
+import type * as model_webhooks_tables from "../model/webhooks/tables.js";
+import type * as model_webhooks_webhooks from "../model/webhooks/webhooks.js";
 import type * as pairs from "../pairs.js";
 import type * as people from "../people.js";
 import type * as profiles from "../profiles.js";
 import type * as projects from "../projects.js";
 import type * as registry from "../registry.js";
+import type * as routines from "../routines.js";
 import type * as runs from "../runs.js";
 import type * as savedLogins from "../savedLogins.js";
 import type * as subscriptionJobs from "../subscriptionJobs.js";
@@ -351,6 +382,7 @@ import type * as tasks from "../tasks.js";
 import type * as teams from "../teams.js";
 import type * as terminals from "../terminals.js";
 import type * as threads from "../threads.js";
+import type * as webhooks from "../webhooks.js";
 
 import type {
   ApiFromModules,
@@ -359,6 +391,8 @@ import type {
 } from "convex/server";
 
 declare const fullApi: ApiFromModules<{
+  a2a: typeof a2a;
+  a2aJobs: typeof a2aJobs;
   activity: typeof activity;
   agents: typeof agents;
   bridge: typeof bridge;
@@ -375,6 +409,7 @@ declare const fullApi: ApiFromModules<{
   connectors: typeof connectors;
   crons: typeof crons;
   files: typeof files;
+  gateways: typeof gateways;
   github: typeof github;
   http: typeof http;
   inbox: typeof inbox;
@@ -417,13 +452,32 @@ declare const fullApi: ApiFromModules<{
   members: typeof members;
   messageJobs: typeof messageJobs;
   messages: typeof messages;
+  "model/a2a/answers": typeof model_a2a_answers;
+  "model/a2a/cards": typeof model_a2a_cards;
+  "model/a2a/conversations": typeof model_a2a_conversations;
+  "model/a2a/ending": typeof model_a2a_ending;
+  "model/a2a/endpoints": typeof model_a2a_endpoints;
+  "model/a2a/following": typeof model_a2a_following;
+  "model/a2a/foreignValues": typeof model_a2a_foreignValues;
+  "model/a2a/managing": typeof model_a2a_managing;
+  "model/a2a/records": typeof model_a2a_records;
+  "model/a2a/replying": typeof model_a2a_replying;
+  "model/a2a/reports": typeof model_a2a_reports;
+  "model/a2a/sending": typeof model_a2a_sending;
+  "model/a2a/showA2aRun": typeof model_a2a_showA2aRun;
+  "model/a2a/states": typeof model_a2a_states;
+  "model/a2a/stopping": typeof model_a2a_stopping;
+  "model/a2a/tables": typeof model_a2a_tables;
+  "model/a2a/wire": typeof model_a2a_wire;
   "model/activity/activity": typeof model_activity_activity;
   "model/activity/tables": typeof model_activity_tables;
+  "model/agents/addresses": typeof model_agents_addresses;
   "model/agents/agents": typeof model_agents_agents;
   "model/agents/deliveries": typeof model_agents_deliveries;
   "model/agents/heldScopes": typeof model_agents_heldScopes;
   "model/agents/keys": typeof model_agents_keys;
   "model/agents/reach": typeof model_agents_reach;
+  "model/agents/sending": typeof model_agents_sending;
   "model/agents/tables": typeof model_agents_tables;
   "model/base64url": typeof model_base64url;
   "model/bridge/beats": typeof model_bridge_beats;
@@ -622,6 +676,8 @@ declare const fullApi: ApiFromModules<{
   "model/runs/claims": typeof model_runs_claims;
   "model/runs/deliveries": typeof model_runs_deliveries;
   "model/runs/filing": typeof model_runs_filing;
+  "model/runs/given": typeof model_runs_given;
+  "model/runs/giving": typeof model_runs_giving;
   "model/runs/lifecycle": typeof model_runs_lifecycle;
   "model/runs/lists": typeof model_runs_lists;
   "model/runs/messageList": typeof model_runs_messageList;
@@ -629,6 +685,7 @@ declare const fullApi: ApiFromModules<{
   "model/runs/rights": typeof model_runs_rights;
   "model/runs/runs": typeof model_runs_runs;
   "model/runs/showRun": typeof model_runs_showRun;
+  "model/runs/showWholeRun": typeof model_runs_showWholeRun;
   "model/runs/startChecks": typeof model_runs_startChecks;
   "model/runs/starting": typeof model_runs_starting;
   "model/runs/stopping": typeof model_runs_stopping;
@@ -690,11 +747,17 @@ declare const fullApi: ApiFromModules<{
   "model/threads/threads": typeof model_threads_threads;
   "model/threads/upkeep": typeof model_threads_upkeep;
   "model/threads/viewing": typeof model_threads_viewing;
+  "model/webhooks/bodies": typeof model_webhooks_bodies;
+  "model/webhooks/managing": typeof model_webhooks_managing;
+  "model/webhooks/sending": typeof model_webhooks_sending;
+  "model/webhooks/tables": typeof model_webhooks_tables;
+  "model/webhooks/webhooks": typeof model_webhooks_webhooks;
   pairs: typeof pairs;
   people: typeof people;
   profiles: typeof profiles;
   projects: typeof projects;
   registry: typeof registry;
+  routines: typeof routines;
   runs: typeof runs;
   savedLogins: typeof savedLogins;
   subscriptionJobs: typeof subscriptionJobs;
@@ -702,6 +765,7 @@ declare const fullApi: ApiFromModules<{
   teams: typeof teams;
   terminals: typeof terminals;
   threads: typeof threads;
+  webhooks: typeof webhooks;
 }>;
 
 /**

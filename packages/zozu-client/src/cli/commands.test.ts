@@ -154,10 +154,7 @@ it('runs commands in the terminal of a real bridge, found among several teams, a
 })
 
 describe('the guide', () => {
-  // Take a name out of here when its function lands: the test insists.
-  const STILL_TO_COME = ['runs.report']
-
-  it('names only what exists, or is listed as still to come', async () => {
+  it('names only what exists', async () => {
     const { ana, signIn } = await openTidewater()
     const { env, client } = await signIn(ana)
     const { functions } = await client.functions()
@@ -172,7 +169,7 @@ describe('the guide', () => {
       const fn = functions.find(({ name }) => name === `${first}.${second}`)
       return fn ? unknownArguments(fn, rest) : [`${first}.${second}`]
     })
-    expect([...new Set(missing)].sort()).toEqual(STILL_TO_COME)
+    expect(missing).toEqual([])
   })
 
   function unknownArguments({ name, inputSchema }: ZozuFunction, example: string): string[] {

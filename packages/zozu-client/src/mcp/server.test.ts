@@ -64,8 +64,7 @@ it('the instructions name only tools that exist', async () => {
   const tools = (await (await connectMcp(env)).listTools()).tools.map(({ name }) => name)
   const named = new Set(`${INSTRUCTIONS} ${PERSON_INSTRUCTIONS}`.match(/\b[a-z]+(_[a-z]\w*)+/g))
   const NO_TOOLS = ['warning_required', 'not_started', 'not_found', 'no_free_slot']
-  const STILL_TO_COME = ['runs_report']
-  expect([...named].filter((name) => ![...tools, ...NO_TOOLS, ...STILL_TO_COME].includes(name))).toEqual([])
+  expect([...named].filter((name) => ![...tools, ...NO_TOOLS].includes(name))).toEqual([])
 })
 
 it('a stream pushes events and heartbeats, one that is cancelled stops alone, and a revoked key terminates it', async () => {

@@ -1,44 +1,38 @@
 import { isRecord } from '@varlo/protocol/isRecord'
 import type { Doc, Id } from '../../_generated/dataModel'
 import type { MutationCtx, QueryCtx } from '../../_generated/server'
-import { subscriptionsOf, subscriptionsOwing } from '../connectors/subscriptions'
-import { findAlert } from '../messages/alerts'
 
 const MAX_DELIVERIES = 200
 
-type Standing = Pick<Doc<'deliveries'>, 'via' | 'status' | 'reason'>
+export type Standing = Pick<Doc<'deliveries'>, 'via' | 'status' | 'reason'>
+export type Subject = { messageId: Id<'messages'> } | { runId: Id<'runs'> }
 
-/** The agent finds the message among its alerts, or has it pushed; the delivery tells the writer where it stands. */
-export async function sendToAgent(ctx: MutationCtx, agent: Doc<'members'>, messageId: Id<'messages'>): Promise<void> {
-  if (!agent.reach || (await findDelivery(ctx, messageId, agent._id))) return
-  const standing: Standing = (await isPushed(ctx, agent, messageId))
-    ? { via: 'mcp_events', status: 'sending' }
-    : { via: 'checks_in', status: 'waiting' }
-  await ctx.db.insert('deliveries', { messageId, to: agent._id, ...standing })
-  await ctx.db.patch(messageId, { wasSentToAgents: true })
-}
+/** The ids that an agent has read. */
+export type Read = { messageIds: string[]; runIds: string[] }
 
-/** What became of a message on its way `via`. One that has arrived stays so. */
-export async function setDelivery(ctx: MutationCtx, messageId: Id<'messages'>, to: Id<'members'>, standing: Standing) {
+/** What became of a message or a given run on its way `via`. One that has arrived stays so. */
+export async function setDelivery(ctx: MutationCtx, subject: Subject, to: Id<'members'>, standing: Standing) {
   const { via, status, reason } = standing
-  const delivery = await findDelivery(ctx, messageId, to)
+  const delivery = await findDelivery(ctx, subject, to)
   if (delivery?.via !== via || delivery.status === 'sent' || delivery.status === 'seen') return
   await ctx.db.patch(delivery._id, { status, reason })
 }
 
-export async function markSeen(ctx: MutationCtx, agent: Doc<'members'>, messageIds: string[]): Promise<void> {
-  for (const text of messageIds) {
-    const messageId = ctx.db.normalizeId('messages', text)
-    const delivery = messageId && (await findDelivery(ctx, messageId, agent._id))
+export async function markSeen(ctx: MutationCtx, agent: Doc<'members'>, read: Read): Promise<void> {
+  const messageIds = read.messageIds.flatMap((text) => ctx.db.normalizeId('messages', text) ?? [])
+  const runIds = read.runIds.flatMap((text) => ctx.db.normalizeId('runs', text) ?? [])
+  for (const subject of [...messageIds.map((messageId) => ({ messageId })), ...runIds.map((runId) => ({ runId }))]) {
+    const delivery = await findDelivery(ctx, subject, agent._id)
     if (delivery && delivery.status !== 'seen') await ctx.db.patch(delivery._id, { status: 'seen', reason: undefined })
   }
 }
 
-/** The messages that a query's answer holds, in whichever list or page; not those that they only refer to. */
-export function messageIdsIn(answer: unknown): string[] {
-  if (Array.isArray(answer)) return answer.flatMap(messageIdsIn)
-  if (!isRecord(answer)) return []
-  return typeof answer.messageId === 'string' ? [answer.messageId] : Object.values(answer).flatMap(messageIdsIn)
+/** The messages and given runs that an answer holds, in whichever list or page; not those that it only refers to. */
+export function readIn(answer: unknown, read: Read = { messageIds: [], runIds: [] }): Read {
+  if (isRecord(answer) && typeof answer.messageId === 'string') read.messageIds.push(answer.messageId)
+  else if (isRecord(answer) && isRecord(answer.given) && answer.given.messages) read.runIds.push(String(answer.runId))
+  else if (typeof answer === 'object' && answer) for (const part of Object.values(answer)) readIn(part, read)
+  return read
 }
 
 export function deliveriesOf(ctx: QueryCtx, messageId: Id<'messages'>): Promise<Doc<'deliveries'>[]> {
@@ -48,15 +42,22 @@ export function deliveriesOf(ctx: QueryCtx, messageId: Id<'messages'>): Promise<
     .take(MAX_DELIVERIES)
 }
 
-/** An agent may have subscribed to other things than this. */
-async function isPushed(ctx: QueryCtx, agent: Doc<'members'>, messageId: Id<'messages'>): Promise<boolean> {
-  const alert = agent.reach === 'mcp_events' ? await findAlert(ctx, messageId, agent._id) : null
-  return alert !== null && subscriptionsOwing(await subscriptionsOf(ctx, agent._id), alert).length > 0
+export function givenRunsOnTheirWay(ctx: QueryCtx, to: Id<'members'>): Promise<Doc<'agentDeliveries'>[]> {
+  return ctx.db
+    .query('agentDeliveries')
+    .withIndex('by_agent_status', (q) => q.eq('to', to).eq('status', 'sending'))
+    .take(MAX_DELIVERIES)
 }
 
-function findDelivery(ctx: QueryCtx, messageId: Id<'messages'>, to: Id<'members'>) {
+export function findDelivery(ctx: QueryCtx, subject: Subject, to: Id<'members'>) {
+  if ('runId' in subject) {
+    return ctx.db
+      .query('agentDeliveries')
+      .withIndex('by_run_to', (q) => q.eq('runId', subject.runId).eq('to', to))
+      .first()
+  }
   return ctx.db
     .query('deliveries')
-    .withIndex('by_message_to', (q) => q.eq('messageId', messageId).eq('to', to))
+    .withIndex('by_message_to', (q) => q.eq('messageId', subject.messageId).eq('to', to))
     .first()
 }

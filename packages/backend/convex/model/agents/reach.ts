@@ -1,7 +1,9 @@
 import type { Doc, Id } from '../../_generated/dataModel'
 import type { MutationCtx, QueryCtx } from '../../_generated/server'
+import { findEndpoint } from '../a2a/endpoints'
 import { isPushing, subscriptionsOf } from '../connectors/subscriptions'
 import { getMember } from '../members/members'
+import { findWebhook } from '../webhooks/webhooks'
 import { workingGrantsOf } from './heldScopes'
 
 /** Call it whenever one of the ways to an agent has opened or closed. */
@@ -16,6 +18,8 @@ async function bestReach(
   memberId: Id<'members'>,
   agentId: Id<'agents'>,
 ): Promise<Doc<'members'>['reach']> {
+  if ((await findEndpoint(ctx, agentId))?.wasReady) return 'a2a'
+  if (await findWebhook(ctx, agentId)) return 'webhook'
   const subscriptions = await subscriptionsOf(ctx, memberId)
   if (subscriptions.some((subscription) => isPushing(subscription, Date.now()))) return 'mcp_events'
   return (await workingGrantsOf(ctx, agentId)).length > 0 ? 'checks_in' : undefined

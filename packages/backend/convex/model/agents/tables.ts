@@ -1,5 +1,7 @@
 import { defineTable } from 'convex/server'
 import { v } from 'convex/values'
+import { reach } from '../members/tables'
+import { vDeliveryStatus } from '../messages/tables'
 
 export const connection = v.union(v.literal('a2a'), v.literal('mcp'), v.literal('http'), v.literal('cli'))
 
@@ -22,4 +24,15 @@ export const agentsTables = {
   })
     .index('by_agent', ['agentId'])
     .index('by_hash', ['hash']),
+
+  // Of given runs. Those of messages stand in `deliveries`.
+  agentDeliveries: defineTable({
+    runId: v.id('runs'),
+    to: v.id('members'),
+    via: reach,
+    status: vDeliveryStatus,
+    reason: v.optional(v.string()),
+  })
+    .index('by_run_to', ['runId', 'to'])
+    .index('by_agent_status', ['to', 'status']),
 }

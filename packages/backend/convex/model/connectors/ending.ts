@@ -3,9 +3,9 @@ import { internal } from '../../_generated/api'
 import type { Id } from '../../_generated/dataModel'
 import type { MutationCtx } from '../../_generated/server'
 import { DAY_MS } from '../../lib/durations'
-import { setDelivery } from '../agents/deliveries'
+import { givenRunsOnTheirWay, setDelivery } from '../agents/deliveries'
 import { updateReach } from '../agents/reach'
-import { type Subscription, subscriptionsOf, subscriptionsOwing } from './subscriptions'
+import { type Subscription, subscriptionsFollowing, subscriptionsOf, subscriptionsOwing } from './subscriptions'
 
 const MAX_GIVEN_UP = 200
 
@@ -43,6 +43,7 @@ export async function lapseIfDue(ctx: MutationCtx, subscription: Subscription): 
 export async function pushingStopped(ctx: MutationCtx, subscription: Subscription, reason: string): Promise<void> {
   await updateReach(ctx, subscription.memberId)
   await giveUpAlerts(ctx, subscription, reason, MAX_GIVEN_UP)
+  await giveUpRuns(ctx, subscription.memberId, reason)
 }
 
 /** The first alerts past its cursor won't come through it. Their writers learn so, unless another may yet take them. */
@@ -56,6 +57,14 @@ export async function giveUpAlerts(ctx: MutationCtx, subscription: Subscription,
   const others = await subscriptionsOf(ctx, memberId)
   for (const alert of alerts) {
     if (subscriptionsOwing(others, alert).length > 0) continue
-    await setDelivery(ctx, alert.messageId, memberId, { via: 'mcp_events', status: 'failed', reason })
+    await setDelivery(ctx, { messageId: alert.messageId }, memberId, { via: 'mcp_events', status: 'failed', reason })
+  }
+}
+
+async function giveUpRuns(ctx: MutationCtx, memberId: Id<'members'>, reason: string): Promise<void> {
+  const others = await subscriptionsOf(ctx, memberId)
+  for (const { runId } of await givenRunsOnTheirWay(ctx, memberId)) {
+    if (subscriptionsFollowing(others, runId).length > 0) continue
+    await setDelivery(ctx, { runId }, memberId, { via: 'mcp_events', status: 'failed', reason })
   }
 }

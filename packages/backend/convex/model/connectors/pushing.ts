@@ -22,6 +22,7 @@ const vPushed = v.object({
   isGap: v.boolean(),
   to: v.id('members'),
   messageId: v.optional(v.id('messages')),
+  runId: v.optional(v.id('runs')),
 })
 
 /** Without a `status` no answer came. */
@@ -60,8 +61,9 @@ export async function nextPush(ctx: MutationCtx, subscription: Subscription): Pr
 
 /** Apart from the subscription: one that wanted a single event may have gone before its answer is here. */
 export async function noteArrival(ctx: MutationCtx, outcome: Outcome): Promise<void> {
-  const { messageId, to } = outcome.pushed
-  if (messageId && isTaken(outcome)) await setDelivery(ctx, messageId, to, { via: 'mcp_events', status: 'sent' })
+  const { messageId, runId, to } = outcome.pushed
+  const subject = messageId ? { messageId } : runId && { runId }
+  if (subject && isTaken(outcome)) await setDelivery(ctx, subject, to, { via: 'mcp_events', status: 'sent' })
 }
 
 /** Whether the sender is to go on. */
@@ -80,6 +82,8 @@ export async function takeOutcome(ctx: MutationCtx, subscription: Subscription, 
   if (status === 410 || MALFORMED_STATUSES.includes(status)) {
     await ctx.db.patch(subscriptionId, { cursor, ...(status !== 410 && failure) })
     if (pushed.messageId) await giveUpAlerts(ctx, { ...subscription, cursor: pushed.cursor - 1 }, problem, 1)
+    const { runId, to } = pushed
+    if (runId) await setDelivery(ctx, { runId }, to, { via: 'mcp_events', status: 'failed', reason: problem })
     return true
   }
   const failingSince = subscription.failingSince ?? Date.now()
@@ -117,7 +121,8 @@ async function readNext(ctx: MutationCtx, agent: Doc<'members'>, subscription: S
     if (facts) {
       const event = showEvent(facts)
       const messageId = ctx.db.normalizeId('messages', String(facts.data.messageId)) ?? undefined
-      const pushed = { cursor: facts.position, isGap: false, to: agent._id, messageId }
+      const runId = ctx.db.normalizeId('runs', String(facts.data.runId)) ?? undefined
+      const pushed = { cursor: facts.position, isGap: false, to: agent._id, messageId, runId }
       return { cursor, next: { id: event.eventId, body: JSON.stringify(event), pushed } }
     }
     cursor = page.cursor

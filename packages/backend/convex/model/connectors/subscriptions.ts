@@ -1,4 +1,4 @@
-import { MESSAGE_EVENT } from '@varlo/protocol/mcp/events'
+import { MESSAGE_EVENT, RUN_EVENT } from '@varlo/protocol/mcp/events'
 import type { Doc, Id } from '../../_generated/dataModel'
 import type { QueryCtx } from '../../_generated/server'
 
@@ -25,5 +25,13 @@ export function subscriptionsOwing(subscriptions: Subscription[], { channelId, s
     const { name, args, cursor } = subscription
     const wantsIt = name === MESSAGE_EVENT && (args.channelId ?? channelId) === channelId
     return wantsIt && cursor < seq && isPushing(subscription, Date.now())
+  })
+}
+
+/** Those that push the changes of a run that was given to their agent. */
+export function subscriptionsFollowing(subscriptions: Subscription[], runId: Id<'runs'>): Subscription[] {
+  return subscriptions.filter((subscription) => {
+    const { name, args } = subscription
+    return name === RUN_EVENT && (args.runIds?.includes(runId) ?? true) && isPushing(subscription, Date.now())
   })
 }

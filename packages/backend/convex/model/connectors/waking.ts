@@ -33,7 +33,7 @@ async function listenersOf(ctx: QueryCtx, memberId: Id<'members'>): Promise<Subs
   return all.filter((subscription) => subscription.name === MESSAGE_EVENT && isPushing(subscription, Date.now()))
 }
 
-async function followersOf(ctx: QueryCtx, { _id: runId, teamId, driver, startedBy }: Doc<'runs'>) {
+async function followersOf(ctx: QueryCtx, { _id: runId, teamId, driver, startedBy, givenTo }: Doc<'runs'>) {
   if (!teamId) return []
   const pushing = await ctx.db
     .query('eventSubscriptions')
@@ -41,5 +41,7 @@ async function followersOf(ctx: QueryCtx, { _id: runId, teamId, driver, startedB
       q.eq('teamId', teamId).eq('name', RUN_EVENT).eq('status', 'active').gt('expiresAt', Date.now()),
     )
     .take(MAX_FOLLOWERS)
-  return pushing.filter(({ args, memberId }) => args.runIds?.includes(runId) ?? [driver, startedBy].includes(memberId))
+  return pushing.filter(
+    ({ args, memberId }) => args.runIds?.includes(runId) ?? [driver, startedBy, givenTo].includes(memberId),
+  )
 }

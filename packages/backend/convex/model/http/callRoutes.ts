@@ -1,7 +1,7 @@
 import { isRecord } from '@varlo/protocol/isRecord'
 import { internal } from '../../_generated/api'
 import type { ActionCtx } from '../../_generated/server'
-import { messageIdsIn } from '../agents/deliveries'
+import { readIn } from '../agents/deliveries'
 import { catalogue, type Registry } from '../call/catalogue'
 import { AGENT_KEY_PREFIX, type Bearer } from '../call/credentials'
 import { refuse } from '../call/refuse'
@@ -29,8 +29,9 @@ export async function callAs(ctx: ActionCtx, registry: Registry, key: Bearer, fn
   if (registry.get(fn)?.kind === 'mutation')
     return accepted<unknown>(await ctx.runMutation(internal.keyCalls.write, call))
   const result: unknown = accepted(await ctx.runQuery(internal.keyCalls.read, call))
-  const messageIds = typeof key !== 'string' || key.startsWith(AGENT_KEY_PREFIX) ? messageIdsIn(result) : []
-  if (messageIds.length > 0) await ctx.runMutation(internal.keyCalls.noteRead, { key, messageIds })
+  const read = readIn(typeof key !== 'string' || key.startsWith(AGENT_KEY_PREFIX) ? result : undefined)
+  if (read.messageIds.length + read.runIds.length > 0)
+    await ctx.runMutation(internal.keyCalls.noteRead, { key, ...read })
   return result
 }
 

@@ -44,13 +44,18 @@ function phaseOf({ runs, isSettled, queuedAt }: Work): Phase | undefined {
   return runs.length > 0 ? { phase: 'ended', since: Math.max(...runs.map((run) => run.stateChangedAt)) } : undefined
 }
 
-/** The owner, the drivers and who answers for those; for each, whether a run waits on them. */
+/** The owner, the drivers, the agents that were given work, and who answers for those; for each, whether a run waits on them. */
 async function concerned(ctx: QueryCtx, { ownerId, runs }: Work): Promise<Map<Id<'members'>, boolean>> {
   const waitsOn = new Map([[ownerId, false]])
   for (const run of runs) {
     const driver = await getMember(ctx, run.driver ?? ownerId)
     for (const memberId of [driver._id, driver.addedBy]) {
       if (memberId) waitsOn.set(memberId, waitsOn.get(memberId) || run.state === 'waiting')
+    }
+    // An outside agent asks and isn't asked. What it does in a chat concerns only those who are there.
+    const agent = run.givenTo && !run.place ? await getMember(ctx, run.givenTo) : undefined
+    for (const memberId of [agent?._id, agent?.addedBy]) {
+      if (memberId && !waitsOn.has(memberId)) waitsOn.set(memberId, false)
     }
   }
   return waitsOn

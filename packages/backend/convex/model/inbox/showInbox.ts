@@ -70,8 +70,8 @@ export function itemsOf(ctx: QueryCtx, memberId: Id<'members'>, phase: Item['pha
     .take(most)
 }
 
-export function loneRunTitle({ title, harness }: Pick<Run, 'title' | 'harness'>): string {
-  return title ?? `${harnessLabel(harness)} run`
+export function loneRunTitle({ title, harness, a2a, given }: Pick<Run, 'title' | 'harness' | 'a2a' | 'given'>): string {
+  return title ?? `${(a2a ?? given)?.agent.name ?? harnessLabel(harness)} run`
 }
 
 function teamItems(ctx: QueryCtx, teamId: Id<'teams'>, phase: Item['phase']): Promise<Item[]> {

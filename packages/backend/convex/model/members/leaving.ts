@@ -1,6 +1,7 @@
 import { internal } from '../../_generated/api'
 import type { Doc } from '../../_generated/dataModel'
 import type { MutationCtx } from '../../_generated/server'
+import { disconnectEndpoint } from '../a2a/ending'
 import { putOutOfBrowsers } from '../browsers/leaving'
 import { putOutOfCalls } from '../calls/leaving'
 import { leaveChannels } from '../channels/leaving'
@@ -10,10 +11,12 @@ import { endJoinsOfMember } from '../joined/ending'
 import { unlinkMachinesOf } from '../machines/sharing'
 import { agentLeavesPairs } from '../pairs/leaving'
 import { removeProfilesOf } from '../profiles/profiles'
+import { stopRunsGivenTo } from '../runs/giving'
 import { unqueueTasksOf } from '../tasks/queue'
 import { leaveTerminals } from '../terminals/surface'
 import { withdrawStartsOf } from '../terminals/withdrawing'
 import { leaveThreads } from '../threads/upkeep'
+import { removeWebhook } from '../webhooks/managing'
 import { agentsAddedBy } from './members'
 import { forgetPresence } from './presence'
 
@@ -36,6 +39,9 @@ export async function clearUpAfter(ctx: MutationCtx, member: Doc<'members'>): Pr
   await putOutOfBrowsers(ctx, member)
   await endJoinsOfMember(ctx, member)
   await endConnectionsOf(ctx, member)
+  await removeWebhook(ctx, member)
+  await disconnectEndpoint(ctx, member)
+  await stopRunsGivenTo(ctx, member)
   await agentLeavesPairs(ctx, member._id)
   await unqueueTasksOf(ctx, member)
   await removeProfilesOf(ctx, member)

@@ -1,5 +1,6 @@
 import type { Doc } from '../../_generated/dataModel'
 import type { MutationCtx } from '../../_generated/server'
+import { dropA2aCopies } from '../a2a/ending'
 import { deliveriesOf } from '../agents/deliveries'
 import { keepsBytes } from '../files/files'
 import { dropPreviewImages } from '../previews/previews'
@@ -37,6 +38,7 @@ async function dropTraces(ctx: MutationCtx, message: Doc<'messages'>): Promise<v
   await dropPreviewImages(ctx, previews)
   await forgetWords(ctx, messageId)
   await dropRunMessages(ctx, messageId)
+  if (message.a2aRuns) await dropA2aCopies(ctx, messageId)
 }
 
 function leavePlaceholder(ctx: MutationCtx, message: Doc<'messages'>): Promise<void> {

@@ -34,7 +34,7 @@ export const postFields = {
 export type Post = ObjectType<typeof postFields>
 
 /** A run posts with the rights of its speaker, who is then the `member`. */
-export type Writer = { member: Doc<'members'>; asRun?: NamedRun }
+export type Writer = { member: Doc<'members'>; asRun?: NamedRun; overA2a?: Pick<Doc<'messages'>, 'a2a' | 'a2aRuns'> }
 
 export async function postMessage(
   ctx: MutationCtx,
@@ -66,6 +66,7 @@ export async function postMessage(
     attachments,
     ...mentioned,
     addressedRuns,
+    ...writer.overA2a,
   })
   const message = await requireMessageIn(ctx, channelId, messageId)
   if (warned) await changeReadState(ctx, member._id, channelId, { warned })

@@ -1,6 +1,7 @@
 import type { Doc, Id } from '../../_generated/dataModel'
 import type { QueryCtx } from '../../_generated/server'
 import { type MessageFormat, memberToken, mentionsEveryone } from '../../lib/mentionTokens'
+import type { Proposal } from '../a2a/tables'
 import { deliveriesOf } from '../agents/deliveries'
 import type { NamedRun } from '../channels/tables'
 import { type MemberName, type MemberRef, memberReader, type ReadMember } from '../members/memberRefs'
@@ -15,6 +16,8 @@ import { firstWords } from './words'
 const SHOWN_REPLIERS = 5
 
 export type Delivery = { to: MemberName } & Pick<Doc<'deliveries'>, 'via' | 'status' | 'reason'>
+
+export type ThreadProposal = Omit<Proposal, 'askedOf' | 'decidedBy'> & { canDecide: boolean; decidedBy?: MemberName }
 
 export interface Message {
   messageId: Id<'messages'>
@@ -37,6 +40,8 @@ export interface Message {
   mentionedTasks: Id<'tasks'>[]
   mentionedRuns: Id<'runs'>[]
   addressedRuns: NamedRun[]
+  a2aRuns?: Id<'runs'>[]
+  a2a?: { runId: Id<'runs'>; proposal?: ThreadProposal }
   mentionsMe: boolean
   pinned?: { by: MemberName }
   replyTo?: Id<'messages'>
@@ -77,7 +82,7 @@ export function messageShower(ctx: QueryCtx, viewer: Doc<'members'>, channel: Do
 
 async function showMessage(ctx: QueryCtx, showing: Showing, message: Doc<'messages'>): Promise<Message> {
   const { viewer, channel, readMember } = showing
-  const { _id: messageId, body, format, system, rootId, pinnedBy } = message
+  const { _id: messageId, body, format, system, rootId, pinnedBy, a2a } = message
   const thread = message.wasRepliedTo ? await findThread(ctx, messageId) : null
   const repliers = (thread?.inPerson ?? thread?.repliers)?.slice(0, SHOWN_REPLIERS) ?? []
   return {
@@ -99,6 +104,8 @@ async function showMessage(ctx: QueryCtx, showing: Showing, message: Doc<'messag
     mentionedTasks: message.mentionedTasks,
     mentionedRuns: message.mentionedRuns,
     addressedRuns: message.addressedRuns,
+    a2aRuns: message.a2aRuns,
+    a2a: a2a && { runId: a2a.runId, proposal: a2a.proposal && (await showProposal(showing, a2a.proposal)) },
     mentionsMe: format === 'markdown' && (body.includes(memberToken(viewer._id)) || mentionsEveryone(body)),
     pinned: pinnedBy && { by: await showName(readMember, pinnedBy) },
     replyTo: rootId,
@@ -121,6 +128,12 @@ async function showDeliveries(ctx: QueryCtx, readMember: ReadMember, messageId: 
       reason,
     })),
   )
+}
+
+async function showProposal({ viewer, readMember }: Showing, proposal: Proposal): Promise<ThreadProposal> {
+  const { askedOf, decidedBy, ...facts } = proposal
+  const canDecide = facts.status === 'pending' && askedOf === viewer._id
+  return { ...facts, canDecide, decidedBy: decidedBy && (await showName(readMember, decidedBy)) }
 }
 
 async function showThreadOf(ctx: QueryCtx, readMember: ReadMember, messageId: Id<'messages'>) {

@@ -1,5 +1,6 @@
 import { defineTable } from 'convex/server'
 import { type Infer, v } from 'convex/values'
+import { vProposal } from '../a2a/tables'
 import { vNamedRun } from '../channels/tables'
 import { reach } from '../members/tables'
 
@@ -33,7 +34,7 @@ const vAlertReason = v.union(
 )
 export type AlertReason = Infer<typeof vAlertReason>
 
-const vDeliveryStatus = v.union(
+export const vDeliveryStatus = v.union(
   v.literal('sending'),
   v.literal('sent'),
   v.literal('failed'),
@@ -73,6 +74,10 @@ export const messagesTables = {
     mentionedTasks: v.array(v.id('tasks')),
     mentionedRuns: v.array(v.id('runs')),
     addressedRuns: v.array(vNamedRun),
+    /** The runs that carried it to agents over A2A. */
+    a2aRuns: v.optional(v.array(v.id('runs'))),
+    /** On what such an agent answered. */
+    a2a: v.optional(v.object({ runId: v.id('runs'), proposal: v.optional(vProposal) })),
     // Set once and never cleared. They spare most messages of a list three looks into the tables beside this one.
     wasReactedTo: v.optional(v.boolean()),
     wasRepliedTo: v.optional(v.boolean()),

@@ -4,7 +4,7 @@ import { internal } from '../../_generated/api'
 import type { Doc, Id } from '../../_generated/dataModel'
 import type { MutationCtx, QueryCtx } from '../../_generated/server'
 import { namedIn } from '../../lib/mentionTokens'
-import { sendToAgent } from '../agents/deliveries'
+import { sendToAgent } from '../agents/sending'
 import { isIn, memberIdsIn } from '../channels/access'
 import { defaultLevel, findReadState, whoChoseLevel } from '../channels/readStates'
 import { getMember, membersOf } from '../members/members'
@@ -63,7 +63,7 @@ async function tell(ctx: MutationCtx, { message, channel }: Located, { memberId,
     await addAlert(ctx, memberId, message, { reason: isDirect ? 'direct' : why, preview })
   }
   const isAddressed = isDirect || why === 'mention' || why === 'reply'
-  if (member.kind === 'agent' && isAddressed) await sendToAgent(ctx, member, message._id)
+  if (member.kind === 'agent' && isAddressed) await sendToAgent(ctx, member, message)
 }
 
 async function mentionedBy(ctx: QueryCtx, located: Located): Promise<Receiver[]> {

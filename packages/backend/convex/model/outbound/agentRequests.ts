@@ -4,11 +4,12 @@ import { isLocalRoom } from './addressRules'
 import { guardedRequest, isPublicAddress, NotPublicError, type Outgoing, readStart } from './guardedRequest'
 
 const TIME_LIMIT_MS = 10_000
+const NEVER_CONNECTED = /^(ECONNREFUSED|ENOTFOUND|EAI_AGAIN)$|CERT/
 
 /** Without a `status` no answer came. `problem` is for people, and tells nothing of the room's own network. */
 export type AgentAnswer =
   | { status: number; location?: string; text: string }
-  | { status?: undefined; problem: string; isRefusedAddress: boolean }
+  | { status?: undefined; problem: string; isRefusedAddress: boolean; mayHaveArrived: boolean }
 
 /** One request to an agent's own address: a public one, or one of this computer when the room runs there. */
 export async function requestAgent(
@@ -24,8 +25,15 @@ export async function requestAgent(
     const text = new TextDecoder().decode((await readStart(response)).bytes)
     return { status: response.statusCode ?? 0, location: response.headers.location, text }
   } catch (error) {
-    if (error instanceof NotPublicError) return { problem: 'Not a public address', isRefusedAddress: true }
-    return { problem: signal.aborted ? 'No answer in time' : "Couldn't connect", isRefusedAddress: false }
+    if (error instanceof NotPublicError) {
+      return { problem: 'Not a public address', isRefusedAddress: true, mayHaveArrived: false }
+    }
+    const mayHaveArrived = !NEVER_CONNECTED.test(String(Object(error).code))
+    return {
+      problem: signal.aborted ? 'No answer in time' : "Couldn't connect",
+      isRefusedAddress: false,
+      mayHaveArrived,
+    }
   }
 }
 

@@ -3,13 +3,13 @@ import type { QueryCtx } from '../../_generated/server'
 import { refuse } from '../call/refuse'
 import { maySeeRun } from './rights'
 import { lastChangeIn } from './runs'
-import { type Run, showRun } from './showRun'
+import { showWholeRun, type WholeRun } from './showWholeRun'
 import type { Viewer } from './viewer'
 
 const PAGE_SIZE = 50
 const NAMED_CURSOR = /^named:(\d+)$/
 
-export interface RunChange extends Run {
+export interface RunChange extends WholeRun {
   label: string
   channelId?: Id<'channels'>
 }
@@ -24,7 +24,7 @@ export async function changesAfter(
   const changed = changedSince(namedRuns ?? (await ownRunsAfter(ctx, viewer.member._id, after)), after)
   const page = changed.slice(0, PAGE_SIZE)
   const cursor = page.at(-1)?.stateChangedAt ?? after
-  return { changes: await showChanges(viewer, page), cursor, more: changed.length > page.length }
+  return { changes: await showChanges(ctx, viewer, page), cursor, more: changed.length > page.length }
 }
 
 export async function namedChangesAfter(
@@ -36,7 +36,7 @@ export async function namedChangesAfter(
   const since = after === undefined ? undefined : readNamedCursor(after)
   const runs = await visibleRuns(ctx, viewer, runIds)
   const newest = Math.max(since ?? 0, ...runs.map((run) => run.stateChangedAt))
-  return { changes: await showChanges(viewer, changedSince(runs, since ?? newest)), cursor: `named:${newest}` }
+  return { changes: await showChanges(ctx, viewer, changedSince(runs, since ?? newest)), cursor: `named:${newest}` }
 }
 
 async function visibleRuns(ctx: QueryCtx, viewer: Viewer, runIds: Id<'runs'>[]): Promise<Doc<'runs'>[]> {
@@ -54,7 +54,11 @@ async function ownRunsAfter(ctx: QueryCtx, memberId: Id<'members'>, after: numbe
     .query('runs')
     .withIndex('by_starter_changed', (q) => q.eq('startedBy', memberId).gt('stateChangedAt', after))
     .take(PAGE_SIZE + 1)
-  return [...driven, ...started]
+  const given = await ctx.db
+    .query('runs')
+    .withIndex('by_given_changed', (q) => q.eq('givenTo', memberId).gt('stateChangedAt', after))
+    .take(PAGE_SIZE + 1)
+  return [...driven, ...started, ...given]
 }
 
 /** Each run once, oldest change first. */
@@ -63,10 +67,10 @@ function changedSince(runs: Doc<'runs'>[], since: number): Doc<'runs'>[] {
   return distinct.filter((run) => run.stateChangedAt > since).sort((a, b) => a.stateChangedAt - b.stateChangedAt)
 }
 
-async function showChanges(viewer: Viewer, runs: Doc<'runs'>[]): Promise<RunChange[]> {
+async function showChanges(ctx: QueryCtx, viewer: Viewer, runs: Doc<'runs'>[]): Promise<RunChange[]> {
   const changes: RunChange[] = []
   for (const run of runs) {
-    const shown = await showRun(viewer, run)
+    const shown = await showWholeRun(ctx, viewer, run)
     if (shown) changes.push({ ...shown, label: run.label, channelId: shown.private ? undefined : run.place?.channelId })
   }
   return changes

@@ -17,14 +17,14 @@ const MAX_PROMPT_LENGTH = 50_000
 
 type Run = Doc<'runs'>
 type RunFields = Partial<WithoutSystemFields<Run>>
-type NewRun = Omit<RunFields, 'label' | 'driver'> & { harness: string; starterName: string }
+type NewRun = Omit<RunFields, 'label' | 'driver'> & { harness: string; starterName: string; agentName?: string }
 
 /** Its starter drives it, and its state is `unknown` until someone reports one. */
-export async function addRun(ctx: MutationCtx, { starterName, ...fields }: NewRun): Promise<Run> {
+export async function addRun(ctx: MutationCtx, { starterName, agentName, ...fields }: NewRun): Promise<Run> {
   const machine = fields.machineId && (await getRow(ctx, fields.machineId))
   const runId = await ctx.db.insert('runs', {
     ...fields,
-    label: await freeLabel(ctx, fields.teamId, fields.harness, starterName),
+    label: await freeLabel(ctx, fields.teamId, agentName ?? harnessLabel(fields.harness), starterName),
     driver: fields.startedBy,
     state: fields.state ?? 'unknown',
     stateChangedAt: await nextChangeTime(ctx, fields),
@@ -49,6 +49,12 @@ export async function changeRun(ctx: MutationCtx, run: Run, fields: RunFields): 
   await ctx.db.patch(run._id, { ...handOver, ...fields, ...move })
   await workChanged(ctx, itemOf(run), { moved })
   if (moved) await wakeSubscriptions(ctx, { run: { ...run, ...fields } })
+}
+
+/** Counts as a change for whoever follows the run, though its state stays. */
+export async function announceRun(ctx: MutationCtx, run: Run): Promise<void> {
+  await ctx.db.patch(run._id, { stateChangedAt: await nextChangeTime(ctx, run) })
+  await wakeSubscriptions(ctx, { run })
 }
 
 /** Its driver took the control, asked for it or used it on purpose: from now on the run speaks as them. */
@@ -92,9 +98,9 @@ function storable(prompt: Prompt): Prompt {
   return { kind: prompt.kind, text: `${wellFormed(prompt.text.slice(0, MAX_PROMPT_LENGTH))}…` }
 }
 
-async function freeLabel(ctx: QueryCtx, teamId: Id<'teams'> | undefined, harness: string, starterName: string) {
+async function freeLabel(ctx: QueryCtx, teamId: Id<'teams'> | undefined, worker: string, starterName: string) {
   for (let number = 1; ; number++) {
-    const label = `${harnessLabel(harness)}${number > 1 ? ` ${number}` : ''} (${firstName(starterName)})`
+    const label = `${worker}${number > 1 ? ` ${number}` : ''} (${firstName(starterName)})`
     const taken = await ctx.db
       .query('runs')
       .withIndex('by_team_ended_label', (q) => q.eq('teamId', teamId).eq('endedAt', undefined).eq('label', label))

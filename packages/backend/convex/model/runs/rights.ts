@@ -97,6 +97,14 @@ export async function mayAnswerRun(ctx: QueryCtx, member: Member, run: Run): Pro
   return run.taskId !== undefined && member._id === (await getRow(ctx, run.taskId)).ownerId
 }
 
+/** Who may write to the outside agent that works on it. */
+export async function mayReplyTo(viewer: Viewer, { driver, startedBy, taskId }: Run): Promise<boolean> {
+  const { _id: memberId } = viewer.member
+  if ([driver, startedBy].includes(memberId) || (await viewer.isAdmin())) return true
+  if (driver && (await viewer.memberRef(driver)).addedBy?.memberId === memberId) return true
+  return taskId !== undefined && viewer.ownsTask(taskId)
+}
+
 /** Who may stop it. */
 export async function isBehindRun(ctx: QueryCtx, member: Member, run: Run): Promise<boolean> {
   const starter = run.startedBy && (await getMember(ctx, run.startedBy))

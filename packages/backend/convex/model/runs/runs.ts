@@ -8,9 +8,9 @@ const MAX_RUNS_OF_TASK = 200
 
 export type LastState = Extract<ReportedRunState, 'done' | 'failed' | 'stopped'>
 
-/** Its turn is over. The run itself may still be there, idle. */
-export function isFinished({ state }: Pick<Doc<'runs'>, 'state'>): boolean {
-  return state === 'done' || state === 'failed' || state === 'stopped'
+/** Its turn is over. The run itself may still be there, idle. One that the room lost track of ends as `unknown`. */
+export function isFinished({ state, endedAt }: Pick<Doc<'runs'>, 'state' | 'endedAt'>): boolean {
+  return endedAt !== undefined || state === 'done' || state === 'failed' || state === 'stopped'
 }
 
 /** How its bridge names it. Nothing for a run that is in no terminal and no thread. */

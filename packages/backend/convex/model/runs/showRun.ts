@@ -2,8 +2,12 @@ import type { Prompt, ReportedRunState } from '@varlo/protocol'
 import type { Doc, Id } from '../../_generated/dataModel'
 import { isKeptByItsPerson } from '../machines/machines'
 import type { MemberRef } from '../members/memberRefs'
-import { isPrivateTo, maySeeRun } from './rights'
+import { isPrivateTo, mayReplyTo, maySeeRun } from './rights'
 import type { Viewer } from './viewer'
+
+export interface RunAgent extends MemberRef {
+  agentId: Id<'agents'>
+}
 
 export interface Run {
   runId: Id<'runs'>
@@ -31,6 +35,9 @@ export interface Run {
   private?: boolean
   settled?: boolean
   failReason?: string
+  a2a?: { agent: RunAgent }
+  given?: { agent: RunAgent }
+  canReply?: boolean
 }
 
 /** The one way in which a run reaches a reader; null for one that is hidden from them. */
@@ -38,6 +45,7 @@ export async function showRun(viewer: Viewer, run: Doc<'runs'>): Promise<Run | n
   if (!maySeeRun(viewer.member, run)) return null
   const { _id: runId, harness, state, stateChangedAt, startedAt, endedAt, terminalId, joined } = run
   const machine = run.machineId && (await viewer.linkedMachine(run.machineId))
+  const agent = run.givenTo && (await viewer.agent(run.givenTo))
   const outside = {
     runId,
     harness,
@@ -54,12 +62,15 @@ export async function showRun(viewer: Viewer, run: Doc<'runs'>): Promise<Run | n
     stopFailure: run.stopFailure,
     joined,
     settled: run.settledAt !== undefined || undefined,
+    ...(agent && (harness === 'a2a' ? { a2a: { agent } } : { given: { agent } })),
   }
   if (await isPrivateTo(viewer, run)) return { ...outside, private: true }
   const { taskId, title, prompt, repo, failReason, questionAnswer, approvalAttempt: attempt } = run
   const approvalAttempt = attempt && { promptId: attempt.promptId, status: attempt.status }
   const lastAnswer = run.lastAnswer && { ...run.lastAnswer, by: await viewer.memberRef(run.lastAnswer.by) }
-  return { ...outside, taskId, title, prompt, lastAnswer, approvalAttempt, questionAnswer, repo, failReason }
+  // A conversation over A2A goes on after its run has ended.
+  const canReply = agent && (harness === 'a2a' || endedAt === undefined) && (await mayReplyTo(viewer, run))
+  return { ...outside, canReply, taskId, title, prompt, lastAnswer, approvalAttempt, questionAnswer, repo, failReason }
 }
 
 export async function showRuns(viewer: Viewer, runs: Doc<'runs'>[]): Promise<Run[]> {

@@ -1,5 +1,7 @@
 import type { Doc } from '../../_generated/dataModel'
 import type { MutationCtx } from '../../_generated/server'
+import { findA2aRun } from '../a2a/records'
+import { requestStop } from '../a2a/stopping'
 import { logActivity } from '../activity/activity'
 import { refuse } from '../call/refuse'
 import { stopJoined } from '../joined/ending'
@@ -7,6 +9,7 @@ import { getRow } from '../rows'
 import { askToStop, closeTerminal, endTerminal } from '../terminals/ending'
 import { stopThread } from '../threads/ending'
 import { threadOf } from '../threads/threads'
+import { endRun } from './lifecycle'
 import { isBehindRun, isKnownToTeam } from './rights'
 
 export async function stopRun(ctx: MutationCtx, member: Doc<'members'>, run: Doc<'runs'>): Promise<void> {
@@ -15,6 +18,10 @@ export async function stopRun(ctx: MutationCtx, member: Doc<'members'>, run: Doc
     refuse('forbidden', 'Only whoever started or controls this run, owns its task or machine, or an admin can stop it.')
   }
   if (await isKnownToTeam(ctx, run)) await logActivity(ctx, member, 'run.stopped', run._id)
+  if (run.givenTo) {
+    const a2aRun = await findA2aRun(ctx, run._id)
+    return a2aRun ? requestStop(ctx, member, a2aRun) : endRun(ctx, run, 'stopped')
+  }
   const thread = await threadOf(ctx, run)
   if (thread) return stopThread(ctx, thread)
   if (!run.terminalId) return stopJoined(ctx, run, member)

@@ -77,6 +77,8 @@ export const runsTables = {
     threadRef: v.optional(v.string()),
     joined: v.optional(v.boolean()),
     open: v.optional(v.boolean()),
+    /** The outside agent that works on it. */
+    givenTo: v.optional(memberId),
     /** The chat that it came from. */
     place: v.optional(v.object({ channelId: v.id('channels'), messageId: v.optional(v.id('messages')) })),
     hearing: v.union(vRunHearing, v.literal('unknown')),
@@ -87,12 +89,21 @@ export const runsTables = {
     .index('by_team_changed', ['teamId', 'stateChangedAt'])
     .index('by_driver_changed', ['driver', 'stateChangedAt'])
     .index('by_starter_changed', ['startedBy', 'stateChangedAt'])
+    .index('by_given_changed', ['givenTo', 'stateChangedAt'])
     .index('by_team_ended', ['teamId', 'endedAt'])
     .index('by_team_ended_label', ['teamId', 'endedAt', 'label'])
     .index('by_team_task_ended', ['teamId', 'taskId', 'endedAt'])
     .index('by_task', ['taskId'])
     .index('by_machine_thread', ['machineId', 'threadRef'])
     .index('by_place', ['place.channelId', 'state']),
+
+  givenMessages: defineTable({
+    runId,
+    kind: oneOf('prompt', 'reply', 'report'),
+    text: v.string(),
+    at: v.number(),
+    from: memberId,
+  }).index('by_run_kind', ['runId', 'kind']),
 
   runMessages: defineTable({
     runId,

@@ -42,7 +42,7 @@ export async function updateTask(ctx: MutationCtx, member: Member, task: Task, c
 
 /** For good: nothing reopens a task. Its other runs go on. */
 export async function closeTask(ctx: MutationCtx, member: Member, task: Task, run: Doc<'runs'>): Promise<void> {
-  if (accountableId(member) !== task.ownerId) {
+  if (accountableId(member) !== task.ownerId && run.givenTo !== member._id) {
     const owner = await getMember(ctx, task.ownerId)
     refuse('forbidden', `Only ${owner.name}, who owns this task, and their agents can keep a run.`)
   }

@@ -4,6 +4,7 @@ import type { MemberName, MemberRef } from '../members/memberRefs'
 import { getRow } from '../rows'
 import { runsOfTask } from '../runs/runs'
 import { type Run, showRuns } from '../runs/showRun'
+import { showWholeRuns, type WholeRun } from '../runs/showWholeRun'
 import type { Viewer } from '../runs/viewer'
 import { type LinkedFile, linkedFilesOf } from './linkedFiles'
 import { needsOf } from './needs'
@@ -39,7 +40,8 @@ export interface TaskCard extends TaskSummary {
   needs: { taskId: Id<'tasks'>; closed: boolean }[]
 }
 
-export interface TaskDetail extends TaskCard, TaskRow {
+export interface TaskDetail extends TaskCard {
+  runs: WholeRun[]
   needs: { taskId: Id<'tasks'>; title: string; closed: boolean }[]
   waitingOn: MemberName[]
   queued?: { machine: { machineId: Id<'machines'>; name: string }; lastRefusal?: string }
@@ -64,7 +66,7 @@ export async function taskCard(viewer: Viewer, task: Doc<'tasks'>, needs: Doc<'t
 
 export async function taskDetail(ctx: QueryCtx, viewer: Viewer, task: Doc<'tasks'>): Promise<TaskDetail> {
   const card = await taskCard(viewer, task, await needsOf(ctx, task._id))
-  const { runs } = await taskRow(ctx, viewer, task)
+  const runs = await showWholeRuns(ctx, viewer, await runsOfTask(ctx, task._id))
   const entry = await findQueueEntry(ctx, task._id)
   const machine = entry && !entry.runId && (await viewer.linkedMachine(entry.machineId))
   return {

@@ -1,9 +1,13 @@
 import type { ReportedRunState } from '@varlo/protocol'
 import type { Doc, Id } from '../../_generated/dataModel'
 import type { QueryCtx } from '../../_generated/server'
+import { takesWorkFrom } from '../a2a/endpoints'
+import { findA2aRun } from '../a2a/records'
 import { itemsOf } from '../inbox/showInbox'
 import { agentMembersOf } from '../members/members'
+import { MAX_LINE_LENGTH, shortened } from '../messages/words'
 import { getRow } from '../rows'
+import { lastReportOf } from '../runs/given'
 import { isLive, isPrivateTo, maySeeRun } from '../runs/rights'
 import { goingRunsIn, isFinished, runsOfTask, workTitle } from '../runs/runs'
 import type { Viewer } from '../runs/viewer'
@@ -44,12 +48,14 @@ export async function showRoster(ctx: QueryCtx, viewer: Viewer): Promise<RosterE
   const going = await readableRuns(viewer, await goingRunsIn(ctx, teamId))
   const atWork = going.filter((run) => !isFinished(run))
   const entries: RosterEntry[] = []
-  for (const { _id: memberId, agentId, name, character, reach = null } of await agentMembersOf(ctx, teamId)) {
+  for (const agent of await agentMembersOf(ctx, teamId)) {
+    const { _id: memberId, agentId, name, character, reach = null } = agent
     if (!agentId) continue
     const runs = [...atWork, ...(await readableRuns(viewer, await unsettledRuns(ctx, memberId)))]
-    const own = runs.filter((run) => run.driver === memberId)
+    const own = runs.filter((run) => (run.givenTo ?? run.driver) === memberId)
     const status = await statusOf(ctx, own)
-    entries.push({ kind: 'agent', memberId, agentId, name, character, reach, takesYourWork: true, ...status })
+    const takesYourWork = await takesWorkFrom(ctx, agent, viewer.member)
+    entries.push({ kind: 'agent', memberId, agentId, name, character, reach, takesYourWork, ...status })
   }
   const live = going.filter(isLive)
   for (const name of [...new Set(live.map((run) => run.harness))].sort()) {
@@ -76,5 +82,14 @@ async function unsettledRuns(ctx: QueryCtx, memberId: Id<'members'>): Promise<Do
 
 async function statusOf(ctx: QueryCtx, runs: Doc<'runs'>[]): Promise<Status> {
   const [urgent] = runs.toSorted((a, b) => STATES_BY_URGENCY.indexOf(a.state) - STATES_BY_URGENCY.indexOf(b.state))
-  return urgent ? { state: urgent.state, line: await workTitle(ctx, urgent) } : { state: 'idle' }
+  return urgent
+    ? { state: urgent.state, line: (await statusLine(ctx, urgent)) ?? (await workTitle(ctx, urgent)) }
+    : { state: 'idle' }
+}
+
+/** What an outside agent last said of its work. */
+async function statusLine(ctx: QueryCtx, { _id: runId, givenTo, harness }: Doc<'runs'>): Promise<string | undefined> {
+  if (!givenTo) return undefined
+  const said = harness === 'a2a' ? (await findA2aRun(ctx, runId))?.lastMessage : (await lastReportOf(ctx, runId))?.text
+  return said && shortened(said.replace(/\s+/g, ' '), MAX_LINE_LENGTH)
 }

@@ -1,6 +1,5 @@
 import type { api } from '@varlo/backend/api'
 import type { FunctionReturnType } from 'convex/server'
-import type { AgentMessageFields } from '../chat/agentRuns'
 
 // The room's records as its functions answer them, so that no field is written down twice.
 
@@ -12,14 +11,21 @@ export type TeamInvite = FunctionReturnType<typeof api.invites.list>[number]
 export type InvitePreview = FunctionReturnType<typeof api.invites.preview>
 export type RosterEntry = FunctionReturnType<typeof api.teams.roster>[number]
 
+export type AgentId = NonNullable<Member['agentId']>
+export type AgentKey = FunctionReturnType<typeof api.agents.keys>[number]
+export type A2aEndpointRecord = NonNullable<FunctionReturnType<typeof api.a2a.get>>
+export type Connector = FunctionReturnType<typeof api.connectors.list>[number]
+export type McpEventsSubscription = FunctionReturnType<typeof api.connectors.subscriptions>[number]
+
 export type Channel = FunctionReturnType<typeof api.channels.list>[number]
-export type Message = NonNullable<FunctionReturnType<typeof api.messages.get>> & AgentMessageFields
+export type Message = NonNullable<FunctionReturnType<typeof api.messages.get>>
 export type ChannelId = Channel['channelId']
 export type MessageId = Message['messageId']
 export type Stretch = NonNullable<FunctionReturnType<typeof api.messages.around>>
 export type UnreadThread = FunctionReturnType<typeof api.messages.unreadThreads>['page'][number]
 export type SearchResult = FunctionReturnType<typeof api.messages.search>['results'][number]
 export type MessageAttachment = Message['attachments'][number]
+export type ThreadProposal = NonNullable<NonNullable<Message['a2a']>['proposal']>
 export type Delivery = NonNullable<Message['deliveries']>[number]
 
 export type LiveCall = FunctionReturnType<typeof api.calls.live>[number]
@@ -29,7 +35,12 @@ export type CallRecord = FunctionReturnType<typeof api.calls.list>[number]
 export type CallProposal = CallRecord['proposals'][number]
 
 export type Project = FunctionReturnType<typeof api.projects.list>[number]
-export type Run = NonNullable<FunctionReturnType<typeof api.runs.get>>
+export type Run = TaskRow['runs'][number]
+/** With what was said to an outside agent and by it, which lists leave out. */
+export type WholeRun = NonNullable<FunctionReturnType<typeof api.runs.get>>
+export type A2aRunRecord = NonNullable<WholeRun['a2a']>
+export type GivenRun = NonNullable<WholeRun['given']>
+export type Artifact = A2aRunRecord['artifacts'][number]
 export type UnfiledRun = FunctionReturnType<typeof api.runs.unfiled>[number]
 export type LiveRun = FunctionReturnType<typeof api.runs.live>[number]
 export type RunMessageList = FunctionReturnType<typeof api.runs.inbox>

@@ -1,4 +1,4 @@
-import type { Artifact } from '../../../lib/chat/agentRuns'
+import type { Artifact } from '../../../lib/room/records'
 import { CodeBlock } from '../../Cmd'
 import { Icon } from '../../Icon'
 import { OutsideLink } from '../OutsideLink'

@@ -1,6 +1,4 @@
-import type { Id } from '@varlo/backend/dataModel'
-import { makeFunctionReference } from 'convex/server'
-import type { AgentRunFields } from '../../../lib/chat/agentRuns'
+import { api } from '@varlo/backend/api'
 import { useNow } from '../../../lib/drawing/useNow'
 import { useNav } from '../../../lib/navigation/nav'
 import type { Run } from '../../../lib/room/records'
@@ -11,13 +9,8 @@ import { Tip } from '../../Tip'
 import { AgentAnswer } from './AgentAnswer'
 import '../MessageLine.css'
 
-// By name: only a room that reaches agents over A2A has this function, and only there does a run have `canReply`.
-const REPLY = makeFunctionReference<'mutation', { runId: Id<'runs'>; text: string }, null>('runs:reply')
-
-export type AgentRun = Run & AgentRunFields
-
 interface AgentRunLineProps {
-  run: AgentRun
+  run: Run
   agent: string
   question: string
 }
@@ -26,7 +19,7 @@ interface AgentRunLineProps {
 export function AgentRunLine({ run, agent, question }: AgentRunLineProps) {
   const { runId, state, failReason } = run
   const nav = useNav()
-  const reply = useAct(REPLY)
+  const reply = useAct(api.runs.reply)
   const now = useNow(1000, state === 'working')
   const details = (
     <Tip label="Open run details">

@@ -1,16 +1,11 @@
 import type { Id } from '@varlo/backend/dataModel'
-import { makeFunctionReference } from 'convex/server'
-import type { Proposal } from '../../../lib/chat/agentRuns'
+import { api } from '@varlo/backend/api'
+import type { ThreadProposal as Proposal } from '../../../lib/room/records'
 import { useNow } from '../../../lib/drawing/useNow'
 import { useActOnce } from '../../../lib/session'
 import { Button } from '../../Button'
 import { Icon } from '../../Icon'
 import '../MessageLine.css'
-
-// By name: only a room that reaches agents over A2A has this function, and only there are proposals made.
-const ANSWER = makeFunctionReference<'mutation', { messageId: Id<'messages'>; open: boolean }, null>(
-  'messages:answerProposal',
-)
 
 interface ThreadProposalProps {
   messageId: Id<'messages'>
@@ -37,7 +32,7 @@ export function ThreadProposal(props: ThreadProposalProps) {
 }
 
 function OpenProposal({ messageId, agent, proposal }: ThreadProposalProps) {
-  const [answer, isSending] = useActOnce(ANSWER)
+  const [answer, isSending] = useActOnce(api.messages.answerProposal)
   const now = useNow()
   return (
     <fieldset className="message-line" aria-label={`${agent} asks to open a thread`}>

@@ -1,10 +1,11 @@
+import type { WholeRun } from '../../../lib/room/records'
 import { api } from '@varlo/backend/api'
 import { decodeMentions } from '../../../lib/chat'
 import { speakerOf } from '../../../lib/chat/authorship'
 import type { Message } from '../../../lib/room/records'
 import { useAct, useSoftZozuQuery } from '../../../lib/session'
 import { AgentResults } from '../agents/AgentResults'
-import { type AgentRun, AgentRunLine } from '../agents/AgentRunLine'
+import { AgentRunLine } from '../agents/AgentRunLine'
 import { ThreadProposal } from '../agents/ThreadProposal'
 import { Attachments } from '../attachments/Attachments'
 import { LinkPreviews } from '../attachments/LinkPreviews'
@@ -22,7 +23,7 @@ export function MessageContent({
   run,
   onAddReaction,
   ...row
-}: RowProps & { run?: AgentRun; onAddReaction: () => void }) {
+}: RowProps & { run?: WholeRun; onAddReaction: () => void }) {
   const { message, names, editedAmong, runLatest, onOpenThread } = row
   const { messageId, author, body, a2a, deliveries } = message
   return (

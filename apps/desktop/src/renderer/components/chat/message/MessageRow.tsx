@@ -5,7 +5,7 @@ import { wroteIt } from '../../../lib/chat'
 import type { Message } from '../../../lib/room/records'
 import { useSoftZozuQuery } from '../../../lib/session'
 import { Icon } from '../../Icon'
-import type { AgentRun } from '../agents/AgentRunLine'
+import type { WholeRun } from '../../../lib/room/records'
 import { MessageActions } from './MessageActions'
 import { MessageContent } from './MessageContent'
 import { MessageFace, MessageHead, ThreadLine } from './MessageHead'
@@ -38,11 +38,11 @@ function DeletedRow(row: RowProps) {
   )
 }
 
-function AgentRow({ runId, ...row }: RowProps & Pick<AgentRun, 'runId'>) {
+function AgentRow({ runId, ...row }: RowProps & Pick<WholeRun, 'runId'>) {
   return <WrittenRow {...row} run={useSoftZozuQuery(api.runs.get, { runId }) ?? undefined} />
 }
 
-function WrittenRow({ run, ...row }: RowProps & { run?: AgentRun }) {
+function WrittenRow({ run, ...row }: RowProps & { run?: WholeRun }) {
   const { message, reader, inPins, continued, runLatest, editedAmong } = row
   const bar = useActionsBar(editedAmong !== undefined)
   const isOwn = wroteIt(message, reader.memberId)

@@ -1,0 +1,83 @@
+import type { Doc, Id } from '../../_generated/dataModel'
+import type { MutationCtx, QueryCtx } from '../../_generated/server'
+import { getMember } from '../members/members'
+import { previewOf } from '../messages/alerts'
+import { bodyWithNames, shortened } from '../messages/words'
+import { getRow } from '../rows'
+import { whyNoWorkFrom } from './endpoints'
+import { type A2aRun, findA2aRun } from './records'
+import { addA2aRun, isBackedUp, sendOverA2a } from './sending'
+
+const TITLE_LENGTH = 80
+
+type Member = Doc<'members'>
+type Message = Doc<'messages'>
+
+/** Each channel and each thread is one conversation with an agent. Gives why the message wasn't sent, if so. */
+export async function sendFromChat(ctx: MutationCtx, agent: Member, posted: Message): Promise<string | undefined> {
+  const { _id: messageId, channelId, rootId, a2a, a2aRuns = [] } = await getRow(ctx, posted._id)
+  // Two gateways in one thread would answer each other for ever.
+  if (a2a || (await runOfAgentAmong(ctx, agent, a2aRuns))) return undefined
+  const writer = await getMember(ctx, posted.authorId)
+  const bar = await whyNoWorkFrom(ctx, agent, writer)
+  if (bar) return bar
+  const earlier = await latestIn(ctx, agent, posted)
+  if (earlier && (await isBackedUp(ctx, earlier))) return 'Too many messages wait for it already.'
+
+  const going = earlier?.following && earlier
+  const title = shortened(await previewOf(ctx, posted), TITLE_LENGTH) || undefined
+  const origin = { title, place: { channelId, messageId }, rootId, conversationId: earlier?.conversationId }
+  const row = going || (await addA2aRun(ctx, agent, writer, origin))
+  if (row.rootId !== rootId) await ctx.db.patch(row._id, { rootId })
+  await ctx.db.patch(messageId, { a2aRuns: [...a2aRuns, row.runId] })
+  await sendOverA2a(ctx, row, going ? 'reply' : 'prompt', {
+    text: await textOf(ctx, posted),
+    by: writer._id,
+    messageId,
+  })
+  return undefined
+}
+
+/** The run that follows a finished one, with what was said before. */
+export async function continueConversation(ctx: MutationCtx, row: A2aRun, starter: Member): Promise<A2aRun> {
+  const run = await getRow(ctx, row.runId)
+  const agent = await getMember(ctx, (await getRow(ctx, row.agentId)).memberId)
+  return addA2aRun(ctx, agent, starter, { ...run, conversationId: row.conversationId, rootId: row.rootId })
+}
+
+/** A gateway picks the ids of its conversations, so one id alone must not lead into another task or chat. */
+export async function latestOfConversation(ctx: QueryCtx, row: A2aRun): Promise<A2aRun> {
+  const { agentId, conversationId } = row
+  const latest = await ctx.db
+    .query('a2aRuns')
+    .withIndex('by_conversation', (q) => q.eq('agentId', agentId).eq('conversationId', conversationId))
+    .order('desc')
+    .first()
+  if (!conversationId || !latest || latest.channelId !== row.channelId) return row
+  const [own, other] = await Promise.all([getRow(ctx, row.runId), getRow(ctx, latest.runId)])
+  return own.taskId === other.taskId ? latest : row
+}
+
+/** A message that the agent was sent, or that it wrote, leads on into the thread under it. */
+async function latestIn(ctx: QueryCtx, agent: Member, { channelId, rootId }: Message): Promise<A2aRun | null> {
+  const { agentId } = agent
+  if (!agentId) return null
+  const here = await ctx.db
+    .query('a2aRuns')
+    .withIndex('by_place', (q) => q.eq('agentId', agentId).eq('channelId', channelId).eq('rootId', rootId))
+    .order('desc')
+    .first()
+  const root = !here && rootId && (await ctx.db.get(rootId))
+  return root ? runOfAgentAmong(ctx, agent, root.a2a ? [root.a2a.runId] : (root.a2aRuns ?? [])) : here
+}
+
+async function runOfAgentAmong(ctx: QueryCtx, { agentId }: Member, runIds: Id<'runs'>[]): Promise<A2aRun | null> {
+  const rows = await Promise.all(runIds.map((runId) => findA2aRun(ctx, runId)))
+  return rows.find((row) => row?.agentId === agentId) ?? null
+}
+
+async function textOf(ctx: QueryCtx, message: Message): Promise<string> {
+  const names = message.attachments.map(({ name }) => name)
+  const files = names.length > 0 ? `(Attached in the room: ${names.join(', ')})` : ''
+  return [await bodyWithNames(ctx, message), files].filter(Boolean).join('\n\n')
+}

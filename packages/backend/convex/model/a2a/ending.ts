@@ -1,0 +1,75 @@
+import type { Doc, Id } from '../../_generated/dataModel'
+import type { MutationCtx } from '../../_generated/server'
+import { updateReach } from '../agents/reach'
+import { getMember, MAX_MEMBERS } from '../members/members'
+import { postRoomLine } from '../messages/roomLines'
+import { getRow } from '../rows'
+import { changeRun, endRun } from '../runs/lifecycle'
+import type { LastState } from '../runs/runs'
+import { findEndpoint } from './endpoints'
+import { type A2aRun, findA2aRun, followedRunsOf, messagesThatAre } from './records'
+
+/** The agent may go on. The run ends here as `unknown`, so that people can settle it. */
+export async function stopFollowing(ctx: MutationCtx, row: A2aRun, failReason?: string): Promise<void> {
+  if (!row.following) return
+  await letGo(ctx, row)
+  const run = await getRow(ctx, row.runId)
+  await changeRun(ctx, run, { state: 'unknown', prompt: undefined, failReason, endedAt: Date.now() })
+}
+
+/** For a run that no gateway has taken. */
+export async function endUnsent(ctx: MutationCtx, row: A2aRun, state: LastState, reason?: string): Promise<void> {
+  await letGo(ctx, row)
+  await endRun(ctx, await getRow(ctx, row.runId), state, reason)
+}
+
+export async function disconnectEndpoint(ctx: MutationCtx, { agentId, _id: memberId, name }: Doc<'members'>) {
+  const endpoint = await findEndpoint(ctx, agentId)
+  if (!endpoint) return
+  await ctx.db.delete(endpoint._id)
+  await updateReach(ctx, memberId)
+  for (const row of await followedRunsOf(ctx, endpoint.agentId)) {
+    await stopFollowing(ctx, row, `${name}'s A2A endpoint was disconnected.`)
+  }
+}
+
+/** A deleted message leaves no copy of its words, and isn't sent if it still waits. */
+export async function dropA2aCopies(ctx: MutationCtx, messageId: Id<'messages'>): Promise<void> {
+  const copies = await ctx.db
+    .query('a2aMessages')
+    .withIndex('by_message', (q) => q.eq('messageId', messageId))
+    .take(MAX_MEMBERS)
+  for (const { _id: copyId, runId, status } of copies) {
+    if (status === 'pending') await ctx.db.delete(copyId)
+    else await ctx.db.patch(copyId, { text: '' })
+    const run = await getRow(ctx, runId)
+    if (run.place?.messageId === messageId) await changeRun(ctx, run, { title: undefined })
+    const row = await findA2aRun(ctx, runId)
+    const isEmpty = row?.delivery === 'pending' && (await messagesThatAre(ctx, runId, 'pending')).length === 0
+    if (isEmpty) await endUnsent(ctx, row, 'stopped')
+  }
+}
+
+/** A line of the room in the chat that the run came from, where nothing else would show what became of it. */
+export async function noteInChat(
+  ctx: MutationCtx,
+  row: A2aRun,
+  tone: 'info' | 'warn',
+  words: (agent: string) => string,
+) {
+  if (!row.channelId) return
+  const agent = await getMember(ctx, (await getRow(ctx, row.agentId)).memberId)
+  await postRoomLine(ctx, agent, row.channelId, { kind: 'run', tone, text: words(agent.name), runId: row.runId })
+}
+
+async function letGo(ctx: MutationCtx, { _id: rowId, runId, delivery, cancel }: A2aRun): Promise<void> {
+  for (const { _id } of await messagesThatAre(ctx, runId, 'pending')) {
+    await ctx.db.patch(_id, { status: 'failed', error: 'The run ended before it was sent.' })
+  }
+  for (const { _id } of await messagesThatAre(ctx, runId, 'sending')) await ctx.db.patch(_id, { status: 'unconfirmed' })
+  await ctx.db.patch(rowId, {
+    following: false,
+    delivery: delivery === 'pending' ? 'failed' : delivery === 'sending' ? 'unconfirmed' : delivery,
+    cancel: cancel?.status === 'pending' || cancel?.status === 'sent' ? undefined : cancel,
+  })
+}

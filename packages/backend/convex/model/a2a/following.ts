@@ -1,0 +1,94 @@
+import { internal } from '../../_generated/api'
+import type { MutationCtx } from '../../_generated/server'
+import { DAY_MS, MINUTE_MS, SECOND_MS } from '../../lib/durations'
+import { getRow } from '../rows'
+import { changeRun } from '../runs/lifecycle'
+import { endUnsent, noteInChat, stopFollowing } from './ending'
+import { findEndpoint, gatewayOf } from './endpoints'
+import type { A2aMessage, A2aRun } from './records'
+import { takeReport } from './reports'
+import { sendNext } from './sending'
+import { isAsking } from './states'
+import { askToCancel } from './stopping'
+import type { Answer, Report } from './tables'
+import { RPC_ERROR } from './wire'
+
+const FIRST_STEP_MS = 2 * SECOND_MS
+const LONGEST_STEP_MS = 30 * SECOND_MS
+const STEP_GROWTH = 1.3
+const UNKNOWN_AFTER_MS = 60 * MINUTE_MS
+
+/** What became of a message that was `sending`. */
+export async function takeSendAnswer(ctx: MutationCtx, row: A2aRun, sent: A2aMessage, answer: Answer): Promise<void> {
+  if (answer.kind === 'report') await sendWasTaken(ctx, row, sent, answer.report)
+  else await sendWentWrong(ctx, row, sent, answer)
+  const after = await getRow(ctx, row._id)
+  if (!after.following) return
+  await schedulePoll(ctx, after, FIRST_STEP_MS)
+  if (!row.taskId && after.cancel?.status === 'pending') await askToCancel(ctx, after)
+  await sendNext(ctx, row._id)
+}
+
+/** The gateway refused a reply, because its task was over by then. */
+export async function takeLateReply(ctx: MutationCtx, row: A2aRun, sent: A2aMessage, report: Report): Promise<void> {
+  await ctx.db.patch(sent._id, { status: 'pending' })
+  await takeReport(ctx, row, report)
+}
+
+/** Each poll schedules the next before it asks, so following outlasts a restart. */
+export async function pollGateway(ctx: MutationCtx, row: A2aRun, stepMs: number): Promise<void> {
+  const { runId, turn, taskId } = row
+  const gateway = gatewayOf(await findEndpoint(ctx, row.agentId))
+  await schedulePoll(ctx, row, Math.min(stepMs * STEP_GROWTH, LONGEST_STEP_MS))
+  if (!gateway || !taskId) return takePollAnswer(ctx, row, { kind: 'silent', problem: "Its Agent Card isn't read" })
+  await ctx.scheduler.runAfter(0, internal.gateways.poll, { runId, turn, askedAt: Date.now(), gateway, taskId })
+}
+
+export async function takePollAnswer(ctx: MutationCtx, row: A2aRun, answer: Answer): Promise<void> {
+  if (answer.kind === 'report') return takeReport(ctx, row, answer.report)
+  if (answer.kind === 'refused' && answer.code === RPC_ERROR.TASK_NOT_FOUND) {
+    return giveUp(ctx, row, 'Its gateway no longer knows this task.')
+  }
+  const silentMs = Date.now() - (row.observedAt ?? row._creationTime)
+  if (silentMs >= UNKNOWN_AFTER_MS + DAY_MS) return giveUp(ctx, row, "Its gateway couldn't be reached for a day.")
+  if (row.lastError !== answer.problem) await ctx.db.patch(row._id, { lastError: answer.problem })
+  if (silentMs < UNKNOWN_AFTER_MS) return
+  const failReason = "Its gateway hasn't been reached for an hour."
+  await changeRun(ctx, await getRow(ctx, row.runId), { state: 'unknown', prompt: undefined, failReason })
+}
+
+async function sendWasTaken(ctx: MutationCtx, row: A2aRun, sent: A2aMessage, report: Report): Promise<void> {
+  await ctx.db.patch(sent._id, { status: 'sent' })
+  await ctx.db.patch(row._id, { delivery: 'sent' })
+  // A gateway that doesn't wait hands back the task as it stood, with the question that was just answered.
+  const isOldQuestion = isAsking(report.state) && row.taskId && report.message?.text === row.lastMessage
+  await takeReport(ctx, row, isOldQuestion ? { ...report, state: 'TASK_STATE_WORKING', message: undefined } : report)
+}
+
+async function sendWentWrong(
+  ctx: MutationCtx,
+  row: A2aRun,
+  sent: A2aMessage,
+  answer: Exclude<Answer, { kind: 'report' }>,
+) {
+  const isFirst = row.delivery === 'sending'
+  if (answer.kind === 'silent') {
+    await ctx.db.patch(sent._id, { status: 'unconfirmed' })
+    await noteInChat(ctx, row, 'warn', (agent) => `This may not have reached ${agent}. It wasn't sent again.`)
+    // Without the id of its task there is nothing to follow.
+    if (isFirst) await stopFollowing(ctx, row)
+    return
+  }
+  await ctx.db.patch(sent._id, { status: 'failed', error: answer.problem })
+  await noteInChat(ctx, row, 'warn', (agent) => `${agent} didn't take this message: ${answer.problem}`)
+  if (isFirst) await endUnsent(ctx, { ...row, delivery: 'failed' }, 'failed', answer.problem)
+}
+
+async function giveUp(ctx: MutationCtx, row: A2aRun, reason: string): Promise<void> {
+  await noteInChat(ctx, row, 'warn', (agent) => `Lost track of ${agent}. ${reason}`)
+  await stopFollowing(ctx, row, reason)
+}
+
+async function schedulePoll(ctx: MutationCtx, { runId, turn }: A2aRun, stepMs: number): Promise<void> {
+  await ctx.scheduler.runAfter(stepMs, internal.a2aJobs.poll, { runId, turn, stepMs })
+}

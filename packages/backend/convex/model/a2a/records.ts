@@ -1,0 +1,37 @@
+import type { Doc, Id } from '../../_generated/dataModel'
+import type { QueryCtx } from '../../_generated/server'
+import { lastStateOf } from './states'
+
+const MAX_FOLLOWED = 300
+export const MAX_UNSENT = 20
+
+export type A2aRun = Doc<'a2aRuns'>
+export type A2aMessage = Doc<'a2aMessages'>
+export type Replies = 'task' | 'conversation' | 'none'
+
+export function findA2aRun(ctx: QueryCtx, runId: Id<'runs'>): Promise<A2aRun | null> {
+  return ctx.db
+    .query('a2aRuns')
+    .withIndex('by_run', (q) => q.eq('runId', runId))
+    .first()
+}
+
+export function followedRunsOf(ctx: QueryCtx, agentId: Id<'agents'>): Promise<A2aRun[]> {
+  return ctx.db
+    .query('a2aRuns')
+    .withIndex('by_agent_following', (q) => q.eq('agentId', agentId).eq('following', true))
+    .take(MAX_FOLLOWED)
+}
+
+/** Oldest first. */
+export function messagesThatAre(ctx: QueryCtx, runId: Id<'runs'>, status: A2aMessage['status']) {
+  return ctx.db
+    .query('a2aMessages')
+    .withIndex('by_run_status', (q) => q.eq('runId', runId).eq('status', status))
+    .take(MAX_UNSENT)
+}
+
+export function repliesOf({ following, delivery, externalState }: A2aRun): Replies {
+  if (lastStateOf(externalState)) return 'conversation'
+  return following && delivery === 'sent' ? 'task' : 'none'
+}

@@ -1,0 +1,48 @@
+import type { Doc, Id } from '../../_generated/dataModel'
+import type { MutationCtx } from '../../_generated/server'
+import { sendFromChat } from '../a2a/conversations'
+import { subscriptionsFollowing, subscriptionsOf, subscriptionsOwing } from '../connectors/subscriptions'
+import { findAlert } from '../messages/alerts'
+import { sendToWebhook } from '../webhooks/sending'
+import { findDelivery, type Standing } from './deliveries'
+
+type Member = Doc<'members'>
+
+/** The delivery tells the writer where the message stands. Over A2A its run does, unless it couldn't be sent at all. */
+export async function sendToAgent(ctx: MutationCtx, agent: Member, message: Doc<'messages'>): Promise<void> {
+  const { _id: messageId } = message
+  if (!agent.reach || (await findDelivery(ctx, { messageId }, agent._id))) return
+  const addDelivery = async (standing: Standing) => {
+    await ctx.db.insert('deliveries', { messageId, to: agent._id, ...standing })
+    await ctx.db.patch(messageId, { wasSentToAgents: true })
+  }
+  if (agent.reach === 'a2a') {
+    const reason = await sendFromChat(ctx, agent, message)
+    return reason ? addDelivery({ via: 'a2a', status: 'failed', reason }) : undefined
+  }
+  const alert = agent.reach === 'mcp_events' ? await findAlert(ctx, messageId, agent._id) : null
+  const owing = alert ? subscriptionsOwing(await subscriptionsOf(ctx, agent._id), alert) : []
+  await addDelivery(firstStanding(agent, owing.length > 0))
+  if (agent.reach === 'webhook') await sendToWebhook(ctx, agent, { messageId })
+}
+
+/** A given run's prompt or a reply to it. The run has one delivery, that of what was said last. */
+export async function sendGivenToAgent(
+  ctx: MutationCtx,
+  agent: Member,
+  runId: Id<'runs'>,
+  saidId: Id<'givenMessages'>,
+) {
+  const earlier = await findDelivery(ctx, { runId }, agent._id)
+  if (earlier) await ctx.db.delete(earlier._id)
+  if (!agent.reach) return
+  const following = subscriptionsFollowing(await subscriptionsOf(ctx, agent._id), runId)
+  await ctx.db.insert('agentDeliveries', { runId, to: agent._id, ...firstStanding(agent, following.length > 0) })
+  if (agent.reach === 'webhook') await sendToWebhook(ctx, agent, { runId, saidId })
+}
+
+/** An agent may have subscribed to other things than this: then it finds it when it checks in. */
+function firstStanding({ reach }: Member, isPushed: boolean): Standing {
+  if (reach === 'webhook') return { via: 'webhook', status: 'sending' }
+  return isPushed ? { via: 'mcp_events', status: 'sending' } : { via: 'checks_in', status: 'waiting' }
+}

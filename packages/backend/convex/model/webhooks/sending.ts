@@ -1,0 +1,48 @@
+import { internal } from '../../_generated/api'
+import type { Doc } from '../../_generated/dataModel'
+import type { MutationCtx } from '../../_generated/server'
+import { SECOND_MS } from '../../lib/durations'
+import { setDelivery } from '../agents/deliveries'
+import { getMember } from '../members/members'
+import { getRow } from '../rows'
+import { webhookBody } from './bodies'
+import { findWebhook } from './webhooks'
+
+const RETRIES_MS = [10 * SECOND_MS, 60 * SECOND_MS]
+// A try that has no outcome by then died with the room.
+const GIVE_UP_MS = 30 * SECOND_MS
+
+type Send = Doc<'webhookSends'>
+export type Outcome = { result: 'taken' | 'again' | 'refused'; reason?: string }
+
+export async function sendToWebhook(ctx: MutationCtx, agent: Doc<'members'>, about: Send['about']): Promise<void> {
+  await trySend(ctx, await getRow(ctx, await ctx.db.insert('webhookSends', { to: agent._id, about, failures: 0 })))
+}
+
+export async function trySend(ctx: MutationCtx, send: Send): Promise<void> {
+  const agent = await getMember(ctx, send.to)
+  const webhook = await findWebhook(ctx, agent.agentId)
+  if (!webhook) return takeOutcome(ctx, send, { result: 'refused', reason: 'Its webhook was removed' })
+  const body = await webhookBody(ctx, agent, send.about)
+  if (!body) return takeOutcome(ctx, send, { result: 'refused', reason: 'It was withdrawn before it arrived' })
+  const attempt = { sendId: send._id, failures: send.failures }
+  await ctx.scheduler.runAfter(0, internal.routines.post, {
+    ...attempt,
+    url: webhook.url,
+    sealedKey: webhook.sealedKey,
+    body,
+  })
+  const silence = { result: 'again', reason: 'No answer in time' } as const
+  await ctx.scheduler.runAfter(GIVE_UP_MS, internal.webhooks.settle, { ...attempt, ...silence })
+}
+
+export async function takeOutcome(ctx: MutationCtx, send: Send, { result, reason }: Outcome): Promise<void> {
+  const { _id: sendId, to, about, failures } = send
+  const retryMs = result === 'again' ? RETRIES_MS[failures] : undefined
+  if (retryMs) {
+    await ctx.db.patch(sendId, { failures: failures + 1 })
+    return void (await ctx.scheduler.runAfter(retryMs, internal.webhooks.retry, { sendId }))
+  }
+  await ctx.db.delete(sendId)
+  await setDelivery(ctx, about, to, { via: 'webhook', status: result === 'taken' ? 'sent' : 'failed', reason })
+}

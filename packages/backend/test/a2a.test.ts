@@ -1,0 +1,268 @@
+import { startTestHost } from '@varlo/room-host/testing'
+import { describe, expect, it, onTestFinished, vi } from 'vitest'
+import { type GatewayOptions, startGateway } from '../../../stand-ins/gateway/testing'
+import { serveRoutes } from '../../../stand-ins/shared/jsonServer'
+import { api } from '../convex/_generated/api'
+import type { Id } from '../convex/_generated/dataModel'
+import { makeTeam, refusalOf, talkingTeam } from '.'
+
+const TOKEN = 'gateway-token-4711'
+const HOUR_MS = 3_600_000
+
+async function connected(options?: GatewayOptions) {
+  const team = await talkingTeam()
+  const { room, ben, cy } = team
+  const gateway = await startGateway(options)
+  const agentId = await ben.mutation(api.agents.add, { name: 'Atlas', connection: 'a2a' })
+  const credential = options?.token ? ({ kind: 'bearer', secret: options.token } as const) : undefined
+  await ben.mutation(api.a2a.connect, { agentId, cardUrl: gateway.url, credential })
+  await room.advance(0)
+  const memberId = (await ben.query(api.teams.members, {})).at(-1)?.memberId
+  const taskId = await cy.mutation(api.tasks.create, { title: 'Ship it' })
+  const give = async (script: string) => {
+    const { runId } = await cy.mutation(api.runs.start, { via: 'agent', agentId, taskId, prompt: `do: ${script}` })
+    await room.advance(2_000)
+    return runId
+  }
+  const runOf = (runId: Id<'runs'>) => cy.query(api.runs.get, { runId })
+  const endpoint = () => cy.query(api.a2a.get, { agentId })
+  const mention = async (script: string, replyTo?: Id<'messages'>) => {
+    const messageId = await team.post(cy, `<@${memberId}> do: ${script}`, { replyTo })
+    await room.advance(2_000)
+    return messageId
+  }
+  const chat = async () =>
+    [await cy.query(api.messages.list, { channelId: team.general })].flatMap((list) =>
+      Array.isArray(list) ? list : [],
+    )
+  return { ...team, gateway, agentId, memberId, taskId, give, runOf, endpoint, mention, chat }
+}
+
+it.each([
+  ['1.0', '1.0'],
+  ['0.3', '0.3'],
+  ['0.3', '1.0'],
+] as const)('a gateway that speaks %s and declares %s asks, is answered and delivers', async (speaks, declares) => {
+  const { room, cy, gateway, give, runOf, endpoint } = await connected({ speaks, declares, token: TOKEN })
+  const runId = await give('work then ask Staging or production?')
+  expect(await endpoint()).toMatchObject({
+    status: 'ready',
+    protocol: { speaks, declared: declares },
+    card: { needsCredential: true, security: [{ detail: 'bearer' }], skills: [{ name: 'Deploy' }] },
+  })
+  expect((await cy.query(api.inbox.get, {})).needsYou).toMatchObject([
+    {
+      runs: [{ runId, canReply: true, prompt: { text: 'Staging or production?' }, a2a: { agent: { name: 'Atlas' } } }],
+    },
+  ])
+
+  await cy.mutation(api.runs.reply, {
+    runId,
+    text: 'do: make Notes All green https://example.com/r then finish Shipped.',
+  })
+  await room.advance(2_000)
+  const artifacts = [{ name: 'Notes', text: 'All green', urls: ['https://example.com/r'], hasData: false }]
+  const a2a = {
+    lastMessage: 'Shipped.',
+    artifacts,
+    replies: 'conversation',
+    messages: [{ status: 'sent' }, { status: 'sent' }],
+  }
+  expect(await runOf(runId)).toMatchObject({ state: 'done', a2a })
+
+  const next = await cy.mutation(api.runs.reply, { runId, text: 'do: say Any time.' })
+  await room.advance(0)
+  expect(await runOf(next.runId)).toMatchObject({ state: 'done', a2a: { lastMessage: 'Any time.' } })
+  expect(new Set(gateway.heard.map(({ taskId }) => taskId)).size).toBe(2)
+  expect(new Set(gateway.heard.map(({ contextId }) => contextId)).size).toBe(1)
+})
+
+it.each([
+  ['fail Disk full', 'Disk full'],
+  ['reject', 'It declined this task.'],
+])('an agent that says "%s" fails its run', async (script, failReason) => {
+  const { give, runOf } = await connected()
+  expect(await runOf(await give(script))).toMatchObject({ state: 'failed', failReason, a2a: { following: false } })
+})
+
+it('a reply that comes after the task has finished opens the next run', async () => {
+  const { room, cy, gateway, give, taskId } = await connected()
+  const runId = await give('work then wait then finish First.')
+  gateway.goOn()
+  await cy.mutation(api.runs.reply, { runId, text: 'do: finish Second.' })
+  await room.advance(5_000)
+  expect((await cy.query(api.tasks.get, { taskId }))?.runs).toMatchObject([
+    { state: 'done', a2a: { lastMessage: 'First.', messages: [{ status: 'sent' }] } },
+    { state: 'done', a2a: { lastMessage: 'Second.', messages: [{ status: 'sent' }] } },
+  ])
+})
+
+it('a gateway that goes away leaves its run unknown after an hour, until it is back', async () => {
+  const { room, gateway, give, runOf } = await connected()
+  const runId = await give('work Building then wait then finish')
+  gateway.behaviour.isAway = true
+  await room.advance(HOUR_MS - 60_000)
+  expect(await runOf(runId)).toMatchObject({ state: 'working', a2a: { lastError: "Couldn't connect" } })
+  await room.advance(120_000)
+  expect(await runOf(runId)).toMatchObject({ state: 'unknown', failReason: expect.stringContaining('an hour') })
+  gateway.behaviour.isAway = false
+  gateway.goOn()
+  await room.advance(30_000)
+  expect(await runOf(runId)).toMatchObject({ state: 'done' })
+})
+
+it('a stop is a request; a run that is no longer followed can be settled', async () => {
+  const { room, ben, cy, gateway, give, runOf, endpoint, taskId } = await connected()
+  const stopped = await give('work then wait')
+  expect(await refusalOf(ben.mutation(api.runs.detach, { runId: stopped }))).toBe('forbidden')
+  await cy.mutation(api.runs.stop, { runId: stopped })
+  await room.advance(0)
+  expect(await runOf(stopped)).toMatchObject({
+    state: 'stopped',
+    a2a: { cancel: { status: 'done', by: { name: 'Cy' } } },
+  })
+
+  gateway.behaviour.takesCancel = false
+  const runId = await give('work then wait')
+  await cy.mutation(api.runs.stop, { runId })
+  await room.advance(0)
+  expect(await runOf(runId)).toMatchObject({ state: 'working', a2a: { cancel: { status: 'unsupported' } } })
+  expect(await endpoint()).toMatchObject({ cancel: 'unsupported' })
+  await cy.mutation(api.runs.detach, { runId })
+  const asked = gateway.requests.length
+  await room.advance(60_000)
+  expect(gateway.requests).toHaveLength(asked)
+  expect(await runOf(runId)).toMatchObject({ state: 'unknown', a2a: { following: false, replies: 'none' } })
+  expect(await refusalOf(cy.mutation(api.inbox.settle, { taskId }))).toBe('accepted')
+})
+
+it('a message that was under way when the room was killed reads unconfirmed and is never sent again', async () => {
+  const host = await startTestHost({ env: { A2A_ANSWER_SECONDS: '8' } })
+  onTestFinished(() => host.stop())
+  const gateway = await startGateway()
+  const { ana } = await makeTeam(host, ['Ana'])
+  const agentId = await ana.mutation(api.agents.add, { name: 'Atlas', connection: 'a2a' })
+  await ana.mutation(api.a2a.connect, { agentId, cardUrl: gateway.url })
+  const { runId } = await ana.mutation(api.runs.start, { agentId, prompt: 'do: wait' })
+  await vi.waitUntil(() => gateway.heard.length > 0, 30_000)
+  await host.restart()
+  const a2a = { delivery: 'unconfirmed', following: false, messages: [{ status: 'unconfirmed' }] }
+  await expect.poll(() => ana.query(api.runs.get, { runId }), { timeout: 30_000 }).toMatchObject({ a2a })
+  expect(gateway.heard).toHaveLength(1)
+}, 120_000)
+
+describe('in a chat', () => {
+  it('the agent shows as at work, and its question, a reply given elsewhere and its answer are each posted once', async () => {
+    const { room, cy, gateway, general, mention, chat } = await connected()
+    await mention('work then wait then ask Which build?')
+    expect(await cy.query(api.channels.whoIsTyping, { channelId: general })).toMatchObject([{ working: true }])
+    gateway.goOn()
+    await room.advance(60_000)
+    const runId = (await chat())[0]?.a2aRuns?.[0] ?? expect.fail()
+    await cy.mutation(api.runs.reply, { runId, text: 'the newest' })
+    await room.advance(60_000)
+    expect((await chat()).slice(1)).toMatchObject([
+      { author: { name: 'Atlas' }, body: 'Which build?', a2a: { runId } },
+      { author: { name: 'Cy' }, body: 'the newest', a2aRuns: [runId] },
+      { author: { name: 'Atlas' }, body: 'Noted.' },
+    ])
+    expect(gateway.heard.map(({ text }) => text)).toEqual([expect.stringContaining('@Atlas'), 'the newest'])
+  })
+
+  it.each([
+    [true, 'accepted', 1],
+    [false, 'declined', 0],
+    [undefined, 'accepted', 1],
+  ])('a proposed thread answered with %s is %s, and the answer waits for that', async (open, status, replyCount) => {
+    const { room, ben, cy, gateway, mention, chat } = await connected()
+    await mention('propose Release then wait then finish Out.')
+    gateway.goOn()
+    await room.advance(10_000)
+    const [, proposed, ...more] = await chat()
+    const messageId = proposed?.messageId ?? expect.fail()
+    expect([proposed?.a2a?.proposal, ...more]).toMatchObject([{ status: 'pending', canDecide: true, title: 'Release' }])
+    expect(await refusalOf(ben.mutation(api.messages.answerProposal, { messageId, open: true }))).toBe('forbidden')
+    if (open !== undefined) await cy.mutation(api.messages.answerProposal, { messageId, open })
+    await room.advance(30_000)
+    const inChannel = replyCount === 0 ? [{ body: 'Out.' }] : []
+    expect(await chat()).toMatchObject([{ replyCount }, { a2a: { proposal: { status } } }, ...inChannel])
+    expect(await refusalOf(cy.mutation(api.messages.answerProposal, { messageId, open: true }))).toBe('conflict')
+  })
+
+  it('two gateways in one thread do not answer each other', async () => {
+    const { room, ben, cy, gateway, memberId, post } = await connected()
+    const agentId = await ben.mutation(api.agents.add, { name: 'Echo', connection: 'a2a' })
+    await ben.mutation(api.a2a.connect, { agentId, cardUrl: gateway.url })
+    await room.advance(0)
+    const echoId = (await ben.query(api.teams.members, {})).at(-1)?.memberId
+    await post(cy, `<@${memberId}> <@${echoId}> hello`, { replyTo: await post(cy, 'Topic') })
+    await room.advance(60_000)
+    expect(gateway.heard).toHaveLength(2)
+  })
+
+  it("what is said in a direct message stays out of the agent's list of runs, and goes with its message", async () => {
+    const { room, ana, cy, agentId, memberId } = await connected()
+    const { channelId } = await cy.mutation(api.channels.openDirect, { memberIds: memberId ? [memberId] : [] })
+    const messageId = await cy.mutation(api.messages.post, { channelId, body: 'my salary' })
+    await room.advance(2_000)
+    expect(await ana.query(api.a2a.runs, { agentId })).toMatchObject([{ private: true }])
+    expect(JSON.stringify(await ana.query(api.a2a.runs, { agentId }))).not.toMatch(/salary|Noted/)
+    await cy.mutation(api.messages.delete, { messageId })
+    expect(JSON.stringify(await cy.query(api.a2a.runs, { agentId }))).not.toContain('salary')
+  })
+})
+
+describe('an endpoint', () => {
+  it('keeps its token sealed, sends it to its endpoint alone, and drops it for another host', async () => {
+    const { room, ana, cy, gateway, agentId, endpoint } = await connected({ token: TOKEN })
+    const check = async () => {
+      await ana.mutation(api.a2a.checkConnection, { agentId })
+      await room.advance(0)
+      return (await endpoint())?.connection
+    }
+    expect(await check()).toMatchObject({ status: 'passed', by: { name: 'Ana' } })
+    expect(gateway.requests.map(({ authorization }) => authorization)).toEqual([undefined, `Bearer ${TOKEN}`])
+    expect(
+      JSON.stringify([await endpoint(), await room.run((ctx) => ctx.db.query('a2aEndpoints').collect())]),
+    ).not.toContain(TOKEN)
+    expect(await refusalOf(cy.mutation(api.a2a.recheck, { agentId }))).toBe('forbidden')
+
+    const other = await startGateway({ token: TOKEN })
+    await ana.mutation(api.a2a.update, { agentId, cardUrl: other.url })
+    await room.advance(0)
+    expect(await check()).toMatchObject({ status: 'failed', summary: expect.stringContaining('401') })
+    expect(other.requests.filter(({ authorization }) => authorization)).toEqual([])
+  })
+
+  it.each([
+    ['leads into the private network', { location: 'https://169.254.169.254/card.json' }, 'not a public address'],
+    ['leads to plain http', { location: 'http://example.com/card.json' }, "isn't https"],
+    ['names such an endpoint', { json: { name: 'A', url: 'http://10.0.0.1/' } }, "isn't an https address"],
+    ['is no card', { json: [] }, "isn't an Agent Card"],
+  ])('whose card %s is not read, and its messages wait', async (_, reply, error) => {
+    const { room, ben, gateway, agentId, endpoint, give, runOf } = await connected()
+    await ben.mutation(api.a2a.update, { agentId, cardUrl: await serveRoutes({}, () => reply) })
+    const runId = await give('finish')
+    expect(await endpoint()).toMatchObject({ status: 'failed', error: expect.stringContaining(error) })
+    expect(await runOf(runId)).toMatchObject({ a2a: { delivery: 'pending' } })
+    await ben.mutation(api.a2a.update, { agentId, cardUrl: gateway.url })
+    await room.advance(2_000)
+    expect(await runOf(runId)).toMatchObject({ state: 'done' })
+  })
+
+  it('restricted to its adder takes no work from others, by any way', async () => {
+    const { ben, cy, gateway, agentId, give, mention, chat } = await connected()
+    const runId = await give('ask Sure?')
+    await ben.mutation(api.a2a.update, { agentId, sendWork: 'accountable' })
+    await expect(give('finish')).rejects.toThrow('Only Ben can send Atlas work.')
+    expect(await refusalOf(cy.mutation(api.runs.reply, { runId, text: 'yes' }))).toBe('forbidden')
+    await mention('finish')
+    expect(await chat()).toMatchObject([
+      { deliveries: [{ status: 'failed', reason: 'Only Ben can send Atlas work.' }] },
+    ])
+    expect(await cy.query(api.teams.roster, {})).toMatchObject([
+      { takesYourWork: false, state: 'waiting', line: 'Sure?' },
+    ])
+    expect(gateway.heard).toHaveLength(1)
+  })
+})
