@@ -23,7 +23,9 @@ export function Talk() {
       <Markdown source={SOURCE} mentions={MENTIONS} editedAt={0} />
       <NewDivider day="Today" />
       <AgentAnswer agent="Quill" question="Which build: staging or production?" onAnswer={async () => true} />
-      <AgentResults artifacts={[{ ...LEDGER, urls: ['https://example.com/ledger'], truncated: true }]} />
+      <AgentResults
+        artifacts={[{ ...LEDGER, urls: ['https://example.com/ledger'], truncated: true, hasData: false }]}
+      />
     </Piece>
   )
 }

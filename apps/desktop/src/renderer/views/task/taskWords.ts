@@ -15,7 +15,7 @@ export interface StateLine extends Pick<ShownRun, 'icon' | 'glyph' | 'label'> {
   waitingOn?: string
 }
 
-export type StatedTask = Pick<TaskDetail, 'state' | 'runs' | 'waitingOn' | 'closedAt' | 'keptRunId'>
+export type StatedTask = Pick<TaskDetail, 'state' | 'waitingOn' | 'closedAt' | 'keptRunId'> & { runs: Run[] }
 
 const REVIEW_WORDS = new Map([
   ['approved', 'approved'],
