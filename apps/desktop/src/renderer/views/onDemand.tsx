@@ -2,7 +2,7 @@ import { type ComponentType, type FunctionComponent, type ReactNode, useEffect, 
 
 type Arrival<Props> = { View: ComponentType<Props> } | { error: unknown }
 
-type OnDemand<Props> = FunctionComponent<Props> & { fetchScript(): Promise<unknown> }
+export type OnDemand<Props> = FunctionComponent<Props> & { fetchScript(): Promise<unknown> }
 
 /**
  * A component whose script loads when it is first drawn. Unlike `lazy`, it shows the moment the script is there

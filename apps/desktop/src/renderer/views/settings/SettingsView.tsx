@@ -1,11 +1,14 @@
-import { Fragment } from 'react'
+import { Fragment, useEffect } from 'react'
 import { Heading } from '../../components/Heading'
 import { Row } from '../../components/Row'
 import { ViewBoundary } from '../../components/ViewBoundary'
 import { SETTINGS_SECTIONS, type SettingsSection } from '../../lib/navigation/routes'
 import type { Preferences } from '../../lib/preferences/theme'
-import { PAGES, SECTIONS } from './sections'
+import { fetchPages, PAGES, SECTIONS } from './sections'
 import './settings.css'
+
+// Long enough for the first page to have drawn.
+const FIRST_PAGE_MS = 300
 
 interface SettingsViewProps {
   section: SettingsSection
@@ -18,6 +21,10 @@ export function SettingsView({ section, prefs, only, onSection }: SettingsViewPr
   const shown = SETTINGS_SECTIONS.filter((key) => PAGES[key] && (only?.includes(key) ?? true))
   const rows = shown.map((key) => ({ key, ...SECTIONS[key] }))
   const Page = PAGES[section]
+  useEffect(() => {
+    const timer = setTimeout(fetchPages, FIRST_PAGE_MS)
+    return () => clearTimeout(timer)
+  }, [])
   return (
     <div className="settings">
       <nav aria-label="Settings sections">

@@ -1,8 +1,7 @@
-import type { ComponentType } from 'react'
 import type { IconName } from '../../components/Icon'
 import type { SettingsSection } from '../../lib/navigation/routes'
 import type { Preferences } from '../../lib/preferences/theme'
-import { onDemand } from '../onDemand'
+import { type OnDemand, onDemand } from '../onDemand'
 
 export const SECTIONS: Record<SettingsSection, { label: string; icon: IconName; group: string }> = {
   machines: { label: 'Machines', icon: 'machine', group: 'Machines' },
@@ -24,7 +23,7 @@ export const SECTIONS: Record<SettingsSection, { label: string; icon: IconName; 
 }
 
 /** Each is a `SettingsPage`. A section is listed once it has one. */
-export const PAGES: Partial<Record<SettingsSection, ComponentType<{ prefs: Preferences }>>> = {
+export const PAGES: Partial<Record<SettingsSection, OnDemand<{ prefs: Preferences }>>> = {
   machines: onDemand(async () => (await import('./machines/Machines')).Machines),
   profiles: onDemand(async () => (await import('./profiles/Profiles')).Profiles),
   setup: onDemand(async () => (await import('./SetupSettings')).SetupSettings),
@@ -40,6 +39,11 @@ export const PAGES: Partial<Record<SettingsSection, ComponentType<{ prefs: Prefe
   diagnostics: onDemand(async () => (await import('./diagnostics/Diagnostics')).Diagnostics),
   updates: onDemand(async () => (await import('./Updates')).Updates),
   activity: onDemand(async () => (await import('./Activity')).Activity),
+}
+
+/** Once Settings is open, so that the first opening of each page is as quick as the next. */
+export async function fetchPages(): Promise<void> {
+  for (const page of Object.values(PAGES)) await page.fetchScript()
 }
 
 /** What belongs to the person, and is there without a team. */
