@@ -23,6 +23,8 @@ export const VIEWS: Screens<ViewRoute> = {
   unfiled: onDemand(async () => (await import('./unfiled/Unfiled')).Unfiled),
   channel: onDemand(async () => (await import('./channel/ChannelScreen')).ChannelScreen),
   search: onDemand(async () => (await import('./search/SearchView')).SearchView),
+  pairs: onDemand(async () => (await import('./pairs/PairScreens')).PairsScreen),
+  pair: onDemand(async () => (await import('./pairs/PairScreens')).PairScreen),
   terminal: TerminalView,
   thread: onDemand(async () => (await import('./thread/ThreadView')).ThreadView),
 }
@@ -36,6 +38,7 @@ export const DIALOGS: Screens<ShellDialog, { onClose: () => void }> = {
   newTask: onDemand(async () => (await import('./newWork/NewWork')).NewTask),
   newProject: onDemand(async () => (await import('./newWork/NewWork')).NewProject),
   newDirectMessage: onDemand(async () => (await import('./newConversation/NewDirectMessage')).NewDirectMessage),
+  pairStart: onDemand(async () => (await import('./pairs/PairScreens')).PairStartScreen),
   newChannel: onDemand(async () => (await import('./newConversation/NewChannel')).NewChannel),
 }
 

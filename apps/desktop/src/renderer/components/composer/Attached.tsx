@@ -5,19 +5,19 @@ import { AttachedChip, PendingFileChips, PendingFileErrors } from './PendingFile
 import type { Uploads } from './useUploads'
 
 interface AttachedProps {
-  refs: MentionRef[]
-  onRefs: (refs: MentionRef[]) => void
+  refs?: MentionRef[]
+  onRefs?: (refs: MentionRef[]) => void
   uploads: Uploads
-  fileNote: string | undefined
+  fileNote?: string
   onRemoved: (event: MouseEvent) => void
 }
 
 /** The tasks, runs and files that go with a message. */
-export function Attached({ refs, onRefs, uploads, fileNote, onRemoved }: AttachedProps) {
+export function Attached({ refs = [], onRefs, uploads, fileNote, onRemoved }: AttachedProps) {
   const hasFiles = uploads.pending.some(({ status }) => status !== 'failed')
 
   function removeRef(removed: MentionRef, event: MouseEvent) {
-    onRefs(refs.filter((ref) => ref !== removed))
+    onRefs?.(refs.filter((ref) => ref !== removed))
     onRemoved(event)
   }
 

@@ -1,4 +1,4 @@
-import { type ClipboardEvent, type MouseEvent, memo, type Ref, useEffect, useImperativeHandle, useRef } from 'react'
+import { type MouseEvent, memo, type Ref, useEffect, useImperativeHandle, useRef } from 'react'
 import { flushSync } from 'react-dom'
 import { shiftPicks } from '../../lib/chat'
 import { useSession } from '../../lib/session'
@@ -11,7 +11,7 @@ import { IconButton } from '../IconButton'
 import { Attached } from './Attached'
 import { boxFor, withRefs } from './drafts'
 import { EmojiButton } from './EmojiButton'
-import { fileDrop } from './fileDrop'
+import { fileDrop, filePaste } from './fileDrop'
 import { PlusMenu } from './PlusMenu'
 import { type Sending, useSendQueue } from './useSendQueue'
 import { useFileUploads } from './useUploads'
@@ -68,12 +68,6 @@ export const Composer = memo(function Composer({
   function type(body: string) {
     change({ body })
     if (isMarkdown) pingTyping(body, draft.body === '')
-  }
-
-  function paste(event: ClipboardEvent) {
-    if (event.clipboardData.files.length === 0) return
-    event.preventDefault()
-    uploads.addFiles(event.clipboardData.files)
   }
 
   function insertEmoji(emoji: string) {
@@ -138,7 +132,7 @@ export const Composer = memo(function Composer({
             enterSends={isMarkdown}
             autoGrow
             onSubmit={send}
-            onPaste={paste}
+            onPaste={filePaste(uploads.addFiles)}
             onArrowUpEmpty={onEditLast}
             onCancel={draft.body === '' ? onEscape : undefined}
           />

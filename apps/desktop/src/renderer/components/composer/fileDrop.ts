@@ -1,4 +1,4 @@
-import type { DragEvent } from 'react'
+import type { ClipboardEvent, DragEvent } from 'react'
 
 /** Handlers that make a box take dropped files, and keep them from any box around it. */
 export function fileDrop(addFiles: (files: File[]) => void) {
@@ -11,6 +11,15 @@ export function fileDrop(addFiles: (files: File[]) => void) {
       take(event)
       addFiles([...event.dataTransfer.files])
     },
+  }
+}
+
+/** A paste that holds files adds them, and no text. */
+export function filePaste(addFiles: (files: File[]) => void) {
+  return (event: ClipboardEvent) => {
+    if (event.clipboardData.files.length === 0) return
+    event.preventDefault()
+    addFiles([...event.clipboardData.files])
   }
 }
 

@@ -33,6 +33,8 @@ export type ViewRoute =
   | { name: 'noProject' }
   | { name: 'channel'; channelId: Id<'channels'>; messageId?: Id<'messages'>; search?: SearchSpec }
   | { name: 'search'; query: string }
+  | { name: 'pairs' }
+  | { name: 'pair'; pairId: Id<'pairs'>; code?: boolean }
   | { name: 'terminal'; terminalId: Id<'terminals'> }
   | { name: 'thread'; runId: Id<'runs'> }
 
@@ -46,6 +48,7 @@ export const SETTINGS_ROUTE = { name: 'settings', section: 'machines' } as const
 
 /** Equal for routes to the same place: a channel is one place, at whichever message, a project at any file. */
 export function routeKey(route: Route): string {
+  if (route.name === 'pair') return `pair:${route.pairId}`
   if (route.name === 'project') return `project:${route.projectId}`
   return route.name === 'channel' ? `channel:${route.channelId}` : JSON.stringify(route, Object.keys(route).sort())
 }

@@ -4,6 +4,7 @@ import { createContext, type Dispatch, type MouseEvent, type SetStateAction, use
 export type ShellDialog =
   | { name: 'newDirectMessage'; anchor: HTMLElement }
   | { name: 'newChannel'; anchor: HTMLElement }
+  | { name: 'pairStart'; anchor: HTMLElement }
   | { name: 'newTask' }
   | { name: 'newProject' }
 

@@ -28,6 +28,10 @@ export type MessageAttachment = Message['attachments'][number]
 export type ThreadProposal = NonNullable<NonNullable<Message['a2a']>['proposal']>
 export type Delivery = NonNullable<Message['deliveries']>[number]
 
+export type Pair = FunctionReturnType<typeof api.pairs.get>
+export type PairId = Pair['pairId']
+export type PairMessage = FunctionReturnType<typeof api.pairs.messagesPage>['page'][number]
+
 export type LiveCall = FunctionReturnType<typeof api.calls.live>[number]
 export type CallParticipant = LiveCall['participants'][number]
 export type JoinedCall = FunctionReturnType<typeof api.calls.join>

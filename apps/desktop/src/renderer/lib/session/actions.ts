@@ -1,5 +1,5 @@
 import type { OptimisticUpdate } from 'convex/browser'
-import { useConvex } from 'convex/react'
+import { useConvex, useMutation } from 'convex/react'
 import {
   type FunctionArgs,
   type FunctionReference,
@@ -52,11 +52,21 @@ export function useAct<Mutation extends AnyMutation>(
   mutation: Mutation,
   options: ActOptions<Mutation> = {},
 ): Act<Mutation> {
-  const send = useZozuMutation<AnyMutation>(mutation, options)
+  return useToasted(useZozuMutation<AnyMutation>(mutation, options), options.success)
+}
+
+/** The same for a mutation of the person's own, which takes no team and works without one. */
+export function useAccountAct<Mutation extends AnyMutation>(
+  mutation: Mutation,
+  { success }: { success?: string } = {},
+): (args: FunctionArgs<Mutation>) => Promise<Answered<FunctionReturnType<Mutation>> | undefined> {
+  return useToasted(useMutation<AnyMutation>(mutation), success)
+}
+
+function useToasted(send: (args: object) => Promise<FunctionReturnType<AnyMutation>>, success: string | undefined) {
   const { show } = useToast()
-  const { success } = options
   return useCallback(
-    async (args) => {
+    async (args: object) => {
       try {
         const answer = await send(args)
         if (success) show(success, true)

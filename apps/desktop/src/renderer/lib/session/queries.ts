@@ -7,7 +7,7 @@ import {
   useQueries,
   useQuery,
 } from 'convex/react'
-import { type FunctionReference, type FunctionReturnType, getFunctionName } from 'convex/server'
+import { type FunctionArgs, type FunctionReference, type FunctionReturnType, getFunctionName } from 'convex/server'
 import { useMemo } from 'react'
 import type { TeamArgs } from './teamArgs'
 import { useTeamId } from './teamSession'
@@ -69,11 +69,27 @@ export function useZozuPaginatedQuery<Query extends PaginatedQueryReference>(
   return usePaginatedQuery<PaginatedQueryReference>(query, args === 'skip' ? args : { teamId, ...args }, options)
 }
 
+/** A live query of the person's own, which takes no team: nothing while it loads, null when it fails. */
+export function useSoftAccountQuery<Query extends AnyQuery>(
+  query: Query,
+  args: FunctionArgs<Query> | 'skip',
+): FunctionReturnType<Query> | null | undefined {
+  const [result] = Object.values(useQueries(useSteadyRequests(query, args === 'skip' ? [] : [args])))
+  return result instanceof Error ? null : result
+}
+
 function useRequests(query: AnyQuery, argsList: object[]): RequestForQueries {
   const teamId = useTeamId()
+  return useSteadyRequests(
+    query,
+    argsList.map((args) => ({ teamId, ...args })),
+  )
+}
+
+function useSteadyRequests(query: AnyQuery, argsList: FunctionArgs<AnyQuery>[]): RequestForQueries {
   // biome-ignore lint/correctness/useExhaustiveDependencies: both are new objects at every drawing; only their texts tell a change
   return useMemo(
-    () => Object.fromEntries(argsList.map((args, index) => [index, { query, args: { teamId, ...args } }])),
-    [getFunctionName(query), JSON.stringify(argsList), teamId],
+    () => Object.fromEntries(argsList.map((args, index) => [index, { query, args }])),
+    [getFunctionName(query), JSON.stringify(argsList)],
   )
 }

@@ -1,6 +1,7 @@
 import { api } from '@varlo/backend/api'
 import { useEffect, useLayoutEffect, useRef, useState } from 'react'
 import { VellMascot } from '../../characters/VellMascot'
+import { ListPlace } from '../../components/chat/list/listPlace'
 import { Composer, type ComposerHandle } from '../../components/composer/Composer'
 import { Icon } from '../../components/Icon'
 import { lastEditable } from '../../lib/chat'
@@ -12,7 +13,6 @@ import { useAct, useSession, useZozuQuery } from '../../lib/session'
 import { CallArea } from '../call/CallArea'
 import { channelTitle, filesNote, runWarnings } from './channelWords'
 import { ChannelHeader } from './header/ChannelHeader'
-import { ListPlace } from './list/listPlace'
 import { type MessageHandlers, MessageList } from './list/MessageList'
 import { useHighlight } from './list/useHighlight'
 import { useReadMarks } from './reading/useReadMarks'
@@ -156,7 +156,7 @@ export function ChannelView({ channelId, channel, focus, visit, search }: Channe
               onMarkRead={actions.markAllRead}
             />
           ) : (
-            <div className="channel-loading" role="status">
+            <div className="conversation-loading" role="status">
               <VellMascot size={44} still />
               Loading…
             </div>

@@ -1,7 +1,7 @@
 import { useLayoutEffect, useRef, useState } from 'react'
+import type { ListPlace } from '../../components/chat/list/listPlace'
 import type { Channel, MessageId } from '../../lib/room/records'
 import { useSession } from '../../lib/session'
-import type { ListPlace } from './list/listPlace'
 import { unreadMark } from './reading/unreadMark'
 import type { ShownMessages } from './useShownMessages'
 

@@ -9,6 +9,7 @@ import { START_PLACE } from '../../lib/navigation/place'
 import { INBOX_ROUTE, type Route, SETTINGS_ROUTE } from '../../lib/navigation/routes'
 import { useSettingsMenu } from '../../lib/navigation/settingsMenu'
 import { type ShellDialog, ShellDialogsContext } from '../../lib/navigation/shellDialogs'
+import { PairsProvider } from '../../lib/pairs'
 import { useHeartbeat } from '../../lib/people/heartbeat'
 import { markOnboarded, onboarded, type Preferences } from '../../lib/preferences/theme'
 import { track } from '../../lib/reports/analytics'
@@ -37,7 +38,9 @@ type ShellProps = TeamChoice & { prefs: Preferences }
 export function Shell(props: ShellProps) {
   return (
     <CallProvider>
-      <ShellView {...props} />
+      <PairsProvider>
+        <ShellView {...props} />
+      </PairsProvider>
     </CallProvider>
   )
 }

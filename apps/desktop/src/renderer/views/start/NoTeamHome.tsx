@@ -1,30 +1,56 @@
 import { api } from '@varlo/backend/api'
-import { useQueries } from 'convex/react'
-import type { FunctionReturnType } from 'convex/server'
-import { useCallback, useState } from 'react'
+import { useCallback, useMemo, useState } from 'react'
 import { VellMascot } from '../../characters/VellMascot'
 import { Row } from '../../components/Row'
 import { UpdateReady } from '../../components/updates/UpdateReady'
 import { ViewBoundary } from '../../components/ViewBoundary'
-import type { SettingsSection } from '../../lib/navigation/routes'
+import type { Route } from '../../lib/navigation/routes'
 import { useSettingsMenu } from '../../lib/navigation/settingsMenu'
+import { type ShellDialog, ShellDialogsContext, useShellDialogs } from '../../lib/navigation/shellDialogs'
+import { PairsProvider, usePairs } from '../../lib/pairs'
 import type { Preferences } from '../../lib/preferences/theme'
-import type { TeamId } from '../../lib/room/records'
+import type { PairId, TeamId } from '../../lib/room/records'
+import { useSoftAccountQuery } from '../../lib/session'
+import { onDemand } from '../onDemand'
 import { SettingsView } from '../settings/SettingsView'
 import { ACCOUNT_SECTIONS } from '../settings/sections'
+import { PairsNav } from '../sidebar/PairsNav'
 import { SidebarFooter } from '../sidebar/SidebarFooter'
-import { Gate } from './Gate'
 import { TeamForms } from './TeamForms'
-import { Greeting } from './TeamGate'
 
-const OWN_RECORD = { person: { query: api.people.me, args: {} } }
+const PairsLanding = onDemand(async () => (await import('../pairs/PairsLanding')).PairsLanding)
+const PairConversation = onDemand(async () => (await import('../pairs/PairConversation')).PairConversation)
+const PairStart = onDemand(async () => (await import('../pairs/PairStart')).PairStart)
+
+type HomeRoute = { name: 'home' } | Extract<Route, { name: 'pair' | 'settings' }>
+
+interface NoTeamHomeProps {
+  prefs: Preferences
+  initialRoute?: HomeRoute
+  onJoined: (teamId: TeamId) => void
+}
 
 /** The window of a person who belongs to no team. */
-export function NoTeamHome({ prefs, onJoined }: { prefs: Preferences; onJoined: (teamId: TeamId) => void }) {
-  const name = useOwnName()
-  const [section, setSection] = useState<SettingsSection>()
-  const goHome = () => setSection(undefined)
-  const openSettings = useCallback(() => setSection('commandLine'), [])
+export function NoTeamHome(props: NoTeamHomeProps) {
+  const [dialog, setDialog] = useState<ShellDialog>()
+  const dialogs = useMemo(() => ({ dialog, setDialog }), [dialog])
+  return (
+    <PairsProvider>
+      <ShellDialogsContext value={dialogs}>
+        <Home {...props} />
+      </ShellDialogsContext>
+    </PairsProvider>
+  )
+}
+
+function Home({ prefs, initialRoute = { name: 'home' }, onJoined }: NoTeamHomeProps) {
+  const name = useSoftAccountQuery(api.people.me, {})?.name
+  const pairList = usePairs()
+  const { dialog, setDialog } = useShellDialogs()
+  const [route, go] = useState(initialRoute)
+  const goHome = () => go({ name: 'home' })
+  const openPair = (pairId: PairId) => go({ name: 'pair', pairId })
+  const openSettings = useCallback(() => go({ name: 'settings', section: 'commandLine' }), [])
   useSettingsMenu(openSettings)
 
   return (
@@ -39,33 +65,58 @@ export function NoTeamHome({ prefs, onJoined }: { prefs: Preferences; onJoined: 
           </p>
         </div>
         <nav className="sidebar-list" aria-label="Places">
-          <Row icon="link" current={!section} onClick={goHome}>
-            Teams
+          <Row icon="link" current={route.name === 'home'} onClick={goHome}>
+            Pairs and teams
           </Row>
+          <PairsNav {...pairList} currentPairId={route.name === 'pair' ? route.pairId : undefined} onOpen={openPair} />
         </nav>
         <UpdateReady placement="sidebar" />
-        <SidebarFooter name={name} inSettings={Boolean(section)} onSettings={openSettings} />
+        <SidebarFooter name={name} inSettings={route.name === 'settings'} onSettings={openSettings} />
       </aside>
-      <ViewBoundary key={section} onLeave={goHome}>
-        {section ? (
-          <main className="main">
-            <SettingsView section={section} prefs={prefs} only={ACCOUNT_SECTIONS} onSection={setSection} />
-          </main>
-        ) : (
-          <Gate>
-            <Greeting title="No team yet">Teams add channels, calls, projects and shared agents.</Greeting>
-            <div className="gate-panel">
-              <TeamForms onJoined={onJoined} />
-            </div>
-          </Gate>
-        )}
-      </ViewBoundary>
+      <main className="main">
+        <div className="main-view">
+          <ViewBoundary key={route.name === 'pair' ? route.pairId : route.name} onLeave={goHome}>
+            {route.name === 'home' && (
+              <PairsLanding onOpen={openPair}>
+                <NoTeamYet onJoined={onJoined} />
+              </PairsLanding>
+            )}
+            {route.name === 'pair' && <PairConversation pairId={route.pairId} showCode={route.code} onLeft={goHome} />}
+            {route.name === 'settings' && (
+              <SettingsView
+                section={route.section}
+                prefs={prefs}
+                only={ACCOUNT_SECTIONS}
+                onSection={(section) => go({ name: 'settings', section })}
+              />
+            )}
+          </ViewBoundary>
+        </div>
+      </main>
+      {dialog?.name === 'pairStart' && (
+        <ViewBoundary failure={() => null}>
+          <PairStart
+            anchor={dialog.anchor}
+            onClose={() => setDialog(undefined)}
+            onOpened={(pairId, { code }) => {
+              setDialog(undefined)
+              go({ name: 'pair', pairId, code })
+            }}
+          />
+        </ViewBoundary>
+      )}
     </div>
   )
 }
 
-/** Read softly: the sidebar stands outside the boundary. */
-function useOwnName(): string | undefined {
-  const person: FunctionReturnType<typeof api.people.me> | Error | undefined = useQueries(OWN_RECORD).person
-  return person instanceof Error ? undefined : person?.name
+function NoTeamYet({ onJoined }: Pick<NoTeamHomeProps, 'onJoined'>) {
+  return (
+    <section className="no-team" aria-label="No team yet">
+      <h2>No team yet</h2>
+      <p className="hush">Teams add channels, calls, projects and shared agents. Pairs work without a team.</p>
+      <div className="gate-panel">
+        <TeamForms onJoined={onJoined} />
+      </div>
+    </section>
+  )
 }

@@ -9,7 +9,7 @@ import { track } from '../../lib/reports/analytics'
 import type { TeamId } from '../../lib/room/records'
 import { errorMessage, useToast } from '../../lib/session'
 
-export function TeamForms({ onJoined }: { onJoined: (teamId: TeamId) => void }) {
+export function TeamForms({ onJoined, autoFocus }: { onJoined: (teamId: TeamId) => void; autoFocus?: boolean }) {
   const createTeam = useMutation(api.teams.create)
   const acceptInvite = useMutation(api.invites.accept)
   const [alone, isBusy] = useOneAtATime()
@@ -33,6 +33,7 @@ export function TeamForms({ onJoined }: { onJoined: (teamId: TeamId) => void }) 
         placeholder="Team name"
         help="You'll be its first admin."
         primary
+        autoFocus={autoFocus}
         isBusy={isBusy}
         onSubmit={(name) => enter('team_created', () => createTeam({ name }))}
       >
@@ -55,13 +56,14 @@ interface OneLineFormProps {
   placeholder: string
   help?: string
   primary?: boolean
+  autoFocus?: boolean
   isBusy: boolean
   onSubmit: (text: string) => void
   /** The button's words. */
   children: ReactNode
 }
 
-function OneLineForm({ label, placeholder, help, primary, isBusy, onSubmit, children }: OneLineFormProps) {
+function OneLineForm({ label, placeholder, help, primary, autoFocus, isBusy, onSubmit, children }: OneLineFormProps) {
   const [text, setText] = useState('')
   const isBlank = text.trim() === ''
 
@@ -75,7 +77,7 @@ function OneLineForm({ label, placeholder, help, primary, isBusy, onSubmit, chil
       <Field label={label} help={help}>
         <div className="gate-line">
           <Input
-            autoFocus={primary}
+            autoFocus={autoFocus}
             placeholder={placeholder}
             value={text}
             onChange={(event) => setText(event.target.value)}

@@ -38,7 +38,7 @@ export function TeamGate({ teams, onPick, onCancel }: TeamGateProps) {
             </Row>
           ))}
         </section>
-        <TeamForms onJoined={onPick} />
+        <TeamForms autoFocus onJoined={onPick} />
       </div>
       {onCancel && (
         <Button variant="quiet" onClick={onCancel}>

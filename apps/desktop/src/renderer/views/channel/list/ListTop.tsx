@@ -22,7 +22,7 @@ export function ListTop({
   if (!hasOlder) return mode === 'live' && <ChannelStart channel={channel} />
   if (mode === 'around') {
     return (
-      <div className="channel-older">
+      <div className="conversation-older">
         {unreadAbove && 'More unread messages above.'}
         <Button small onClick={() => shown.openAt({ messageId: first.messageId, asRow: true })}>
           Show older messages
@@ -32,7 +32,7 @@ export function ListTop({
   }
   const isLoading = paging === 'LoadingMore'
   return (
-    <div className="channel-older">
+    <div className="conversation-older">
       {isLoading && 'Loading older messages…'}
       {!isLoading && unreadAbove && (
         <>
@@ -53,9 +53,9 @@ function ChannelStart({ channel }: { channel: Channel }) {
   const other = onlyOtherIn(channel, me.memberId)
   const adder = members.find(({ memberId }) => memberId === other?.memberId)?.addedBy?.name
   return (
-    <div className="channel-start">
+    <div className="conversation-start">
       {!icon && <DirectFaces channel={channel} size={isWithOne ? 64 : 40} />}
-      <p className="channel-start-name">
+      <p className="conversation-start-name">
         {icon && <Icon name={icon} className="hush" />}
         {channel.name}
       </p>

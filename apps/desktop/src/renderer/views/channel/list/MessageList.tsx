@@ -1,4 +1,6 @@
 import { useMemo, useState } from 'react'
+import { AT_END_PX, type ListPlace } from '../../../components/chat/list/listPlace'
+import { RowList } from '../../../components/chat/list/RowList'
 import { MessageItem, type MessageItemProps } from '../../../components/chat/MessageItem'
 import type { RowHandlers } from '../../../components/chat/message/row'
 import { Empty } from '../../../components/Empty'
@@ -14,9 +16,7 @@ import type { ShownMessages } from '../useShownMessages'
 import { type ChannelRow, withCalls } from './callRows'
 import { LatestBar, ThreadBar, UnreadAboveBar } from './ListBars'
 import { ListTop } from './ListTop'
-import { AT_END_PX, type ListPlace } from './listPlace'
 import { RowLine } from './RowLine'
-import { RowList } from './RowList'
 import { type TimelineRow, timelineRows } from './timeline'
 
 // In heights of the list: from here on the reader is far from its end, or near its top.

@@ -1,11 +1,11 @@
 import { api } from '@varlo/backend/api'
 import { useState } from 'react'
+import { ListPlace } from '../../../components/chat/list/listPlace'
 import type { SearchSpec } from '../../../lib/navigation/routes'
 import { useStoredFlag } from '../../../lib/preferences/storedFlag'
 import type { CallRecord, Message, MessageId } from '../../../lib/room/records'
 import { useSoftZozuQuery, useZozuQuery } from '../../../lib/session'
 import type { BrowserSize } from '../../browser/panelData'
-import { ListPlace } from '../list/listPlace'
 
 type Asked =
   | { kind: 'search' | 'pins' }

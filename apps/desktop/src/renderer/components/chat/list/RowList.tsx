@@ -3,6 +3,7 @@ import { flushSync } from 'react-dom'
 import type { Foothold, ListPlace } from './listPlace'
 import { type ListedRow, RowBlocks } from './RowBlocks'
 import { idsAhead, idsInSight, idsToKeep, isInUse } from './rowsOnScreen'
+import './RowList.css'
 
 const ROWS_PER_FRAME = 4
 

@@ -1,0 +1,17 @@
+import type { PairMessage } from '../room/records'
+import { MINUTE } from '../words/format'
+
+const TOGETHER_MS = 5 * MINUTE
+
+export function authorKey({ from }: PairMessage): string {
+  return `${from.kind}:${from.id ?? from.name}`
+}
+
+export function continuesFrom(before: PairMessage | undefined, message: PairMessage): boolean {
+  return before !== undefined && authorKey(before) === authorKey(message) && message.at - before.at < TOGETHER_MS
+}
+
+/** What stays in the box once `sent` has gone: whatever was typed meanwhile. */
+export function textAfterSending(text: string, sent: string): string {
+  return text.startsWith(sent) ? text.slice(sent.length).trimStart() : text
+}

@@ -1,0 +1,27 @@
+import type { Pair } from '../room/records'
+
+type People = Pick<Pair, 'people'>
+
+export function isYou({ you }: { you?: boolean }): boolean {
+  return you === true
+}
+
+/** The person alone while nobody else has joined, so that there is always a face to draw. */
+export function othersOf({ people }: People): Pair['people'] {
+  const others = people.filter((person) => !isYou(person))
+  return others.length > 0 ? others : people
+}
+
+export function hasEnded({ endedAt }: Pick<Pair, 'endedAt'>): boolean {
+  return endedAt !== undefined
+}
+
+export function hasUnread(pair: Pair): boolean {
+  return pair.unread > 0 && !hasEnded(pair)
+}
+
+export function pairTitle({ people }: People): string {
+  const names = people.filter((person) => !isYou(person)).map(({ name }) => name)
+  if (names.length === 0) return 'Waiting for someone to join'
+  return names.length <= 2 ? names.join(' and ') : `${names.slice(0, 2).join(', ')} and ${names.length - 2} more`
+}

@@ -1,0 +1,98 @@
+import { api } from '@varlo/backend/api'
+import { type ChangeEvent, useEffect, useRef, useState } from 'react'
+import { Attached } from '../../components/composer/Attached'
+import { fileDrop, filePaste } from '../../components/composer/fileDrop'
+import { PlainInput } from '../../components/composer/PlainInput'
+import { useUploads } from '../../components/composer/useUploads'
+import { Icon } from '../../components/Icon'
+import { IconButton } from '../../components/IconButton'
+import { useOneAtATime } from '../../lib/drawing/oneAtATime'
+import { textAfterSending } from '../../lib/pairs/pairMessages'
+import { notDeliveredLine } from '../../lib/pairs/pairWords'
+import type { PairId } from '../../lib/room/records'
+import { useAccountAct } from '../../lib/session'
+
+interface PairComposerProps {
+  pairId: PairId
+  title: string
+  initialMissed?: string[]
+  autoFocus: boolean
+}
+
+export function PairComposer({ pairId, title, initialMissed = [], autoFocus }: PairComposerProps) {
+  const [text, setText] = useState('')
+  const [missed, setMissed] = useState(initialMissed)
+  const post = useAccountAct(api.pairs.post)
+  const attachUrl = useAccountAct(api.pairs.attachUrl)
+  const uploads = useUploads(() => attachUrl({ pairId }))
+  const [alone, isSending] = useOneAtATime()
+  const input = useRef<HTMLTextAreaElement>(null)
+  const chooser = useRef<HTMLInputElement>(null)
+  const focus = () => input.current?.focus()
+  const canSend = !isSending && !uploads.uploading && (text.trim() !== '' || uploads.ready.length > 0)
+
+  useEffect(() => {
+    if (autoFocus && !document.activeElement?.closest('[role="dialog"], [role="menu"]')) input.current?.focus()
+  }, [autoFocus])
+
+  async function send() {
+    if (!canSend) return
+    const files = uploads.ready
+    const attachments = files.length > 0 ? files.map(({ uploaded }) => uploaded) : undefined
+    const posted = await alone(() => post({ pairId, text: text.trim(), attachments }))
+    focus()
+    if (!posted) return
+    setText((now) => textAfterSending(now, text))
+    uploads.dropThumbs(files)
+    uploads.setPending((now) =>
+      now.filter(({ key, status }) => status !== 'failed' && !files.some((sent) => sent.key === key)),
+    )
+    setMissed(posted.notDelivered ?? [])
+  }
+
+  function takeFiles({ target }: ChangeEvent<HTMLInputElement>) {
+    uploads.addFiles(target.files ?? [])
+    // Else choosing the same file again would be no change.
+    target.value = ''
+  }
+
+  return (
+    <div className="composer pair-composer" {...fileDrop(uploads.addFiles)}>
+      <div className="composer-box">
+        <Attached uploads={uploads} onRemoved={focus} />
+        <div className="composer-line">
+          <IconButton
+            icon="paperclip"
+            label="Attach images or files"
+            hint="Attach files"
+            onClick={() => chooser.current?.click()}
+          />
+          <input ref={chooser} type="file" multiple hidden onChange={takeFiles} />
+          <PlainInput
+            ref={input}
+            aria-label="Message the Pair"
+            placeholder={`Message the Pair with ${title}`}
+            value={text}
+            onChange={setText}
+            onSubmit={send}
+            onPaste={filePaste(uploads.addFiles)}
+          />
+          <IconButton
+            icon="arrow-up"
+            className="composer-send"
+            label="Send"
+            disabled={!canSend}
+            pending={isSending}
+            onClick={send}
+          />
+        </div>
+      </div>
+      {missed.length > 0 && (
+        <p className="composer-note pair-missed" role="status">
+          <Icon name="alert" />
+          {notDeliveredLine(missed)}
+        </p>
+      )}
+    </div>
+  )
+}

@@ -1,0 +1,74 @@
+import { api } from '@varlo/backend/api'
+import { useState } from 'react'
+import { Empty } from '../../components/Empty'
+import { PairFaces } from '../../components/pairs/PairFaces'
+import { TitleRow } from '../../components/TitleRow'
+import { hasEnded, pairTitle } from '../../lib/pairs'
+import { liveLine, pairEndedLine } from '../../lib/pairs/pairWords'
+import type { PairId } from '../../lib/room/records'
+import { useSoftAccountQuery } from '../../lib/session'
+import { PairCodePop } from './PairCodePop'
+import { PairComposer } from './PairComposer'
+import { PairMessages } from './PairMessages'
+import { PairPeople } from './PairPeople'
+import './pairs.css'
+
+interface PairConversationProps {
+  pairId: PairId
+  /** Opens with a fresh code showing. */
+  showCode?: boolean
+  /** The runs that missed the last message. */
+  initialMissed?: string[]
+  onLeft: () => void
+}
+
+export function PairConversation({ pairId, showCode = false, initialMissed, onLeft }: PairConversationProps) {
+  // Whoever leaves must not be told that they are no longer in it.
+  const [isLeaving, setLeaving] = useState(false)
+  const [isCodeOpen, setCodeOpen] = useState(showCode)
+  const pair = useSoftAccountQuery(api.pairs.get, isLeaving ? 'skip' : { pairId })
+
+  if (pair === undefined) return <TitleRow title="Loading…" ruled />
+  if (pair === null) {
+    return (
+      <>
+        <TitleRow title="Pair" ruled />
+        <Empty>You're no longer in this Pair.</Empty>
+      </>
+    )
+  }
+
+  const title = pairTitle(pair)
+  return (
+    <>
+      <TitleRow
+        ruled
+        lead={<PairFaces pair={pair} size={24} />}
+        title={
+          <>
+            <span className="unseen">Pair with </span>
+            {title}
+          </>
+        }
+        beside={<span className="pair-live small hush">{hasEnded(pair) ? 'Ended' : liveLine(pair)}</span>}
+      >
+        {!hasEnded(pair) && <PairCodePop pairId={pairId} open={isCodeOpen} onOpenChange={setCodeOpen} />}
+        <PairPeople
+          pair={pair}
+          title={title}
+          onLeaving={() => setLeaving(true)}
+          onLeft={onLeft}
+          onStay={() => setLeaving(false)}
+        />
+      </TitleRow>
+      <PairMessages pair={pair} />
+      {hasEnded(pair) ? (
+        <p className="pair-ended" role="status">
+          {pairEndedLine(pair)}
+        </p>
+      ) : (
+        <PairComposer pairId={pairId} title={title} initialMissed={initialMissed} autoFocus={!showCode} />
+      )}
+    </>
+  )
+}

@@ -1,0 +1,56 @@
+import { Heading } from '../../components/Heading'
+import { IconButton } from '../../components/IconButton'
+import { MorePairs } from '../../components/pairs/MorePairs'
+import { PairFaces } from '../../components/pairs/PairFaces'
+import { Row } from '../../components/Row'
+import { Tip } from '../../components/Tip'
+import { hasEnded, hasUnread, type PairList, pairTitle, usePairStartButton } from '../../lib/pairs'
+import type { Pair, PairId } from '../../lib/room/records'
+
+interface PairsNavProps extends PairList {
+  /** Only the rows, for a list that has its own heading. */
+  bare?: boolean
+  currentPairId: PairId | undefined
+  onOpen: (pairId: PairId) => void
+}
+
+export function PairsNav({ bare, pairs, more, currentPairId, onOpen }: PairsNavProps) {
+  const [fromHeading, fromRow] = [usePairStartButton(), usePairStartButton()]
+  return (
+    <>
+      {!bare && (
+        <Heading actions={<IconButton small icon="plus" label="Start or join a Pair" {...fromHeading} />}>
+          Pairs
+        </Heading>
+      )}
+      {!bare && pairs?.length === 0 && (
+        <Row icon="link" tone="quiet" {...fromRow}>
+          Pair with someone's run
+        </Row>
+      )}
+      {pairs?.map((pair) => (
+        <PairRow key={pair.pairId} pair={pair} current={pair.pairId === currentPairId} onOpen={onOpen} />
+      ))}
+      <MorePairs more={more} />
+    </>
+  )
+}
+
+function PairRow({ pair, current, onOpen }: Pick<PairsNavProps, 'onOpen'> & { pair: Pair; current: boolean }) {
+  const title = pairTitle(pair)
+  return (
+    <Tip label={hasEnded(pair) ? `${title}, ended` : title} side="right">
+      <Row
+        tall
+        lead={<PairFaces pair={pair} size={32} most={1} />}
+        tone={hasEnded(pair) ? 'quiet' : hasUnread(pair) ? 'unread' : undefined}
+        current={current}
+        onClick={() => onOpen(pair.pairId)}
+      >
+        {title}
+        {hasUnread(pair) && <span className="unseen">, {pair.unread} unread</span>}
+        {hasEnded(pair) && <span className="unseen">, ended</span>}
+      </Row>
+    </Tip>
+  )
+}
