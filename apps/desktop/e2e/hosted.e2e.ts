@@ -1,15 +1,13 @@
-import { execFile } from 'node:child_process'
 import { existsSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { promisify } from 'node:util'
 import { api } from '@varlo/backend/api'
 import { temporaryFolder } from '@varlo/bridge/testing/temporaryFolder'
 import { expect, it } from 'vitest'
 import { PUBLISHABLE_KEY, startClerk } from '../../../stand-ins/clerk/testing'
 import { PATH_WITH_STAND_INS } from '../../../stand-ins/testing'
 import { withBrowserSwitches } from './support/browserSwitches'
+import { buildWith } from './support/buildWith'
 import { freshComputer, openHost } from './support/openApp'
-import { REPOSITORY } from './support/startedProgram'
 import { TestApp } from './support/testApp'
 
 const ANA = { name: 'Ana', email: 'ana@example.com' }
@@ -23,7 +21,8 @@ it('a hosted build signs in through a provider, takes only its own return, and m
     PATH: PATH_WITH_STAND_INS,
     XDG_OPEN_STAND_IN_LOG: opened,
   }
-  const app = new TestApp(freshComputer({ env }), await buildFor(host.url))
+  const build = await buildWith('hosted', { VARLO_BUILD_ROOM_URL: host.url, VARLO_BUILD_SIGN_IN_KEY: PUBLISHABLE_KEY })
+  const app = new TestApp(freshComputer({ env }), build)
   await app.start()
   const { page } = app
 
@@ -45,16 +44,3 @@ it('a hosted build signs in through a provider, takes only its own return, and m
   expect([...clerk.userAgents]).toEqual([expect.stringMatching(/ Varlo Roda\/\d/)])
   expect(app.pageErrors).toEqual([])
 }, 240_000)
-
-/** Inside the clone, where the main process finds its packages. */
-async function buildFor(roomUrl: string): Promise<string> {
-  const build = join(REPOSITORY, '.cache', 'hosted')
-  const script = `
-    const build = process.argv[1]
-    ;(await import('node:fs')).rmSync(build, { recursive: true, force: true })
-    await (await import('./apps/desktop/build-main.mjs')).default(build + '/main')
-    await (await import('./apps/desktop/build-window.mjs')).default(build + '/renderer')`
-  const env = { ...process.env, VARLO_BUILD_ROOM_URL: roomUrl, VARLO_BUILD_SIGN_IN_KEY: PUBLISHABLE_KEY }
-  await promisify(execFile)(process.execPath, ['--input-type=module', '-e', script, build], { cwd: REPOSITORY, env })
-  return build
-}

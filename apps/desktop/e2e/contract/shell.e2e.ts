@@ -261,11 +261,12 @@ describe(`the ${presentShell().name} shell`, () => {
     page = await attachToWindow(computer)
   })
 
-  it.runIf(presentShell().name === 'chromium')('reports a locked screen', async () => {
+  it.runIf(presentShell().name === 'chromium')('reports a locked screen, and whether someone is there', async () => {
     const session = await page.context().newCDPSession(page)
     for (const [index, event] of ['lock-screen', 'unlock-screen'].entries()) {
       await session.send('Emulation.setIdleOverride', { isUserActive: true, isScreenUnlocked: index === 1 })
       await expect.poll(() => seen('power')[index]).toEqual([event])
+      expect(await inMain(({ shell }) => shell.idleState(60))).toEqual({ result: ['locked', 'active'][index] })
     }
   })
 
@@ -280,9 +281,9 @@ describe(`the ${presentShell().name} shell`, () => {
     expect([{ result: 'no keyring' }, { result: ['hush', null] }]).toContainEqual(outcome)
   })
 
-  it.runIf(IS_LINUX)("doesn't pretend to offer what belongs to macOS", async () => {
+  it.runIf(IS_LINUX)("doesn't pretend to offer what belongs to macOS or to an installed app", async () => {
     const outcome = await inMain(({ shell }) =>
-      [shell.setMenu, shell.mediaAccess, shell.runAsAccessory].filter(Boolean),
+      [shell.setMenu, shell.mediaAccess, shell.runAsAccessory, shell.loginItem, shell.updater].filter(Boolean),
     )
     expect(outcome).toEqual({ result: [] })
   })

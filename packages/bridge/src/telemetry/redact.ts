@@ -43,7 +43,9 @@ export function redactEnv(text: string, envValues: readonly string[]): string {
 /** Scheme, host and path: a login, a query or a fragment may hold secrets. */
 export function scrubUrl(value: unknown, envValues: readonly string[] = []): string | undefined {
   if (typeof value !== 'string') return undefined
-  if (!URL.canParse(value)) return redact(value, envValues)
+  if (!URL.canParse(value)) return redact(value.replace(/[?#].*/s, ''), envValues)
   const { protocol, host, pathname } = new URL(value)
+  // Its path is the content itself.
+  if (protocol === 'data:') return protocol
   return redact(`${protocol}//${host}${pathname}`, envValues)
 }
