@@ -54,7 +54,9 @@ it('a build that reports', async () => {
 /** By the log, which says when the window has learnt that nobody is signed in. */
 async function untilSignInCard(app: TestApp): Promise<number> {
   const startedAt = Date.now()
-  const shownAt = await app.launch().waitFor('the card', () => /^(\S+) .*\[renderer:SCOPE/m.exec(app.log())?.[1])
+  const shownAt = await app
+    .launch()
+    .waitFor('the card', () => /^(\S+) .*\[renderer:auth] signed out/m.exec(app.log())?.[1])
   await app.computer.close()
   return Date.parse(shownAt) - startedAt
 }

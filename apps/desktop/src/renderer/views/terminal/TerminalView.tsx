@@ -1,5 +1,6 @@
 import { api } from '@varlo/backend/api'
 import type { Id } from '@varlo/backend/dataModel'
+import { classes } from '../../components/classes'
 import { useWatching } from '../../components/control/useWatching'
 import { IconButton } from '../../components/IconButton'
 import { TitleRow } from '../../components/TitleRow'
@@ -7,6 +8,7 @@ import { DriverPill } from '../../components/work/DriverPill'
 import { RailToggle, useRail } from '../../components/work/Rail'
 import { useNav } from '../../lib/navigation/nav'
 import { INBOX_ROUTE } from '../../lib/navigation/routes'
+import { NO_CAPTURE } from '../../lib/reports/analytics'
 import { useAct, useSession, useZozuQuery } from '../../lib/session'
 import { harnessLabel } from '../../lib/words/format'
 import { AccessBar } from './AccessBar'
@@ -35,7 +37,7 @@ export function TerminalView({ terminalId }: { terminalId: Id<'terminals'> }) {
   const title = terminal ? terminal.title || harnessLabel(terminal.tool) : 'Terminal'
   const ended = terminal && !isLive ? howItEnded(terminal, run) : undefined
   return (
-    <div className="terminal-view">
+    <div className={classes('terminal-view', NO_CAPTURE)}>
       <TitleRow
         lead={<IconButton icon="chevron-left" label="Back" onClick={() => nav.go(INBOX_ROUTE)} />}
         title={<span title={title}>{title}</span>}
