@@ -41,6 +41,8 @@ it('the review pages draw their states without a room', async () => {
     'browser-harness.html?state=settings': 'browser minutes',
     'cloud-harness.html': 'It may cost money until it stops.',
     'cloud-harness.html?state=add&theme=light': "Cloud machines aren't configured yet.",
+    'update-harness.html': 'Version 0.2.1 is ready',
+    'update-harness.html?state=test&login=approval': 'Allow Varlo Roda in System Settings',
   })) {
     await page.goto(new URL(address, page.url()).href)
     await page.getByText(words).waitFor()
