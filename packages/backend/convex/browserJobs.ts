@@ -81,11 +81,8 @@ export const setPermissions = internalAction({
   handler: async (ctx, { browserId, tries = 0 }): Promise<void> => {
     const due = await ctx.runMutation(internal.browserJobs.takeChanges, { browserId })
     if (!due) return
-    const apply = (changes: viewers.ViewerChange[]) => Promise.all(changes.map((one) => applyChange(due.session, one)))
-    const taken = await apply(due.changes.filter(({ change }) => change !== 'on'))
-    const isFree = taken.every(({ outcome }) => outcome !== 'failed')
-    const given = isFree ? await apply(due.changes.filter(({ change }) => change === 'on')) : []
-    await ctx.runMutation(internal.browserJobs.permissionsSet, { browserId, outcomes: [...taken, ...given], tries })
+    const outcomes = await applyChanges(due.session, due.changes)
+    await ctx.runMutation(internal.browserJobs.permissionsSet, { browserId, outcomes, tries })
   },
 })
 
@@ -140,15 +137,29 @@ export const forget = internalMutation({
   },
 })
 
-async function applyChange(session: service.Session, viewer: viewers.ViewerChange): Promise<viewers.ViewerOutcome> {
-  const { viewerId, serviceUserId, change } = viewer
-  try {
-    const isKnown = await service.setControl(session, serviceUserId, change === 'on')
-    if (isKnown && change === 'remove') await service.removeViewer(session, serviceUserId)
-    return { viewerId, change, outcome: isKnown ? 'done' : 'unknown_viewer' }
-  } catch {
-    return { viewerId, change, outcome: 'failed' }
-  }
+/** Control is given once it has been taken. Someone who can't be put out yet holds nobody up: they only watch. */
+async function applyChanges(session: service.Session, due: viewers.ViewerChange[]): Promise<viewers.ViewerOutcome[]> {
+  const apply = async (viewer: viewers.ViewerChange, ask: Promise<boolean>) => ({
+    viewer,
+    outcome: await ask.then(
+      (isKnown) => (isKnown ? ('done' as const) : ('unknown_viewer' as const)),
+      () => 'failed' as const,
+    ),
+  })
+  const setControl = (viewer: viewers.ViewerChange) =>
+    apply(viewer, service.setControl(session, viewer.serviceUserId, viewer.change === 'on'))
+
+  const taken = await Promise.all(due.filter(({ change }) => change !== 'on').map(setControl))
+  const isFree = taken.every(({ outcome }) => outcome !== 'failed')
+  const applied = await Promise.all([
+    ...taken.map(({ viewer, outcome }) =>
+      viewer.change === 'remove' && outcome === 'done'
+        ? apply(viewer, service.removeViewer(session, viewer.serviceUserId))
+        : { viewer, outcome },
+    ),
+    ...due.filter(({ change }) => isFree && change === 'on').map(setControl),
+  ])
+  return applied.map(({ viewer: { viewerId, change }, outcome }) => ({ viewerId, change, outcome }))
 }
 
 function serviceError(error: unknown): service.ServiceError {

@@ -1,5 +1,6 @@
+import { startTestHost } from '@varlo/room-host/testing'
 import type { FunctionArgs } from 'convex/server'
-import { describe, expect, it } from 'vitest'
+import { describe, expect, it, onTestFinished } from 'vitest'
 import { startHyperbeam } from '../../../stand-ins/hyperbeam/testing'
 import { api } from '../convex/_generated/api'
 import { DAY_MS, MINUTE_MS } from '../convex/lib/durations'
@@ -68,6 +69,22 @@ describe('control', () => {
     service.behaviour.trouble = undefined
     await room.advance(15_000)
     expect(drivers()).toEqual(['Cleo'])
+  })
+
+  it('goes back to the starter although the service fails to put a removed driver out', async () => {
+    const { service, room, ana, ben, cleo, channelId, start } = await browsing()
+    const { browserId, session, connect, drivers } = await start({ access: 'open' })
+    await connect(ben)
+    await connect(cleo)
+    await cleo.mutation(api.browsers.takeWheel, { browserId })
+    await room.advance(0)
+    service.behaviour.trouble = ({ body }) => (body === '["Cleo"]' ? { status: 500 } : undefined)
+    await ana.mutation(api.channels.removeMember, { channelId, memberId: cleo.memberId })
+    await room.advance(0)
+    expect([drivers(), session.viewers.has('Cleo')]).toEqual([['Ben'], true])
+    service.behaviour.trouble = undefined
+    await room.advance(15_000)
+    expect(session.viewers.has('Cleo')).toBe(false)
   })
 
   it("is lowered by an admin and by the team's limit, and opened up only by the starter", async () => {
@@ -144,6 +161,22 @@ describe('a browser ends, at the service too', () => {
     }
     expect([(await shown())?.endReason, session.isOver]).toEqual(['longest_session', true])
     expect(await ana.query(api.browsers.settings, {})).toMatchObject({ minutesThisMonth: 20, live: 0 })
+  })
+
+  it('when nobody has watched it while a real room was down', async () => {
+    const service = await startHyperbeam()
+    const host = await startTestHost({ env: service.env })
+    onTestFinished(() => host.stop())
+    const { ana } = await makeTeam(host, ['Ana'])
+    const channelId = await ana.mutation(api.channels.create, { name: 'launch' })
+    const browser = await ana.mutation(api.browsers.start, { channelId, access: 'drive' })
+    const shown = () => ana.query(api.browsers.get, browser)
+    await expect.poll(shown, { timeout: 20_000 }).toMatchObject({ status: 'live' })
+
+    const later = `const{now}=Date;Date.now=()=>now()+${6 * MINUTE_MS}`
+    await host.restart({ processEnv: { NODE_OPTIONS: `--import=data:text/javascript,${later}` } })
+    await expect.poll(() => service.sessions, { timeout: 20_000 }).toMatchObject([{ isOver: true }])
+    await expect.poll(shown, { timeout: 20_000 }).toMatchObject({ status: 'ended', endReason: 'nobody_connected' })
   })
 
   it('when it is ended while it starts, when the service ends it, and when it never starts', async () => {

@@ -45,7 +45,7 @@ export interface TestHost {
   /** Ends the room's processes with signal 9. */
   kill(): Promise<void>
   /** Starts the room again on the same data and ports, after killing it if it still runs. */
-  restart(options?: Pick<TestHostOptions, 'functions'>): Promise<void>
+  restart(options?: Pick<TestHostOptions, 'functions' | 'processEnv'>): Promise<void>
   /** Ends the room, also one that a program has started since, and deletes its data. */
   stop(): Promise<void>
 }
