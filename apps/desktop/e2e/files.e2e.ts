@@ -27,6 +27,8 @@ import { samplePdf, samplePng } from './support/sampleFiles'
 const PLAN =
   '# Winter plan\n\nThe first ferry leaves at **eight**.\n\n- [x] Ask the harbour\n- [ ] Print the `timetable`\n\nThe last ferry leaves at dusk.\n'
 
+const HATCHED = { type: 'diamond', backgroundColor: '#ffc9c9', fillStyle: 'cross-hatch' }
+
 async function makeProject(member: Teammate) {
   const projectId = await member.mutation(api.projects.create, { name: 'Ferry', repos: [] })
   const save = async (name: string, content = '') =>
@@ -193,11 +195,18 @@ it('two people who draw at once end with the same canvas, and nothing is fetched
   const label = rectangle('label', 270, 150, { type: 'text', text: 'Car deck', fontSize: 20, fontFamily: 5, width: 90 })
   await ben.mutation(api.canvas.save, {
     fileId,
-    elements: [label, rectangle('junk', 0, 0, { type: 'line', points: 7 })],
+    elements: [
+      label,
+      rectangle('junk', 0, 0, { type: 'line', points: 7 }),
+      rectangle('junk, vast', 0, 0, { ...HATCHED, width: 1e12, height: 1e12 }),
+      rectangle('junk, dense', 0, 0, { ...HATCHED, width: 900_000, height: 900_000, strokeWidth: 0.001 }),
+    ],
   })
-  await expect.poll(drawn).toEqual(['ellipse', 'freedraw', 'line', 'rectangle', 'removed', 'text'])
+  await expect
+    .poll(drawn)
+    .toEqual(['diamond', 'diamond', 'ellipse', 'freedraw', 'line', 'rectangle', 'removed', 'text'])
   const isAlike = async () => {
-    const inRoom = (await ana.query(api.canvas.scene, { fileId }))?.elements.filter(({ id }) => id !== 'junk')
+    const inRoom = (await ana.query(api.canvas.scene, { fileId }))?.elements.filter(({ id }) => !id.startsWith('junk'))
     const onScreens = await Promise.all([ana, ben].map(({ page }) => shapesOnCanvas(page)))
     return onScreens.every((shapes) => versionsOf(shapes) === versionsOf(inRoom))
   }
@@ -251,7 +260,7 @@ it('uploads, pins and deletes, saves from a message, and opens a file from its t
   await photograph(ana, 'image')
   await button(card, 'Resolve').press('Enter')
   await shows(page, 'No open comments.')
-  expect(await page.evaluate(() => document.activeElement?.textContent)).toBe('On the whole file')
+  await expect.poll(() => page.evaluate(() => document.activeElement?.textContent)).toBe('On the whole file')
   const [deck] = await ana.query(api.files.list, { projectId })
   const resolved = deck && (await ana.query(api.comments.list, { fileId: deck.fileId, status: 'resolved' }))
   expect(resolved).toMatchObject([{ pin: { kind: 'spot', x: 0.5, y: 0.5 } }])

@@ -1,9 +1,9 @@
 import { localStore } from './storage'
 
 /** Nothing when the key is missing, or holds anything but JSON. */
-export function readStoredJson(key: string): unknown {
+export function readStoredJson(key: string, storage = localStore): unknown {
   try {
-    return JSON.parse(localStore.read(key) ?? '')
+    return JSON.parse(storage.read(key) ?? '')
   } catch {
     return undefined
   }

@@ -2,6 +2,7 @@ import { isRecord } from '@varlo/protocol/isRecord'
 import { useState } from 'react'
 import { isVolume } from '../../browser-frame/browserFrameMessage'
 import { localStore } from '../../lib/preferences/storage'
+import { readStoredJson } from '../../lib/preferences/storedJson'
 
 const KEY = 'varlo.browserVolume'
 const FULL = { level: 1, muted: false }
@@ -26,11 +27,7 @@ export function playbackLevel({ level, muted }: PlaybackVolume): number {
 }
 
 function storedVolume(): PlaybackVolume {
-  try {
-    const stored: unknown = JSON.parse(localStore.read(KEY) ?? '')
-    const { level, muted } = isRecord(stored) ? stored : FULL
-    return isVolume(level) && typeof muted === 'boolean' ? { level, muted } : FULL
-  } catch {
-    return FULL
-  }
+  const stored = readStoredJson(KEY)
+  const { level, muted } = isRecord(stored) ? stored : FULL
+  return isVolume(level) && typeof muted === 'boolean' ? { level, muted } : FULL
 }

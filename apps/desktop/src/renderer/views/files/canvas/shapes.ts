@@ -6,6 +6,9 @@ import { type CanvasShape, type ShapeVersion, wins } from '@varlo/backend/lib/ca
 import { type CanvasSaver, freshRemote } from '../sync/canvasSaver'
 
 const NONCE_STEPS = 1_000_000
+// Far beyond what a hand draws at the smallest zoom.
+const MAX_EXTENT = 1_000_000
+const MAX_HATCH_LINES = 100_000
 
 type Shape = CanvasShape & { index?: unknown }
 
@@ -103,6 +106,24 @@ function isDrawable(shape: CanvasShape): boolean {
     isList('groupIds', (id) => typeof id === 'string') &&
     isList('boundElements', (bound) => typeof bound === 'object' && bound !== null) &&
     // These would run a page of someone else's making.
-    fields.type !== 'iframe'
+    fields.type !== 'iframe' &&
+    !isEndless(shape)
   )
+}
+
+interface Extent {
+  width?: number | null
+  height?: number | null
+  points?: number[][] | null
+  strokeWidth?: number | null
+  backgroundColor?: string | null
+  fillStyle?: unknown
+}
+
+/** Curves and hatching are worked out step by step, also where nobody looks: a vast shape would halt every window. */
+function isEndless({ width, height, points, strokeWidth, backgroundColor, fillStyle }: CanvasShape & Extent): boolean {
+  const extent = Math.max(...[width, height, ...(points ?? []).flat()].map((length) => Math.abs(length ?? 0)))
+  const isHatched = (fillStyle ?? 'solid') !== 'solid' && (backgroundColor ?? 'transparent') !== 'transparent'
+  const hatchGap = 4 * (strokeWidth || 1)
+  return extent > MAX_EXTENT || (isHatched && extent > MAX_HATCH_LINES * hatchGap)
 }

@@ -1,4 +1,4 @@
-import { useRef, useState } from 'react'
+import { useState } from 'react'
 import { Button } from '../../../components/Button'
 import { Choice } from '../../../components/Choice'
 import { Icon } from '../../../components/Icon'
@@ -6,7 +6,6 @@ import { useNow } from '../../../lib/drawing/useNow'
 import { useSteadyHandler } from '../../../lib/drawing/useSteady'
 import type { CommentPin } from '../../../lib/room/records'
 import type { FileKind } from '../fileKinds'
-import { useKeptFocus } from '../useKeptFocus'
 import { CommentBox } from './CommentBox'
 import { CommentCard } from './CommentCard'
 import type { Comments } from './useComments'
@@ -18,12 +17,10 @@ const AGE_TICK_MS = 30_000
 
 export function CommentRail({ kind, comments }: { kind: FileKind; comments: Comments }) {
   const { threads, status, openCount, viewerPins } = comments
-  const rail = useRef<HTMLElement>(null)
-  useKeptFocus(rail, '[data-next-step], textarea')
   const now = useNow(AGE_TICK_MS)
   const select = useSteadyHandler(comments.select)
   return (
-    <aside ref={rail} className="comment-rail" aria-label="Comments">
+    <aside className="comment-rail" aria-label="Comments">
       <header className="files-head">
         <h2 className="grow cut">Comments</h2>
         <Choice
@@ -94,7 +91,7 @@ function NewComment({ kind: { pinBy, hint }, comments }: { kind: FileKind; comme
     return (
       <div className="comment-start" key="placing">
         <span className="soft grow">{hint}</span>
-        <Button data-next-step variant="quiet" onClick={cancel}>
+        <Button data-focus-heir variant="quiet" onClick={cancel}>
           Cancel
         </Button>
       </div>
@@ -107,7 +104,7 @@ function NewComment({ kind: { pinBy, hint }, comments }: { kind: FileKind; comme
           Pin a comment
         </Button>
       )}
-      <Button data-next-step onClick={() => setOnWholeFile(true)}>
+      <Button data-focus-heir onClick={() => setOnWholeFile(true)}>
         On the whole file
       </Button>
       {pinBy === 'select' && <p className="help">{hint}</p>}

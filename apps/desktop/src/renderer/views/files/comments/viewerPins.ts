@@ -1,5 +1,5 @@
+import { cutWhole } from '@varlo/protocol/cutWhole'
 import type { CommentPin } from '../../../lib/room/records'
-import { firstUnits } from '../sync/wholeCharacters'
 
 const MAX_LABEL_QUOTE = 60
 
@@ -32,7 +32,7 @@ export function pinLabel(pin: CommentPin): string {
     case 'point':
       return 'On the canvas'
     case 'text':
-      return `“${pin.quote.length > MAX_LABEL_QUOTE ? `${firstUnits(pin.quote, MAX_LABEL_QUOTE - 3)}…` : pin.quote}”`
+      return `“${pin.quote.length > MAX_LABEL_QUOTE ? `${cutWhole(pin.quote, MAX_LABEL_QUOTE - 3)}…` : pin.quote}”`
   }
 }
 

@@ -1,10 +1,10 @@
 import { MAX_QUOTE_LENGTH } from '@varlo/backend/lib/fileRules'
 import { visibleText } from '@varlo/backend/lib/visibleText'
+import { cutWhole } from '@varlo/protocol/cutWhole'
 import { useEffect, useLayoutEffect, useRef, useState } from 'react'
 import { Button } from '../../../components/Button'
 import { useSteadyHandler } from '../../../lib/drawing/useSteady'
 import { foundInSource } from '../sync/quotes'
-import { firstUnits } from '../sync/wholeCharacters'
 import type { EditorProps } from './RichEditor'
 import { richKeeps } from './richMarkdown'
 
@@ -39,7 +39,7 @@ export function SourceEditor({ shown, anchors, onChange, onFound, onKept, onPlac
   }
 
   function select({ value, selectionStart, selectionEnd }: HTMLTextAreaElement) {
-    setQuote(firstUnits(visibleText(value.slice(selectionStart, selectionEnd)).trim(), MAX_QUOTE_LENGTH))
+    setQuote(cutWhole(visibleText(value.slice(selectionStart, selectionEnd)).trim(), MAX_QUOTE_LENGTH))
   }
 
   return (

@@ -7,12 +7,13 @@ import { StarterKit } from '@tiptap/starter-kit'
 import { comparable, comparableIndexed } from '@varlo/backend/lib/comparable'
 import { MAX_CONTEXT_LENGTH as CONTEXT, MAX_QUOTE_LENGTH } from '@varlo/backend/lib/fileRules'
 import { BLOCK_SEPARATOR } from '@varlo/backend/lib/visibleText'
+import { cutWhole } from '@varlo/protocol/cutWhole'
 import type { CommentPin } from '../../../lib/room/records'
 import { pickOccurrence, type QuoteAnchor } from '../sync/quotes'
-import { firstUnits, lastUnits } from '../sync/wholeCharacters'
 
 const CONTEXT_POSITIONS = 200
 const NOT_IN_DOC = -1
+const HALF_CHARACTER_AT_START = /^\p{Surrogate}/u
 
 export interface Range {
   from: number
@@ -46,11 +47,12 @@ export function selectionText(doc: Node, from: number, to: number): string {
 
 /** Nothing for a selection without words. */
 export function pinAt(doc: Node, { from, to }: Range): CommentPin | undefined {
-  const quote = firstUnits(selectionText(doc, from, to).trim(), MAX_QUOTE_LENGTH)
+  const quote = cutWhole(selectionText(doc, from, to).trim(), MAX_QUOTE_LENGTH)
   if (quote === '') return undefined
   const before = selectionText(doc, Math.max(0, from - CONTEXT_POSITIONS), from)
   const after = selectionText(doc, to, Math.min(doc.content.size, to + CONTEXT_POSITIONS))
-  return { kind: 'text', quote, prefix: lastUnits(before, CONTEXT), suffix: firstUnits(after, CONTEXT) }
+  const prefix = before.slice(-CONTEXT).replace(HALF_CHARACTER_AT_START, '')
+  return { kind: 'text', quote, prefix, suffix: cutWhole(after, CONTEXT) }
 }
 
 /** The Doc's text, with the position of each code unit. */

@@ -1,7 +1,7 @@
 import { type CanvasShape, isShape, wins } from '@varlo/backend/lib/canvasShapes'
 import { isRecord } from '@varlo/protocol/isRecord'
 import type { GuardedStorage } from '../../../lib/preferences/storage'
-import { readJson } from './readJson'
+import { readStoredJson } from '../../../lib/preferences/storedJson'
 
 export type CanvasStash = ReturnType<typeof canvasStash>
 
@@ -10,7 +10,7 @@ export function canvasStash(storage: GuardedStorage, fileId: string) {
   const key = `varlo.canvas-pending.${fileId}`
 
   function read(): Map<string, CanvasShape> {
-    const stored = readJson(storage, key)
+    const stored = readStoredJson(key, storage)
     const entries = Object.entries(isRecord(stored) ? stored : {})
     return new Map(entries.flatMap(([id, shape]) => (isShape(shape) && shape.id === id ? [[id, shape]] : [])))
   }

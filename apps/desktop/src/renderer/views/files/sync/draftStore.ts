@@ -1,6 +1,6 @@
 import { isRecord } from '@varlo/protocol/isRecord'
 import type { GuardedStorage } from '../../../lib/preferences/storage'
-import { readJson } from './readJson'
+import { readStoredJson } from '../../../lib/preferences/storedJson'
 
 const DRAFT_KEY = 'varlo.doc-draft.'
 const ASIDE_KEY = 'varlo.doc-drafts-aside.'
@@ -17,13 +17,13 @@ export type DraftStore = ReturnType<typeof draftStore>
 /** A Doc's unsaved text on this computer: the one being written, and earlier ones that nobody has decided on yet. */
 export function draftStore(storage: GuardedStorage) {
   function read(fileId: string): DocDraft | undefined {
-    const stored = readJson(storage, DRAFT_KEY + fileId)
+    const stored = readStoredJson(DRAFT_KEY + fileId, storage)
     return isDraft(stored) ? stored : undefined
   }
 
   /** Newest first. */
   function readAside(fileId: string): DocDraft[] {
-    const stored = readJson(storage, ASIDE_KEY + fileId)
+    const stored = readStoredJson(ASIDE_KEY + fileId, storage)
     return Array.isArray(stored) ? stored.filter(isDraft) : []
   }
 
