@@ -209,4 +209,17 @@ it("an agent's notes propose a task, which is accepted from the Inbox and then s
   await button(page, 'Transcript').click()
   await page.getByRole('complementary', { name: 'Transcript' }).getByText('The harbour office should know.').waitFor()
   await shoot(ana, 'call-notes')
+
+  // A private task has no project, so none is asked for.
+  const board = await ana.mutation(api.channels.createPrivate, { name: 'board', memberIds: [] })
+  const { memberId } = (await ana.query(api.teams.members, {})).find(({ kind }) => kind === 'agent') ?? expect.fail()
+  await ana.mutation(api.channels.addMembers, { channelId: board, memberIds: [memberId] })
+  const closed = await scribe('calls.join', { channelId: board })
+  const pier = { title: 'Buy the pier', ownerId: ana.memberId }
+  await scribe('calls.addNotes', { callId: closed.callId, body: 'Between us.', tasks: [pier] })
+  await page.getByRole('button', { name: /^Inbox/ }).click()
+  await page.getByRole('article', { name: 'Buy the pier' }).getByRole('button', { name: 'Accept' }).click()
+  await expect
+    .poll(() => ana.query(api.calls.list, { channelId: board }))
+    .toMatchObject([{ proposals: [{ status: 'accepted' }] }])
 })

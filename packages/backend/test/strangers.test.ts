@@ -70,6 +70,47 @@ it("no function reads or changes another team's row for whoever knows its id", a
   expect(await everyRow(room)).toEqual(before)
 })
 
+it('a teammate outside a private channel learns nothing of its call, its task or its browser, and changes none', async () => {
+  const room = await openRoom({ env: CALL_SETTINGS })
+  const { ana, ben } = await makeTeam(room, ['Ana', 'Ben'])
+  const open = await furnish(room, ana, ben)
+  const channelId = await ana.mutation(api.channels.createPrivate, { name: 'merger', memberIds: [] })
+  const { callId, participationId } = await ana.mutation(api.calls.join, { channelId })
+  const proposed = { callId, channelId, title: 'The merger', status: 'pending' } as const
+  const [accepted, pending] = await room.run(async ({ db }) => {
+    const teamId = (await db.get(channelId))?.teamId ?? expect.fail()
+    const propose = () => db.insert('callProposals', { ...proposed, teamId })
+    return [await propose(), await propose()] as const
+  })
+  const taskId = await ana.mutation(api.calls.acceptProposal, { proposalId: accepted })
+  const run = await (await pairMachine(room, ana)).start(ana, { taskId, access: 'open' })
+  await run.print('merger')
+  await run.report('waiting')
+  const hidden: Ids = {
+    ...{ channels: channelId, calls: callId, callJoins: participationId, callProposals: pending },
+    ...{ tasks: taskId, runs: run.runId, terminals: run.terminalId },
+    ...(await seedBrowser(room, ana, channelId)),
+  }
+  const hiddenRows = () => room.run(({ db }) => Promise.all(Object.values(hidden).map((id) => db.get(id as never))))
+  const before = await hiddenRows()
+  const telling: string[] = []
+  for (const [name, { kind, args: fields }] of TEAM_FUNCTIONS) {
+    const isAimed = Object.keys(hidden).some((table) => JSON.stringify(fields).includes(`"tableName":"${table}"`))
+    if (kind !== 'query' && !isAimed) continue
+    for (const withOptional of [false, true]) {
+      const args = sampleOfFields(fields, { ...open, ...hidden }, withOptional)
+      const reference = name.replace('.', ':')
+      const call =
+        kind === 'query'
+          ? ben.query(makeFunctionReference<'query'>(reference), args)
+          : ben.mutation(makeFunctionReference<'mutation'>(reference), args)
+      if (/merger/.test(JSON.stringify(await call.catch(String)) ?? '')) telling.push(name)
+    }
+  }
+  expect(telling).toEqual([])
+  expect(await hiddenRows()).toEqual(before)
+})
+
 it('a key that may only read changes nothing but its own reading, and one without scopes learns only who it is', async () => {
   const room = await openRoom()
   const { ana } = await makeTeam(room, ['Ana'])

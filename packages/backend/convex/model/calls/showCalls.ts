@@ -40,6 +40,8 @@ export interface InboxProposal extends CallProposal {
   channelId: Id<'channels'>
   where: string
   channelProjectId?: Id<'projects'>
+  /** Its task will be seen only in that conversation. */
+  private: boolean
 }
 
 export interface CallRecord {
@@ -97,10 +99,10 @@ export async function pendingProposals(ctx: QueryCtx, viewer: Viewer, forMemberI
     .order('desc')
     .take(MAX_PENDING_PROPOSALS)
   const everyoneIn = remembered(async (callId: Id<'calls'>) => (await getRow(ctx, callId)).everyone)
-  const placeOf = remembered(async (channelId: Id<'channels'>) => ({
-    where: await placeWords(ctx, { channelId }),
-    channelProjectId: (await getChannel(ctx, channelId)).projectId,
-  }))
+  const placeOf = remembered(async (channelId: Id<'channels'>) => {
+    const { kind, projectId } = await getChannel(ctx, channelId)
+    return { where: await placeWords(ctx, { channelId }), channelProjectId: projectId, private: kind !== 'channel' }
+  })
   const shown: InboxProposal[] = []
   for (const proposal of newest.reverse()) {
     const { callId, channelId, ownerId } = proposal

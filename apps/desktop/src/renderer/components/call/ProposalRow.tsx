@@ -14,7 +14,8 @@ type ProjectId = Project['projectId']
 
 interface ProposalRowProps {
   proposal: CallProposal
-  channelProjectId: ProjectId | undefined
+  /** Not where the channel has one, nor in a private place, whose tasks have none. */
+  asksForProject: boolean
   onOpenTask: (taskId: NonNullable<CallProposal['taskId']>) => void
 }
 
@@ -39,7 +40,7 @@ function Answered({ proposal: { title, status, answeredBy, taskId }, onOpenTask 
   )
 }
 
-function Pending({ proposal, channelProjectId }: ProposalRowProps) {
+function Pending({ proposal, asksForProject }: ProposalRowProps) {
   const { proposalId, title, description, owner } = proposal
   const { me, members } = useSession()
   const [edits, setEdits] = useState<{ title: string; ownerId: MemberId }>()
@@ -88,7 +89,7 @@ function Pending({ proposal, channelProjectId }: ProposalRowProps) {
           Dismiss
         </Button>
         <Accept
-          asksForProject={!channelProjectId}
+          asksForProject={asksForProject}
           disabled={edits?.title.trim() === ''}
           onAccept={(projectId) => accept({ proposalId, projectId, ...edits })}
         />

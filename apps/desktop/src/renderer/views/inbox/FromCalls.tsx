@@ -29,7 +29,7 @@ export function FromCalls({ proposals }: Pick<InboxLists, 'proposals'>) {
               <ProposalRow
                 key={proposal.proposalId}
                 proposal={proposal}
-                channelProjectId={proposal.channelProjectId}
+                asksForProject={!proposal.private && !proposal.channelProjectId}
                 onOpenTask={nav.openTask}
               />
             ))}

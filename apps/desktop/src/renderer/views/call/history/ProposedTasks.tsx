@@ -7,11 +7,11 @@ import './history.css'
 
 interface ProposedTasksProps {
   call: CallRecord
-  channelProjectId: Channel['projectId']
+  channel: Pick<Channel, 'kind' | 'projectId'>
   onOpenTranscript: (callId: CallRecord['callId']) => void
 }
 
-export function ProposedTasks({ call, channelProjectId, onOpenTranscript }: ProposedTasksProps) {
+export function ProposedTasks({ call, channel, onOpenTranscript }: ProposedTasksProps) {
   const nav = useNav()
   const { callId, proposals, hasTranscript } = call
   const pending = proposals.filter(({ status }) => status === 'pending').length
@@ -28,7 +28,7 @@ export function ProposedTasks({ call, channelProjectId, onOpenTranscript }: Prop
         <ProposalRow
           key={proposal.proposalId}
           proposal={proposal}
-          channelProjectId={channelProjectId}
+          asksForProject={channel.kind === 'channel' && !channel.projectId}
           onOpenTask={nav.openTask}
         />
       ))}

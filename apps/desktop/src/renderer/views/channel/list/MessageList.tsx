@@ -77,11 +77,7 @@ export function MessageList(props: MessageListProps) {
         <RowLine row={row} />
         {'message' in row ? drawMessage(row) : <CallEvent call={row.call} kind={row.kind} more={row.more} />}
         {row.actionsOf && (
-          <ProposedTasks
-            call={row.actionsOf}
-            channelProjectId={channel.projectId}
-            onOpenTranscript={props.onOpenTranscript}
-          />
+          <ProposedTasks call={row.actionsOf} channel={channel} onOpenTranscript={props.onOpenTranscript} />
         )}
       </>
     )
