@@ -140,10 +140,10 @@ it('sends no usage once sharing is off, also after a restart, and no error with 
     await (await openSettings(app.page, 'Privacy')).getByRole('switch').press('Space')
     await app.page.keyboard.press('Escape')
   }
-  const isSharing = () => JSON.parse(readFileSync(join(app.computer.dataFolder, 'analytics.json'), 'utf8')).enabled
+  const consent = () => JSON.parse(readFileSync(join(app.computer.dataFolder, 'analytics.json'), 'utf8'))
   await expect.poll(names, PATIENTLY).toEqual(expect.arrayContaining(['team_opened', 'machine_linked']))
   await flipSharing()
-  await expect.poll(isSharing).toBe(false)
+  await expect.poll(consent).toMatchObject({ enabled: false })
   // Not even a library that ignored the choice would get through.
   const { VARLO_BUILD_POSTHOG_HOST } = collector.buildSettings
   await expect(app.page.evaluate((host) => fetch(`${host}/e/`), VARLO_BUILD_POSTHOG_HOST)).rejects.toThrow()
@@ -161,6 +161,18 @@ it('sends no usage once sharing is off, also after a restart, and no error with 
   await expect.poll(names, PATIENTLY).toContain('$opt_in')
   await button(app.page, /^Inbox/).click()
   await expect.poll(names).toContain('inbox_opened')
+
+  // Whoever signs in next is somebody else to the service.
+  const { deviceId } = consent()
+  await button(app.page, 'Account').click()
+  await app.page.getByRole('menuitem', { name: 'Sign out' }).click()
+  await expect.poll(names).toContain('signed_out')
+  await expect.poll(() => consent().deviceId).not.toBe(deviceId)
+  await app.signIn({ name: 'Ben', email: 'ben@example.com' })
+  const bensSignIn = () => collector.events.find(({ event }) => event === 'signed_in')?.properties
+  await expect.poll(bensSignIn, PATIENTLY).toMatchObject({ distinct_id: consent().deviceId })
+  expect(bensSignIn()).not.toHaveProperty('team_id')
+
   await crashEachProcess(app)
   expect(collector.reports).toEqual([])
 })
