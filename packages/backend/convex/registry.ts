@@ -23,11 +23,13 @@ import * as profiles from './profiles'
 import * as projects from './projects'
 import * as runs from './runs'
 import * as savedLogins from './savedLogins'
+import * as spaces from './spaces'
 import * as tasks from './tasks'
 import * as teams from './teams'
 import * as terminals from './terminals'
 import * as threads from './threads'
 import * as webhooks from './webhooks'
+import * as vud from './vud'
 
 /** Every function that can be called by name, in the order in which the catalogue lists their modules. */
 export const REGISTRY = gatherFunctions({
@@ -47,6 +49,8 @@ export const REGISTRY = gatherFunctions({
   runs,
   terminals,
   threads,
+  vud,
+  spaces,
   machines,
   cloudMachines,
   profiles,

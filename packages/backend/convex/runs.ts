@@ -88,7 +88,7 @@ export const changesNamed = teamQuery({
 export const start = teamMutation({
   scope: 'runs.start',
   description:
-    'Start an agent or a shell on a machine, in a shared terminal or as a T3 Code thread. Or give work to an agent of the team. You are in control of it.',
+    'Start an agent or a shell on a machine, in a shared terminal, in a Vud tab or as a T3 Code thread. Or give work to an agent of the team. You are in control of it.',
   args: {
     ...vMachineStart.fields,
     machineId: v.optional(v.id('machines')),

@@ -25,12 +25,14 @@ import { profilesTables } from './model/profiles/tables'
 import { projectsTables } from './model/projects/tables'
 import { runsTables } from './model/runs/tables'
 import { savedLoginsTables } from './model/savedLogins/tables'
+import { spacesTables } from './model/spaces/tables'
 import { surfacesTables } from './model/surfaces/tables'
 import { tasksTables } from './model/tasks/tables'
 import { teamsTables } from './model/teams/tables'
 import { terminalsTables } from './model/terminals/tables'
 import { threadsTables } from './model/threads/tables'
 import { webhooksTables } from './model/webhooks/tables'
+import { vudTables } from './model/vud/tables'
 
 export default defineSchema({
   ...peopleTables,
@@ -49,6 +51,8 @@ export default defineSchema({
   ...surfacesTables,
   ...terminalsTables,
   ...threadsTables,
+  ...vudTables,
+  ...spacesTables,
   ...profilesTables,
   ...cloudMachinesTables,
   ...githubTables,

@@ -7,6 +7,7 @@ import { refuse, requireLimit, teamMutation, teamQuery } from './model/call'
 import { requireMachine } from './model/machines/machines'
 import { requireMember } from './model/members/members'
 import { openViewer } from './model/runs/viewer'
+import { spaceWatcherLeft } from './model/spaces/views'
 import { chooseAccess } from './model/surfaces/access'
 import {
   answerRequest,
@@ -247,8 +248,10 @@ export const dismissSuggestion = teamMutation({
 export const checkWatcher = internalMutation({
   args: { watcherId: v.id('watchers') },
   handler: async (ctx, { watcherId }): Promise<void> => {
-    const surface = await checkWatching(ctx, watcherId)
-    if (surface) await watcherLeft(ctx, surface)
+    const gone = await checkWatching(ctx, watcherId)
+    if (!gone) return
+    await watcherLeft(ctx, gone.surface)
+    await spaceWatcherLeft(ctx, gone)
   },
 })
 

@@ -217,12 +217,17 @@ async function furnish(room: Room, admin: TestMember, other: TestMember): Promis
   const { commentId } = await admin.mutation(api.comments.add, { fileId, body: 'Why?', pin: { kind: 'file' } })
   await other.mutation(api.terminals.requestWheel, { terminalId })
   await other.mutation(api.terminals.suggest, { terminalId, command: 'ls' })
+  await machine.send({ type: 'spaces_found', spaces: [{ spaceRef: 'local:a', name: 'A' }] })
+  const { spaceId } = await admin.mutation(api.spaces.share, { machineId, spaceRef: 'local:a', access: 'open' })
+  await machine.send({ type: 'space_shared', spaceId, access: 'open', gateway: [] })
+  const { actionId } = await admin.mutation(api.spaces.act, { spaceId, action: { kind: 'screenshot' } })
   const { callId, participationId, proposalIds } = await callWithNotes(room, admin, channelId, [{ title: 'Ship' }])
   return {
     ...{ calls: callId, callJoins: participationId, callProposals: proposalIds[0] },
     ...{ machines: machineId, channels: channelId, uploads: uploadId, _storage: storageId, tasks: taskId },
     ...{ runs: runId, terminals: terminalId, agents: agentId, agentKeys: keyId, members: other.memberId },
     messages: await admin.mutation(api.messages.post, { channelId, body: 'shell' }),
+    ...{ spaces: spaceId, spaceActions: actionId },
     ...{ projects: projectId, files: fileId, comments: commentId },
     invites: (await admin.mutation(api.invites.create, { email: 'x@example.com', role: 'member', sendEmail: false }))
       .inviteId,

@@ -44,9 +44,9 @@ export class TestMachine {
   }
 
   /** As a new bridge process does. */
-  async register(): Promise<void> {
+  async register(tools = ['claude', 'tmux']): Promise<void> {
     const { limits, afterSeq } = this
-    const facts = { hostname: 'studio', os: 'linux', bridgeVersion: '0.1.0', tools: ['claude', 'tmux'] }
+    const facts = { hostname: 'studio', os: 'linux', bridgeVersion: '0.1.0', tools }
     await this.send({ type: 'register_machine', ...facts, limits, afterSeq })
     await this.send({ type: 'bridge_features', features: [...BRIDGE_FEATURES] })
   }

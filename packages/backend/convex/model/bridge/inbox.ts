@@ -7,6 +7,8 @@ const PAGE_MESSAGES = 50
 const PAGE_BYTES = 4_000_000
 const MOST_DELETED_AT_ONCE = 2_000
 
+const STARTS = ['start_terminal', 'start_thread', 'share_vud_tab', 'share_space']
+
 const NEEDS_BRIDGE_FEATURE: Partial<Record<ZozuMessage['type'], BridgeFeature>> = {
   run_messages_waiting: 'run_messages',
   change_thread_access: 'thread_driver',
@@ -89,7 +91,7 @@ export function findQueued(ctx: QueryCtx, machineId: Id<'machines'>, seq: number
 export async function withdrawStarts(ctx: MutationCtx, machineId: Id<'machines'>): Promise<void> {
   const waiting = ctx.db.query('bridgeInbox').withIndex('by_machine_seq', (q) => q.eq('machineId', machineId))
   for (const { _id, message } of await takeFitting(waiting, MOST_DELETED_AT_ONCE, PAGE_BYTES)) {
-    if (message.type === 'start_terminal' || message.type === 'start_thread') await ctx.db.delete(_id)
+    if (STARTS.includes(message.type)) await ctx.db.delete(_id)
   }
 }
 

@@ -6,26 +6,33 @@ import { profileCreated, profileExpired } from '../profiles/profiles'
 import { getRow } from '../rows'
 import { findClaimOf, settleClaim } from '../runs/claims'
 import { changeRun, takeReportedState } from '../runs/lifecycle'
+import { isSpaceReport, takeFoundSpaces, takeSpaceReport } from '../spaces/reports'
 import { takeClampedAccess } from '../surfaces/access'
 import { driverRejected } from '../surfaces/control'
 import { machineChanged } from '../tasks/queue'
 import { endTerminal, failTerminal } from '../terminals/ending'
+import { keepSize } from '../terminals/input'
 import { appendOutput } from '../terminals/output'
 import { terminalSurface } from '../terminals/surface'
 import { findTerminalOn, isOver } from '../terminals/terminals'
 import { isThreadReport, takeThreadRejection, takeThreadReport, takeThreadState } from '../threads/reports'
 import { findThreadOn, isOpen } from '../threads/threads'
+import { takeFoundTabs } from '../vud/found'
 import { registerMachine, takeFeatures, takeT3Status } from './registration'
 import { endingOf, terminalStarted } from './terminalReports'
+
+// Every watcher's window draws a screen of the size reported.
+const MAX_CELLS = 2_000
 
 type TerminalReport = Extract<BridgeMessage, { terminalId: string }>
 
 /**
  * Any refusal ends a bridge for good, so nothing here refuses: a report about something that is gone, has ended or is
- * another machine's is passed over, and so are those about Vud tabs and Spaces.
+ * another machine's is passed over.
  */
 export async function takeReport(ctx: MutationCtx, machineId: Id<'machines'>, report: BridgeMessage): Promise<void> {
   if (isThreadReport(report)) return takeThreadReport(ctx, machineId, report)
+  if (isSpaceReport(report)) return takeSpaceReport(ctx, machineId, report)
   switch (report.type) {
     case 'register_machine':
       return registerMachine(ctx, await getRow(ctx, machineId), report)
@@ -36,6 +43,10 @@ export async function takeReport(ctx: MutationCtx, machineId: Id<'machines'>, re
       return takeFeatures(ctx, await getRow(ctx, machineId), report.features)
     case 't3_status':
       return takeT3Status(ctx, await getRow(ctx, machineId), report)
+    case 'spaces_found':
+      return takeFoundSpaces(ctx, machineId, report.spaces)
+    case 'vud_found':
+      return takeFoundTabs(ctx, await getRow(ctx, machineId), report)
     case 'profile_created':
       return profileCreated(ctx, machineId, report)
     case 'profile_expired':
@@ -45,6 +56,7 @@ export async function takeReport(ctx: MutationCtx, machineId: Id<'machines'>, re
     case 'terminal_start_failed':
     case 'terminal_output':
     case 'terminal_access':
+    case 'terminal_size':
     case 'input_rejected':
     case 'terminal_ended': {
       const terminal = await findTerminalOn(ctx, machineId, report.terminalId)
@@ -80,6 +92,11 @@ async function takeTerminalReport(ctx: MutationCtx, terminal: Doc<'terminals'>, 
       return appendOutput(ctx, terminal._id, report)
     case 'terminal_access':
       return takeClampedAccess(ctx, terminalSurface(terminal), report.access)
+    case 'terminal_size': {
+      const { cols, rows } = report
+      const isDrawable = [cols, rows].every((cells) => Number.isInteger(cells) && cells > 0 && cells <= MAX_CELLS)
+      return isDrawable ? keepSize(ctx, terminal._id, { cols, rows }) : undefined
+    }
     case 'terminal_ended':
       return endTerminal(ctx, terminal, endingOf(report))
     case 'terminal_start_failed':

@@ -24,7 +24,8 @@ type Started = BridgeMessageOf<'terminal_started'>
 export async function terminalStarted(ctx: MutationCtx, machine: Doc<'machines'>, report: Started): Promise<void> {
   const terminal = await findTerminalOn(ctx, machine._id, report.terminalId ?? report.localRef)
   if (report.terminalId === undefined) {
-    if (terminal) await link(ctx, machine, terminal, report.localRef)
+    const isSharedAnew = terminal && isOver(terminal) && report.tool === 'vud'
+    if (terminal && !isSharedAnew) await link(ctx, machine, terminal, report.localRef)
     else if (!machine.sharingStopped) await addSharedTerminal(ctx, machine, report)
     return
   }
@@ -34,7 +35,12 @@ export async function terminalStarted(ctx: MutationCtx, machine: Doc<'machines'>
 
   const run = await getRow(ctx, terminal.runId)
   const title = (await workTitle(ctx, run)) ?? shortTitle(report)
-  await ctx.db.patch(terminal._id, { status: 'live', title, cwd: report.cwd })
+  await ctx.db.patch(terminal._id, {
+    status: 'live',
+    title,
+    cwd: report.cwd,
+    tabRef: report.vud?.tabRef ?? terminal.tabRef,
+  })
   await takeClampedAccess(ctx, terminalSurface(terminal), report.access)
   await queuedRunStarted(ctx, run)
   await tellBridgeOfWaiting(ctx, run)
@@ -62,6 +68,8 @@ async function addSharedTerminal(ctx: MutationCtx, machine: Doc<'machines'>, rep
   const terminal = await addTerminal(ctx, run, machine, {
     status: 'live',
     localRef: report.localRef,
+    inVud: report.vud && 'tab',
+    tabRef: report.vud?.tabRef,
     title: shortTitle(report),
     cwd: report.cwd,
     startedBy: starter._id,

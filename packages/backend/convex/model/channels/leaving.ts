@@ -3,6 +3,7 @@ import type { MutationCtx } from '../../_generated/server'
 import { putOutOfBrowserIn } from '../browsers/leaving'
 import { putOutOfCallIn } from '../calls/leaving'
 import { dropAlertsOf } from '../messages/alerts'
+import { closeBarredViews } from '../spaces/views'
 import { findSeat, privateChannelsOf } from './access'
 import { findReadState } from './readStates'
 
@@ -12,6 +13,7 @@ export async function channelLost(ctx: MutationCtx, memberId: Id<'members'>, cha
   await dropAlertsOf(ctx, memberId, channelId)
   await putOutOfCallIn(ctx, memberId, channelId)
   await putOutOfBrowserIn(ctx, memberId, channelId)
+  await closeBarredViews(ctx, { memberId })
 }
 
 /** For one who leaves the team. Their direct messages stay as they are for the others. */

@@ -4,6 +4,7 @@ import type { MutationCtx, QueryCtx } from '../../_generated/server'
 import { isBooting } from '../../lib/cloudRules'
 import { MINUTE_MS } from '../../lib/durations'
 import { differs, getRow } from '../rows'
+import { goingSpacesOn } from '../spaces/spaces'
 import { goingTerminalsOn } from '../terminals/terminals'
 import { openThreadsIn } from '../threads/threads'
 import { callFor, failStart } from './answers'
@@ -68,6 +69,7 @@ async function checkRunning(ctx: MutationCtx, cloud: Cloud): Promise<void> {
 /** One line for each kind of work that keeps a machine awake. */
 async function hasLiveWork(ctx: QueryCtx, { _id: machineId, teamId }: Doc<'machines'>): Promise<boolean> {
   if ((await goingTerminalsOn(ctx, machineId)).length > 0) return true
+  if ((await goingSpacesOn(ctx, machineId)).length > 0) return true
   const threads = await openThreadsIn(ctx, teamId, machineId)
   return threads.some(({ starting, run }) => starting || run.state === 'working' || run.state === 'waiting')
 }

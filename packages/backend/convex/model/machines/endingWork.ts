@@ -1,5 +1,6 @@
 import type { Doc } from '../../_generated/dataModel'
 import type { MutationCtx } from '../../_generated/server'
+import { endSpacesOn } from '../spaces/sharing'
 import { closeTerminalsOn } from '../terminals/ending'
 import { loseThreadsOn } from '../threads/upkeep'
 
@@ -14,5 +15,6 @@ export async function endWorkOn(
   isSpared: (terminal: Doc<'terminals'>) => boolean = () => false,
 ): Promise<void> {
   await closeTerminalsOn(ctx, machine, failReason, isSpared)
+  await endSpacesOn(ctx, machine, failReason)
   await loseThreadsOn(ctx, machine, failReason)
 }

@@ -1,6 +1,7 @@
 import type { Doc } from '../../_generated/dataModel'
 import type { MutationCtx } from '../../_generated/server'
 import { narrowHearingOn } from '../runs/lifecycle'
+import { keepSpacesWithin } from '../spaces/surface'
 import { keepTerminalsWithin } from '../terminals/surface'
 import { withdrawStartsOn } from '../terminals/withdrawing'
 import { keepThreadsWithin } from '../threads/upkeep'
@@ -14,6 +15,7 @@ export async function keepWorkWithin(
 ): Promise<void> {
   await withdrawStartsOn(ctx, machine)
   await keepTerminalsWithin(ctx, machine)
+  await keepSpacesWithin(ctx, machine)
   await keepThreadsWithin(ctx, machine)
   if (isOnlyWatched(machine) && !isOnlyWatched(before)) await narrowHearingOn(ctx, machine)
 }

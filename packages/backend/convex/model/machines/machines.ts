@@ -69,3 +69,8 @@ export function isOnlyWatched(machine: Doc<'machines'>): boolean {
 export function requireOnline(machine: Doc<'machines'>): void {
   if (!machine.online) refuse('conflict', `${machine.name} is offline.`)
 }
+
+export function requireSharing(machine: Doc<'machines'>): void {
+  if (machine.sharingStopped) refuse('conflict', 'Sharing is stopped on this machine.')
+  requireOnline(machine)
+}

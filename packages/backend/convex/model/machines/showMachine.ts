@@ -1,4 +1,4 @@
-import type { Access, MachineLimits, RuntimeMode } from '@varlo/protocol'
+import { type Access, type MachineLimits, type RuntimeMode, VUD_TABS_TOOL } from '@varlo/protocol'
 import type { Doc, Id } from '../../_generated/dataModel'
 import type { QueryCtx } from '../../_generated/server'
 import type { CloudMachine } from '../../lib/cloudRules'
@@ -26,6 +26,7 @@ export interface Machine extends OwnedMachine<MemberName> {
   limits?: MachineLimits
   sharingStopped: boolean
   t3?: Doc<'machines'>['t3']
+  vud?: { available: boolean; running?: boolean }
   cloud?: CloudMachine
 }
 
@@ -59,6 +60,7 @@ export async function showMachine(ctx: QueryCtx, machine: Doc<'machines'>): Prom
     limits: machine.limits,
     sharingStopped: machine.sharingStopped,
     t3: machine.t3,
+    vud: { available: machine.tools.includes(VUD_TABS_TOOL), running: machine.vudRunning },
     cloud: cloud && showCloud(cloud),
   }
 }

@@ -33,6 +33,7 @@ export const machinesTables = {
         reason: v.optional(oneOf('expired', 'refused')),
       }),
     ),
+    vudRunning: v.optional(v.boolean()),
     cloudId: v.optional(v.id('cloudMachines')),
     unlinkedAt: v.optional(v.number()),
   })

@@ -12,6 +12,7 @@ import { unlinkMachinesOf } from '../machines/sharing'
 import { agentLeavesPairs } from '../pairs/leaving'
 import { removeProfilesOf } from '../profiles/profiles'
 import { stopRunsGivenTo } from '../runs/giving'
+import { leaveSpaces } from '../spaces/surface'
 import { unqueueTasksOf } from '../tasks/queue'
 import { leaveTerminals } from '../terminals/surface'
 import { withdrawStartsOf } from '../terminals/withdrawing'
@@ -50,4 +51,5 @@ export async function clearUpAfter(ctx: MutationCtx, member: Doc<'members'>): Pr
   await withdrawStartsOf(ctx, member)
   await leaveTerminals(ctx, member)
   await leaveThreads(ctx, member)
+  await leaveSpaces(ctx, member)
 }

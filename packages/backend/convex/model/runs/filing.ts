@@ -4,6 +4,7 @@ import { refuse } from '../call/refuse'
 import { canRead, getChannel } from '../channels/access'
 import { isKeptByItsPerson } from '../machines/machines'
 import { getRow } from '../rows'
+import { closeBarredViews } from '../spaces/views'
 import { createTask } from '../tasks/creating'
 import { requireTask } from '../tasks/tasks'
 import { workChanged } from '../tasks/workChanged'
@@ -23,6 +24,7 @@ export async function fileRun(ctx: MutationCtx, member: Doc<'members'>, run: Doc
 
   await changeRun(ctx, run, { taskId: task._id, taskChannelId: task.channelId, settledAt: undefined })
   if (run.terminalId) await ctx.db.patch(run.terminalId, { title: task.title, taskChannelId: task.channelId })
+  if (run.spaceId) await closeBarredViews(ctx, { spaceId: run.spaceId })
   await workChanged(ctx, { taskId: task._id }, { moved: true })
   return task._id
 }

@@ -49,7 +49,7 @@ export async function isKnownToTeam(ctx: QueryCtx, run: Run): Promise<boolean> {
 
 /** The whole team can watch its output, and so read what it is told. */
 export async function isVisibleToTeam(ctx: QueryCtx, run: Run): Promise<boolean> {
-  return sourceOf(run) !== undefined && isKnownToTeam(ctx, run)
+  return (sourceOf(run) ?? run.spaceId) !== undefined && isKnownToTeam(ctx, run)
 }
 
 export function isWatchedOutside(run: Run, channel: Doc<'channels'>): boolean {

@@ -27,6 +27,7 @@ export interface Run {
   repo?: string
   terminalId?: Id<'terminals'>
   threadRef?: string
+  spaceId?: Id<'spaces'>
   approvalAttempt?: Omit<NonNullable<Doc<'runs'>['approvalAttempt']>, 'requestId'>
   questionAnswer?: Doc<'runs'>['questionAnswer']
   stopConfirmation?: Doc<'runs'>['stopConfirmation']
@@ -58,6 +59,7 @@ export async function showRun(viewer: Viewer, run: Doc<'runs'>): Promise<Run | n
     onKeptMachine: (machine && isKeptByItsPerson(machine)) || undefined,
     terminalId,
     threadRef: run.threadRef,
+    spaceId: run.spaceId,
     stopConfirmation: run.stopConfirmation,
     stopFailure: run.stopFailure,
     joined,

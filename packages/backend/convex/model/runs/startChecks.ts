@@ -1,8 +1,15 @@
 import { THREAD_MESSAGE_LENGTH_MAX } from '@varlo/protocol'
 import type { Doc } from '../../_generated/dataModel'
 import type { QueryCtx } from '../../_generated/server'
-import { isHarness, profileRefusal, STARTABLE_HARNESSES, terminalModes, threadRefusal } from '../../lib/harnesses'
-import { machineBlock, NO_FREE_SLOTS, slotsFree, takesOnlyItsPersonsRuns } from '../../lib/machineRules'
+import {
+  isHarness,
+  profileRefusal,
+  STARTABLE_HARNESSES,
+  takesFirstPrompt,
+  terminalModes,
+  threadRefusal,
+} from '../../lib/harnesses'
+import { machineBlock, NO_FREE_SLOTS, slotsFree, takesOnlyItsPersonsRuns, vudBlock } from '../../lib/machineRules'
 import { modeBlock } from '../../lib/permissionModes'
 import { refuse } from '../call/refuse'
 import { requireMachine } from '../machines/machines'
@@ -42,7 +49,7 @@ export async function requireStartableNow(
 ): Promise<void> {
   const shown = await showMachine(ctx, machine)
   // Slots are judged apart: an agent may start on its person's machine as they do, but it takes a slot there.
-  const block = machineBlock(shown, true)
+  const block = machineBlock(shown, true) ?? (start.via === 'vud' ? vudBlock(shown) : undefined)
   if (block) refuse('conflict', block)
   if (start.via === 'thread' && (start.runtimeMode ?? 'approval-required') !== 'approval-required') {
     requireFeature({ machine }, 'thread_modes')
@@ -70,7 +77,10 @@ function harnessProblem(start: MachineStart, machine: Doc<'machines'>): string |
       threadRefusal(harness) ?? modeBlock(runtimeMode, { cap: machine.mostPermissiveMode, machineName: machine.name })
     )
   }
-  if (start.prompt !== undefined) return 'A shared terminal takes no prompt. Type it once the terminal is up.'
+  if (start.via === 'vud') {
+    if (profileId) return "Vud tabs use the machine's own environment, so profiles don't apply."
+    if (start.prompt !== undefined && !takesFirstPrompt(harness)) return 'A shell takes no prompt. Pass a command.'
+  } else if (start.prompt !== undefined) return 'A shared terminal takes no prompt. Type it once the terminal is up.'
   const profileProblem = profileId && profileRefusal(harness)
   if (profileProblem || runtimeMode === 'approval-required') return profileProblem
   const limits = { cap: machine.mostPermissiveMode, modes: terminalModes(harness), machineName: machine.name }

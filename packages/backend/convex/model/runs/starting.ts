@@ -1,7 +1,15 @@
 import { minAccess } from '@varlo/protocol'
+import { shQuote } from '@varlo/protocol/quoting'
 import type { Doc, Id } from '../../_generated/dataModel'
 import type { MutationCtx } from '../../_generated/server'
-import { HARNESSES, harnessLabel, isHarness, STARTABLE_HARNESSES, TERMINAL_MODE_FLAGS } from '../../lib/harnesses'
+import {
+  HARNESSES,
+  type Harness,
+  harnessLabel,
+  isHarness,
+  STARTABLE_HARNESSES,
+  TERMINAL_MODE_FLAGS,
+} from '../../lib/harnesses'
 import { normalizeRepo } from '../../lib/repos'
 import { logActivity } from '../activity/activity'
 import { queueToBridge } from '../bridge/inbox'
@@ -28,7 +36,7 @@ export interface StartedRun {
 export const START_HELP = {
   harness: `One of ${STARTABLE_HARNESSES.join(', ')}.`,
   via: 'A shared terminal when left out.',
-  prompt: "A thread's first message.",
+  prompt: 'The first message of a thread, or of an agent in Vud.',
   repo: 'The repository that it works on, as owner/name.',
   cwd: "The working folder. A leading ~ is that machine's home.",
   access: 'What teammates may do in its terminal or thread; watch when left out.',
@@ -80,6 +88,7 @@ export async function startRun(ctx: MutationCtx, member: Doc<'members'>, start: 
     title: title ?? harnessLabel(harness),
     startedBy: member._id,
     loweredFrom,
+    inVud: start.via === 'vud' ? 'run' : undefined,
   })
   const startSeq = await queueToBridge(ctx, machine, {
     ...shared,
@@ -88,6 +97,7 @@ export async function startRun(ctx: MutationCtx, member: Doc<'members'>, start: 
     title,
     harness,
     command: commandLine(start),
+    inVud: start.via === 'vud' || undefined,
     startedBy,
     accountable,
     // An agent reads a shell's output as plain text.
@@ -98,8 +108,15 @@ export async function startRun(ctx: MutationCtx, member: Doc<'members'>, start: 
 }
 
 /** Nothing stands for the person's own shell. */
-function commandLine({ harness, command, runtimeMode }: MachineStart): string | undefined {
+function commandLine({ harness, command, runtimeMode, prompt }: MachineStart): string | undefined {
   if (!isHarness(harness) || !HARNESSES[harness].command) return command?.trim() || undefined
   const flags = runtimeMode && TERMINAL_MODE_FLAGS[harness]?.[runtimeMode]
-  return [HARNESSES[harness].command, flags].filter(Boolean).join(' ')
+  const { command: program, firstPrompt } = HARNESSES[harness]
+  return [program, flags, prompt?.trim() && promptWords(prompt, firstPrompt)].filter(Boolean).join(' ')
+}
+
+/** A prompt that began with a dash would be read as an option, such as one that lifts the machine's permission mode. */
+function promptWords(prompt: string, how: Harness['firstPrompt']): string {
+  const word = shQuote(prompt.startsWith('-') ? ` ${prompt}` : prompt)
+  return how === 'argument' ? word : `${how} ${word}`
 }

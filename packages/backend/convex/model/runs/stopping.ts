@@ -6,7 +6,8 @@ import { logActivity } from '../activity/activity'
 import { refuse } from '../call/refuse'
 import { stopJoined } from '../joined/ending'
 import { getRow } from '../rows'
-import { askToStop, closeTerminal, endTerminal } from '../terminals/ending'
+import { unshareSpace } from '../spaces/sharing'
+import { stopTerminal } from '../terminals/ending'
 import { stopThread } from '../threads/ending'
 import { threadOf } from '../threads/threads'
 import { endRun } from './lifecycle'
@@ -24,12 +25,7 @@ export async function stopRun(ctx: MutationCtx, member: Doc<'members'>, run: Doc
   }
   const thread = await threadOf(ctx, run)
   if (thread) return stopThread(ctx, thread)
+  if (run.spaceId) return unshareSpace(ctx, await getRow(ctx, run.spaceId))
   if (!run.terminalId) return stopJoined(ctx, run, member)
-
-  const terminal = await getRow(ctx, run.terminalId)
-  await askToStop(ctx, terminal)
-  // An online machine's report ends the run. An offline one finds the stop in its inbox when it is back.
-  if (!(await getRow(ctx, terminal.machineId)).online) await closeTerminal(ctx, terminal, { state: 'stopped' })
-  // A machine reads as online for a while after its bridge has gone, and a start that waits for it must not run.
-  else if (terminal.status === 'starting') await endTerminal(ctx, terminal, { state: 'stopped' })
+  await stopTerminal(ctx, await getRow(ctx, run.terminalId))
 }

@@ -21,7 +21,7 @@ export const vApprovalAnswer = oneOf('allow', 'deny')
 export const vMachineStart = v.object({
   machineId: v.id('machines'),
   harness: v.string(),
-  via: v.optional(oneOf('terminal', 'thread')),
+  via: v.optional(oneOf('terminal', 'thread', 'vud')),
   repo: v.optional(v.string()),
   cwd: v.optional(v.string()),
   access: v.optional(vAccess),
@@ -75,6 +75,7 @@ export const runsTables = {
     terminalId: v.optional(v.id('terminals')),
     /** T3 Code's id of its thread; until the bridge has told that, the run's own id. */
     threadRef: v.optional(v.string()),
+    spaceId: v.optional(v.id('spaces')),
     joined: v.optional(v.boolean()),
     open: v.optional(v.boolean()),
     /** The outside agent that works on it. */

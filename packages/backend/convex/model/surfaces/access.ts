@@ -1,13 +1,14 @@
 import { type Access, accessRank } from '@varlo/protocol'
 import type { Doc } from '../../_generated/dataModel'
-import type { MutationCtx } from '../../_generated/server'
+import type { MutationCtx, QueryCtx } from '../../_generated/server'
 import { ACCESS_META } from '../../lib/accessWords'
 import { queueToBridge } from '../bridge/inbox'
 import { refuse } from '../call/refuse'
 import { mayChangeMachine } from '../machines/machines'
 import { accountableId } from '../members/memberRefs'
 import { getMember } from '../members/members'
-import { dropWheelRequests, personDrivingOn, requireReachable, setDriver } from './control'
+import { getRow } from '../rows'
+import { driverInStead, dropWheelRequests, personDrivingOn, requireReachable, setDriver } from './control'
 import type { Control, Surface } from './surface'
 
 /** Its starter sets any level that the machine allows; whoever the machine belongs to only lowers it. */
@@ -43,7 +44,16 @@ export async function keepWithinMachine(ctx: MutationCtx, surface: Surface, mach
   }
   const person = await personDrivingOn(ctx, machine)
   const driver = surface.driver && (await getMember(ctx, surface.driver))
-  if (person && (!driver || accountableId(driver) !== person._id)) await setDriver(ctx, surface, person)
+  if (person && (!driver || accountableId(driver) !== person._id)) {
+    await setDriver(ctx, surface, await driverInStead(ctx, surface, machine))
+  }
+}
+
+/** For what ran before it was shared, and runs on afterwards. */
+export async function requireMayUnshare(ctx: QueryCtx, member: Doc<'members'>, surface: Surface): Promise<void> {
+  if (surface.startedBy === member._id) return
+  if (await mayChangeMachine(ctx, member, await getRow(ctx, surface.machineId))) return
+  refuse('forbidden', `Only whoever shared this ${surface.noun} or owns its machine can stop sharing it.`)
 }
 
 function lowerAccess(ctx: MutationCtx, surface: Surface, access: Access): Promise<void> {

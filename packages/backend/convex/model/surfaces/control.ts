@@ -102,6 +102,14 @@ export async function personDrivingOn(ctx: QueryCtx, machine: Doc<'machines'>): 
   return person && getMember(ctx, person.memberId)
 }
 
+/** Who gets the control that a teammate has to give up. */
+export async function driverInStead(ctx: QueryCtx, surface: Surface, machine: Doc<'machines'>) {
+  const person = await personDrivingOn(ctx, machine)
+  if (!person || !surface.isKeptForStarter) return person
+  const starter = await getMember(ctx, surface.startedBy)
+  return starter.removedAt === undefined ? starter : undefined
+}
+
 function wheelRequestsOf(ctx: QueryCtx, surface: SurfaceId): Promise<Doc<'wheelRequests'>[]> {
   return ctx.db
     .query('wheelRequests')
@@ -125,6 +133,10 @@ async function requireMayDrive(ctx: QueryCtx, member: Member, surface: Surface):
   if (!isBelowDrive(surface.access)) return
   const machine = await ownedMachine(ctx, await getRow(ctx, surface.machineId))
   const starter = await memberRef(ctx, surface.startedBy)
+  if (surface.isKeptForStarter) {
+    if (member._id === surface.startedBy) return
+    refuse('forbidden', `Only ${starter.name} can take control at this access level.`)
+  }
   if (mayDriveBelowDrive(machine, starter, member._id)) return
   const allowed = [personDriving(machine), starter].flatMap((candidate) =>
     candidate && mayDriveBelowDrive(machine, starter, candidate.memberId) ? [candidate.name] : [],

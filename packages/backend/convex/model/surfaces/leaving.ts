@@ -1,7 +1,7 @@
 import type { Doc } from '../../_generated/dataModel'
 import type { MutationCtx } from '../../_generated/server'
 import { getRow } from '../rows'
-import { dropWheelRequests, personDrivingOn, setDriver } from './control'
+import { driverInStead, dropWheelRequests, setDriver } from './control'
 import { dropSuggestions } from './suggestions'
 import type { Surface, SurfaceId } from './surface'
 import { dropWatchers } from './watching'
@@ -11,7 +11,7 @@ export async function leaveSurface(ctx: MutationCtx, member: Doc<'members'>, sur
   await dropWheelRequests(ctx, surface._id, member._id)
   await dropSuggestions(ctx, surface._id, member._id)
   if (surface.driver !== member._id) return
-  await setDriver(ctx, surface, await personDrivingOn(ctx, await getRow(ctx, surface.machineId)))
+  await setDriver(ctx, surface, await driverInStead(ctx, surface, await getRow(ctx, surface.machineId)))
 }
 
 /** It has ended. */

@@ -23,6 +23,8 @@ export interface Surface extends Control {
   endedAt?: number
   /** As refusals name it. */
   noun: string
+  /** Below Ask for control its bridge takes no driver but its starter, not even the machine's person. */
+  isKeptForStarter?: boolean
   /** Why its control and access can't change just now, although it goes on and its machine is online. */
   obstacleOn?(machine: Doc<'machines'>): string | undefined
   /** A new driver is written to its run as well, by the caller. */

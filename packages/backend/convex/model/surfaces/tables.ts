@@ -4,7 +4,7 @@ import { v } from 'convex/values'
 const memberId = v.id('members')
 
 /** A thread goes by its run's id. */
-const surface = v.union(v.id('terminals'), v.id('runs'), v.id('browsers'))
+const surface = v.union(v.id('terminals'), v.id('runs'), v.id('browsers'), v.id('spaces'))
 
 export const surfacesTables = {
   watchers: defineTable({ surface, memberId })

@@ -22,14 +22,14 @@ export async function stopWatching(ctx: MutationCtx, memberId: Id<'members'>, su
   if (watcher) await dropWatcher(ctx, watcher._id)
 }
 
-/** Gives the surface that they have left, when they have. */
-export async function checkWatching(ctx: MutationCtx, watcherId: Id<'watchers'>): Promise<SurfaceId | undefined> {
+/** Gives the watcher's row when they have left. */
+export async function checkWatching(ctx: MutationCtx, watcherId: Id<'watchers'>): Promise<Doc<'watchers'> | undefined> {
   const beat = await findBeat(ctx, watcherId)
   if (!beat) return undefined
   if (Date.now() < beat.at + GONE_AFTER_MS) return void (await checkLater(ctx, watcherId, beat.at))
   const watcher = await ctx.db.get(watcherId)
   await dropWatcher(ctx, watcherId)
-  return watcher?.surface
+  return watcher ?? undefined
 }
 
 export function watchersOf(ctx: QueryCtx, surface: SurfaceId): Promise<Doc<'watchers'>[]> {

@@ -5,7 +5,17 @@ import { changeRun } from '../runs/lifecycle'
 
 type NewTerminal = Pick<
   Doc<'terminals'>,
-  'status' | 'localRef' | 'title' | 'cwd' | 'startedBy' | 'access' | 'loweredFrom' | 'usesSlot' | 'profileId'
+  | 'status'
+  | 'localRef'
+  | 'title'
+  | 'cwd'
+  | 'startedBy'
+  | 'access'
+  | 'loweredFrom'
+  | 'usesSlot'
+  | 'profileId'
+  | 'inVud'
+  | 'tabRef'
 >
 
 export async function addTerminal(

@@ -59,6 +59,14 @@ export async function closeTerminalsOn(
   }
 }
 
+export async function stopTerminal(ctx: MutationCtx, terminal: Doc<'terminals'>): Promise<void> {
+  await askToStop(ctx, terminal)
+  // An online machine's report ends the run. An offline one finds the stop in its inbox when it is back.
+  if (!(await getRow(ctx, terminal.machineId)).online) await closeTerminal(ctx, terminal, { state: 'stopped' })
+  // A machine reads as online for a while after its bridge has gone, and a start that waits for it must not run.
+  else if (terminal.status === 'starting') await endTerminal(ctx, terminal, { state: 'stopped' })
+}
+
 export async function askToStop(ctx: MutationCtx, terminal: Doc<'terminals'>): Promise<void> {
   const machine = await getRow(ctx, terminal.machineId)
   await queueToBridge(ctx, machine, { type: 'stop_terminal', terminalId: terminal._id }, `stop:${terminal._id}`)

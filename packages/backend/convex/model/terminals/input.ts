@@ -60,7 +60,8 @@ export async function resizeTerminal(
   const machine = await requireKeyboard(ctx, member, terminal)
   const size = clampTerminalSize(wanted) ?? refuse('invalid', 'Pass cols and rows as numbers.')
   await queueToBridge(ctx, machine, { type: 'resize_terminal', terminalId: terminal._id, from: named(member), ...size })
-  await keepSize(ctx, terminal._id, size)
+  // Vud has the last word on its tab's size, which the bridge then reports.
+  if (!terminal.inVud) await keepSize(ctx, terminal._id, size)
 }
 
 /** Screens that don't drive are drawn at this size. */

@@ -26,6 +26,7 @@ export interface TerminalRow {
 
 export interface SharedTerminal extends TerminalRow {
   cwd?: string
+  inVud?: Doc<'terminals'>['inVud']
   responderScreenId?: string
   /** What its program was last given. */
   size: TerminalSize
@@ -62,6 +63,7 @@ export async function showTerminal(ctx: QueryCtx, viewer: Viewer, terminal: Doc<
   return {
     ...(await terminalRow(viewer, terminal)),
     cwd: terminal.cwd,
+    inVud: terminal.inVud,
     responderScreenId,
     size,
     watching: await Promise.all(watchers.map((watcher) => viewer.memberRef(watcher.memberId))),

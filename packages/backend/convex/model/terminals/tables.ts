@@ -30,6 +30,9 @@ export const terminalsTables = {
     loweredFrom: v.optional(vAccess),
     usesSlot: v.boolean(),
     profileId: v.optional(v.id('profiles')),
+    /** `run`: the room opened a tab for it. `tab`: a person did, and it outlives its sharing. */
+    inVud: v.optional(oneOf('run', 'tab')),
+    tabRef: v.optional(v.string()),
     failReason: v.optional(v.string()),
     exitCode: v.optional(v.number()),
     startedAt: v.number(),

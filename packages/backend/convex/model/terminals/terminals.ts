@@ -19,13 +19,17 @@ export async function requireTerminal(
   return (await isPrivateTo(openViewer(ctx, caller), terminal)) ? refuseNotFound() : terminal
 }
 
-/** A terminal shared from the computer goes by the bridge's own name for it, all its life. */
+/**
+ * A terminal shared from the computer goes by the bridge's own name for it, all its life. A Vud tab
+ * has the same one each time it is shared, so the newest counts.
+ */
 export async function findTerminalOn(ctx: QueryCtx, machineId: Id<'machines'>, ref: string) {
   const terminal = await findRow(ctx, 'terminals', ref)
   if (terminal?.machineId === machineId) return terminal
   return ctx.db
     .query('terminals')
     .withIndex('by_machine_localRef', (q) => q.eq('machineId', machineId).eq('localRef', ref))
+    .order('desc')
     .first()
 }
 

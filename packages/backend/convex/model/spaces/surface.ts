@@ -1,0 +1,37 @@
+import type { Doc } from '../../_generated/dataModel'
+import type { MutationCtx, QueryCtx } from '../../_generated/server'
+import { keepWithinMachine } from '../surfaces/access'
+import { leaveSurface } from '../surfaces/leaving'
+import type { Surface, SurfaceId } from '../surfaces/surface'
+import { goingSpacesIn, goingSpacesOn, requireSpace, type Space } from './spaces'
+import { closeBarredViews, closeViews } from './views'
+
+export function spaceSurface(space: Space): Surface {
+  const spaceId = space._id
+  return {
+    ...space,
+    noun: 'Space',
+    startedBy: space.sharedBy,
+    isKeptForStarter: true,
+    async save(ctx, fields) {
+      await ctx.db.patch(spaceId, fields)
+      if (!('driver' in fields)) return
+      await closeViews(ctx, spaceId, 'wheel_moved', (view) => view.interactive && view.memberId !== fields.driver)
+    },
+    driverMessage: (driver) => ({ type: 'space_driver_changed', spaceId, driver }),
+    accessMessage: (access) => ({ type: 'change_space_access', spaceId, access }),
+  }
+}
+
+export async function requireSpaceSurface(ctx: QueryCtx & { caller: Doc<'members'> }, spaceId: SurfaceId) {
+  return spaceSurface(await requireSpace(ctx, spaceId))
+}
+
+export async function keepSpacesWithin(ctx: MutationCtx, machine: Doc<'machines'>): Promise<void> {
+  for (const space of await goingSpacesOn(ctx, machine._id)) await keepWithinMachine(ctx, spaceSurface(space), machine)
+}
+
+export async function leaveSpaces(ctx: MutationCtx, member: Doc<'members'>): Promise<void> {
+  await closeBarredViews(ctx, { memberId: member._id })
+  for (const space of await goingSpacesIn(ctx, member.teamId)) await leaveSurface(ctx, member, spaceSurface(space))
+}
