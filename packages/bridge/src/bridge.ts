@@ -17,6 +17,8 @@ import { say } from './runPosts/say'
 import type { Machine } from './sharing/machineRules'
 import type { BridgePart } from './sharing/part'
 import { SharingState } from './sharing/sharingState'
+import type { SpacesOption } from './spaces/spaceShare'
+import { SpaceSharing } from './spaces/spaceSharing'
 import type { Harness } from './terminals/harness'
 import type { BridgeTerminal } from './terminals/terminal'
 import { Terminals } from './terminals/terminals'
@@ -24,6 +26,7 @@ import type { TerminalHost } from './terminals/types'
 import { type ThreadOptions, Threads } from './threads/threads'
 import { Queue } from './timing/queue'
 import { waitAtMost } from './timing/waitAtMost'
+import { type VudOption, VudTabs } from './vud/tabs'
 import { SavedFiles } from './zozuFiles/savedFiles'
 
 const CLOSE_WAIT_MS = 2000
@@ -44,6 +47,8 @@ export type BridgeOptions = Machine &
     /** Without it, Hermes Agent is not followed. */
     hermes?: HermesSettings
     adapters?: Adapter[]
+    spaces?: SpacesOption
+    vud?: VudOption
     pairing?: Pairing
     afterSeq?: number
     /** Laid over the bridge's own environment for everything it starts. */
@@ -72,6 +77,9 @@ export class Bridge {
   readonly profiles: ProfileKeeper
   readonly inboxes: RunInboxes
   readonly threads: Threads
+  /** Absent on a computer without Cua. */
+  readonly spaces: SpaceSharing | undefined
+  readonly vudTabs: VudTabs
   readonly claude: ClaudeTerminals
   readonly codex: CodexTerminals
   readonly harnesses: Harness[]
@@ -99,11 +107,15 @@ export class Bridge {
     this.harnesses = [this.claude, this.codex, hermes]
     const { machine, adapters, environment } = this
     this.threads = new Threads({ ...options, outbox, sharing, runKeys, machine, adapters, environment })
+    this.spaces = options.spaces && new SpaceSharing({ ...options.spaces, outbox, machine })
+    this.vudTabs = new VudTabs({ ...options.vud, env: environment, socketPath: this.socketPath, outbox })
     this.parts = [
       this.profiles,
       runKeys,
       this.threads,
+      ...(this.spaces ? [this.spaces] : []),
       terminals,
+      this.vudTabs,
       // After every part whose end removes saved files, so that the close waits for that.
       savedFiles,
     ]

@@ -19,10 +19,15 @@ const COMMANDS: Record<string, () => Promise<Command>> = {
   't3-unshare': async () => (await import('./commands/t3')).t3Unshare,
   'stop-sharing': async () => (await import('./commands/stopSharing')).stopSharing,
   unlink: async () => (await import('./commands/unlink')).unlink,
+  'vud-open': async () => (await import('./commands/vud')).vudOpen,
+  'vud-tabs': async () => (await import('./commands/vud')).vudTabs,
+  'share-vud': async () => (await import('./commands/vud')).shareVud,
+  'unshare-vud': async () => (await import('./commands/vud')).unshareVud,
+  'vud-host': async () => (await import('./commands/vudHost')).vudHost,
 }
 
 /** These must work whatever `bridge.json` holds. Any other stops at an unreadable one, before it has changed anything. */
-const AGENT_COMMANDS = ['codex', 'inbox', 'say', 'reply']
+const AGENT_COMMANDS = ['codex', 'inbox', 'say', 'reply', 'vud-host', 'vud-open']
 
 const USAGE = [
   'pair <code> --url <url>',
@@ -45,6 +50,11 @@ const USAGE = [
   't3-unshare <thread id>...',
   'stop-sharing',
   'unlink',
+  'vud-open [--session S] [--cwd DIR] [--title T] [-- cmd]',
+  'vud-tabs',
+  'share-vud <tab> [--access level]',
+  'unshare-vud <tab>',
+  'vud-host [--command C | -- cmd]',
 ]
 
 export function runCommandLine(name: string, words: string[]): Promise<void> {

@@ -7,10 +7,12 @@ import { localRequests } from './dispatch'
 import { ConvexLink } from './link/convexLink'
 import { wakeLocalRoom } from './link/roomAddress'
 import { LocalSocket } from './local/localSocket'
+import { spacesOption } from './spaces/spacesOption'
 import { ptyHost, windows } from './terminals/ptyHost'
 import { endOrphanedHelpers } from './terminals/spawnHelper'
 import { savedT3Pairing } from './threads/t3Pairing'
 import { Queue } from './timing/queue'
+import { vudExecutable } from './vud/vudCli'
 
 type OnError = (error: unknown) => void
 type PairedConfig = BridgeConfig & { url: string; token: string }
@@ -48,12 +50,14 @@ export function makeDaemon(home: string, config: PairedConfig, socketPath: strin
     threadsFile: join(home, 'threads.json'),
     t3SharingFile: join(home, 't3-threads.json'),
     adapters: defaultAdapters(process.platform, savedT3Pairing(home, config, save)),
+    spaces: spacesOption(),
+    vud: { executable: vudExecutable() },
     onError,
     onProfileError,
     dropToken: () => save(forgetPairing, { token }),
   })
   const requests = localRequests(bridge, (limits) => save((saved) => Object.assign(saved, { limits })))
-  const socket = new LocalSocket(socketPath, requests)
+  const socket = new LocalSocket(socketPath, requests, (...host) => bridge.vudTabs.attach(...host))
 
   let closing: Promise<void> | undefined
   const close = () => {

@@ -1,13 +1,14 @@
-import { type MachineLimits, type ReceivedMessage, readZozuMessage, wellFormed } from '@varlo/protocol'
+import { type MachineLimits, type ReceivedMessage, readZozuMessage, VUD_FEATURE, wellFormed } from '@varlo/protocol'
 import type { Bridge } from './bridge'
-import type { Outgoing } from './link/outbox'
 import type { LocalHandler } from './local/localSocket'
 import { createProfile } from './profiles/createProfile'
 import { say } from './runPosts/say'
 import { resumeSharing, setLimits, stopSharing, unlink } from './sharing/sharing'
+import { isSpaceMessage, refuseSpaces } from './spaces/spaceSharing'
 import { controlTerminal } from './terminals/control'
 import { shareTerminal, startTerminal } from './terminals/start'
 import { isAboutThread } from './threads/threads'
+import { shareVudTab, shareVudTabLocally, startVudTerminal, unshareVudTabLocally } from './vud/sharing'
 
 /**
  * Handles one room message. A refusal goes back as a message and counts as handled; a failure that escapes from here
@@ -17,12 +18,14 @@ export async function receive(bridge: Bridge, value: unknown): Promise<void> {
   const message = readZozuMessage(value)
   if (!message) return
   if (isAboutThread(message)) return bridge.threads.receive(message)
-  const refusal = refusalOfAbsentPart(message, bridge.sharing.isOn)
-  if (refusal) return bridge.outbox.emit(refusal)
+  if (isSpaceMessage(message)) {
+    return bridge.spaces?.receive(message, bridge.sharing.isOn) ?? refuseSpaces(bridge.outbox, message)
+  }
 
   switch (message.type) {
     case 'zozu_features':
-      return bridge.outbox.learnAnnounced(message.features)
+      bridge.outbox.learnAnnounced(message.features)
+      return bridge.outbox.wasAnnounced(VUD_FEATURE) ? bridge.vudTabs.enableReports() : undefined
     case 'unlink':
       return unlink(bridge)
     case 'stop_sharing':
@@ -34,7 +37,9 @@ export async function receive(bridge: Bridge, value: unknown): Promise<void> {
     case 'delete_profile':
       return bridge.profiles.deleteProfile(message.profileId)
     case 'start_terminal':
-      return startTerminal(bridge, message)
+      return message.inVud ? startVudTerminal(bridge, message) : startTerminal(bridge, message)
+    case 'share_vud_tab':
+      return shareVudTab(bridge, message)
     default:
       if (bridge.sharing.isOn) return receiveWhileSharing(bridge, message)
   }
@@ -55,18 +60,6 @@ async function receiveWhileSharing(bridge: Bridge, message: ReceivedMessage): Pr
     case 'answer_prompt':
       if (message.source.kind === 'terminal') return controlTerminal(bridge, message.source.terminalId, message)
   }
-}
-
-/** This bridge has no Spaces or Vud tabs. It says so to a start, and so no other message can follow. */
-function refusalOfAbsentPart(message: ReceivedMessage, isSharing: boolean): Outgoing | undefined {
-  if (message.type === 'share_space') {
-    return { type: 'space_share_failed', spaceId: message.spaceId, reason: 'spaces_unavailable' }
-  }
-  if (message.type === 'share_vud_tab' || (message.type === 'start_terminal' && message.inVud)) {
-    const reason = isSharing ? 'vud_unavailable' : 'sharing_stopped'
-    return { type: 'terminal_start_failed', terminalId: message.terminalId, reason }
-  }
-  return undefined
 }
 
 /**
@@ -104,6 +97,11 @@ export function localRequests(
     },
     't3-threads': () => bridge.threads.picks.list(),
     't3-share': (request) => bridge.threads.picks.share(request),
+    'vud-tabs': () => ({ tabs: bridge.vudTabs.list() }),
+    'share-vud': async ({ target, access }) => ({
+      localRef: await shareVudTabLocally(bridge, String(target), optionalText(access)),
+    }),
+    'unshare-vud': ({ target }) => unshareVudTabLocally(bridge, String(target)),
     'stop-sharing': () => stopSharing(bridge),
     unlink: () => unlink(bridge),
     busy: () => ({ terminals: bridge.terminals.busyTerminals }),

@@ -1,4 +1,5 @@
 import type { Platform } from '../platform'
+import { vudExecutable } from '../vud/vudCli'
 import { ClaudeCodeAdapter } from './claude'
 import { isCommand } from './commandLine'
 import { HerdrAdapter } from './herdr'
@@ -8,6 +9,7 @@ import { t3Executable } from './t3/pairing'
 import { T3CodeAdapter } from './t3/t3code'
 import { TmuxAdapter } from './tmux'
 import type { Adapter } from './types'
+import { VudAdapter } from './vud'
 
 const CodexAdapter = namedOnly('codex', 'codex')
 const HermesAdapter = namedOnly('hermes-agent', 'hermes')
@@ -19,6 +21,7 @@ export function defaultAdapters(platform: Platform = process.platform, t3: T3Opt
     CodexAdapter,
     HermesAdapter,
     ...(platform === 'win32' ? [] : [new HerdrAdapter(), new TmuxAdapter()]),
+    new VudAdapter({ executable: vudExecutable() }),
     new T3CodeAdapter({ executable: t3Executable(), project: process.env.VARLO_T3_PROJECT || undefined, ...t3 }),
   ]
 }

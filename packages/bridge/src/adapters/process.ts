@@ -1,5 +1,6 @@
 import type { ChildProcess } from 'node:child_process'
 import { type Environment, resolveExecutable, spawnExecutable } from '../platform'
+import { runTool } from '../platform/runTool'
 import type { AdapterContext, AdapterHandle } from './types'
 
 const LINE_LENGTH_MAX = 1024 * 1024
@@ -55,26 +56,12 @@ export function lines(
 
 /** Runs a tool once, within bounds, and gives the JSON value that it printed. */
 export async function jsonCommand(executable: string, args: string[], { cwd, env }: ToolPlace = {}): Promise<unknown> {
-  const child = spawnExecutable(executable, args, { cwd, env, stdio: ['ignore', 'pipe', 'ignore'] })
-  const chunks: Buffer[] = []
-  let bytes = 0
-  let timer: NodeJS.Timeout | undefined
-  await new Promise<void>((resolve, reject) => {
-    const fail = (words: string) => reject(new Error(`${executable} ${words}`))
-    timer = setTimeout(fail, JSON_TIMEOUT_MS, 'timed out')
-    child.stdout?.on('data', (chunk: Buffer) => {
-      bytes += chunk.length
-      if (bytes > JSON_BYTES_MAX) fail('wrote too much output')
-      else chunks.push(chunk)
-    })
-    child.on('error', reject)
-    child.on('close', (code, signal) => (code === 0 ? resolve() : fail(`exited with ${code ?? signal}`)))
-  }).finally(() => {
-    clearTimeout(timer)
-    child.stdout?.destroy()
-    child.kill()
-  })
-  return JSON.parse(Buffer.concat(chunks).toString())
+  const outcome = await runTool(executable, args, { cwd, env, timeoutMs: JSON_TIMEOUT_MS, maxBytes: JSON_BYTES_MAX })
+  if (outcome.end !== 'exited') {
+    throw new Error(`${executable} ${outcome.end === 'timed_out' ? 'timed out' : 'wrote too much output'}`)
+  }
+  if (outcome.code !== 0) throw new Error(`${executable} exited with ${outcome.code ?? outcome.signal}`)
+  return JSON.parse(outcome.stdout)
 }
 
 /** Holds only the line being read, and not even that once it is too long. */

@@ -57,6 +57,10 @@ export class Outbox {
     for (const feature of features) this.features.add(feature)
   }
 
+  wasAnnounced(feature: string): boolean {
+    return this.features.has(feature)
+  }
+
   private async send(queued: BridgeMessage): Promise<void> {
     const message = asSent(queued, { isSharing: this.sharing.isOn, features: this.zozuFeatures })
     if (message) this.learn(await this.link.send(this.runKeys.hideIn(message)), message)

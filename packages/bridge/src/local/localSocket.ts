@@ -19,6 +19,8 @@ export type Caller = {
   waitWithoutLimit(): void
 }
 export type LocalHandler = (request: Record<string, unknown>, caller: Caller) => unknown
+/** Takes over a connection that stays open. `rest` is what was read behind its first line. */
+export type LocalHandOver = (socket: Socket, firstLine: Record<string, unknown>, rest: Buffer) => void
 
 /** Where programs on this computer reach the running bridge: one JSON line in, one out, for each connection. */
 export class LocalSocket {
@@ -28,6 +30,7 @@ export class LocalSocket {
   constructor(
     private readonly path: string,
     private readonly handlers: Record<string, LocalHandler>,
+    private readonly onVudHost?: LocalHandOver,
   ) {}
 
   /** Holding the socket is also what keeps a second bridge out of the same home. */
@@ -56,7 +59,10 @@ export class LocalSocket {
       life.abort()
     })
     socket.setTimeout(LOCAL_TIMEOUT_MS, () => socket.destroy())
-    onFirstLine(socket, async (request) => {
+    onFirstLine(socket, async (request, rest) => {
+      if (this.onVudHost && isRecord(request) && request.type === 'vud_host') {
+        return this.onVudHost(socket.setTimeout(0), request, rest)
+      }
       const answer = await this.answer(request, { signal: life.signal, waitWithoutLimit: () => socket.setTimeout(0) })
       socket.end(`${JSON.stringify(answer)}\n`)
     })
@@ -82,8 +88,8 @@ async function removeStaleSocket(path: string): Promise<void> {
   await rm(path, { force: true })
 }
 
-/** A line that is too long, or no JSON, gets no answer. What follows the line is read and dropped. */
-function onFirstLine(socket: Socket, onRequest: (request: unknown) => void): void {
+/** A line that is too long, or no JSON, gets no answer. What follows the line is read and dropped, unless the connection is handed over. */
+function onFirstLine(socket: Socket, onRequest: (request: unknown, rest: Buffer) => void): void {
   const chunks: Buffer[] = []
   let bytes = 0
   socket.on('data', function collect(chunk: Buffer) {
@@ -94,7 +100,7 @@ function onFirstLine(socket: Socket, onRequest: (request: unknown) => void): voi
     if (lineEnd < 0) return
     socket.off('data', collect).resume()
     try {
-      onRequest(JSON.parse(Buffer.concat(chunks).toString()))
+      onRequest(JSON.parse(Buffer.concat(chunks).toString()), chunk.subarray(lineEnd + 1))
     } catch {
       socket.destroy()
     }

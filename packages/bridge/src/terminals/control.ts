@@ -1,4 +1,4 @@
-import { type ActorRef, clampTerminalSize, type Received } from '@varlo/protocol'
+import { type ActorRef, clampTerminalSize, isTerminalReplies, type Received } from '@varlo/protocol'
 import type { Outbox } from '../link/outbox'
 import type { Machine } from '../sharing/machineRules'
 import { allowedAccess, mayDrive } from '../sharing/machineRules'
@@ -20,6 +20,8 @@ export async function controlTerminal(
   const reject = ({ memberId }: ActorRef, reason: string, id = terminalId) =>
     needs.outbox.emit({ type: 'input_rejected', terminalId: id, memberId, reason })
   if (!terminal?.isShared) return message.type === 'input' ? reject(message.from, 'terminal_not_shared') : undefined
+  // A Vud tab has a screen of its own, which has answered the program already.
+  if (terminal.inVud && message.type === 'input' && message.reply && isTerminalReplies(message.data)) return
 
   switch (message.type) {
     case 'stop_terminal':

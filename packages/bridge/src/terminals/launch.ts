@@ -86,6 +86,6 @@ function programEnvironment(env: Environment, request: TerminalRequest): Environ
 }
 
 /** A plain shell run with one command: an agent will read its output as text. */
-function isOneShot({ harness, command }: TerminalRequest): boolean {
+export function isOneShot({ harness, command }: Pick<TerminalRequest, 'harness' | 'command'>): boolean {
   return harness === 'shell' && Boolean(command)
 }

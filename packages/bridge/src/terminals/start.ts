@@ -9,6 +9,9 @@ import type { SharingState } from '../sharing/sharingState'
 import type { Queue } from '../timing/queue'
 import { type LaunchNeeds, launch, prepareProgram, type TerminalRequest } from './launch'
 
+export const SHARING_HAS_STOPPED =
+  'Sharing has stopped. Restart the bridge, or resume sharing from the room if it was stopped there.'
+
 export type StartNeeds = LaunchNeeds & { sharing: SharingState; commands: Queue; profiles: ProfileKeeper }
 
 type Refusal = 'sharing_stopped' | 'owner_only' | 'profile_not_supported' | 'no_free_slot' | 'profile_expired'
@@ -27,9 +30,7 @@ export function shareTerminal(needs: StartNeeds, asked: { command?: string; cwd?
     const startedBy = { memberId: linkedBy, name: 'Local' }
     const access = asked.access ?? limits.mostOpenAccess
     if (await start(needs, { ...asked, terminalId, startedBy, access, isPersonal: true, usesSlot: false })) {
-      throw new LocalRequestError(
-        'Sharing has stopped. Restart the bridge, or resume sharing from the room if it was stopped there.',
-      )
+      throw new LocalRequestError(SHARING_HAS_STOPPED)
     }
     await needs.outbox.sent()
     return terminalId
@@ -71,6 +72,5 @@ function refusalOf({ machine, terminals }: StartNeeds, request: TerminalRequest)
   if (request.profileId !== undefined && !PROFILE_HARNESSES.includes(request.harness ?? '')) {
     return 'profile_not_supported'
   }
-  const slotsInUse = terminals.all().filter((terminal) => terminal.usesSlot).length
-  return request.usesSlot && slotsInUse >= machine.limits.slots ? 'no_free_slot' : undefined
+  return request.usesSlot && terminals.slotsInUse >= machine.limits.slots ? 'no_free_slot' : undefined
 }

@@ -22,6 +22,8 @@ export type TerminalFacts = {
   isPersonal: boolean
   usesSlot: boolean
   profileId?: string
+  /** `run`: the room opened a Vud tab for it. `tab`: a person did, and its program outlives the sharing. */
+  inVud?: 'run' | 'tab'
 }
 
 export type Ending = Pick<BridgeMessageOf<'terminal_ended'>, 'reason' | 'exitCode'>
@@ -36,6 +38,7 @@ export class BridgeTerminal {
   readonly isPersonal: boolean
   readonly usesSlot: boolean
   readonly profileId: string | undefined
+  readonly inVud: TerminalFacts['inVud']
   readonly exited: Promise<void>
   readonly approvals = new Approvals(this)
   readonly signals = new ProgramSignals()
@@ -61,6 +64,7 @@ export class BridgeTerminal {
     this.isPersonal = facts.isPersonal
     this.usesSlot = facts.usesSlot
     this.profileId = facts.profileId
+    this.inVud = facts.inVud
     this.access = facts.access
     this.driver = facts.startedBy
     this.output = new TerminalOutput(this.process, {
@@ -72,8 +76,10 @@ export class BridgeTerminal {
       this.signals.read(data)
     })
     this.exited = new Promise((resolve) =>
-      this.process.onExit(({ exitCode, signal }) => {
-        this.unshare({ reason: 'exited', exitCode: signal ? 128 + signal : exitCode })
+      this.process.onExit(({ exitCode, signal, wasClosed }) => {
+        this.unshare(
+          wasClosed ? { reason: 'stopped' } : { reason: 'exited', exitCode: signal ? 128 + signal : exitCode },
+        )
         resolve()
       }),
     )

@@ -16,7 +16,11 @@ export class Terminals implements BridgePart {
 
   /** How many terminals a close of the bridge would cut short. */
   get busyTerminals(): number {
-    return this.starting + this.listed.size
+    return this.starting + this.all().filter(({ inVud }) => inVud !== 'tab').length
+  }
+
+  get slotsInUse(): number {
+    return this.all().filter(({ usesSlot }) => usesSlot).length
   }
 
   all(): BridgeTerminal[] {

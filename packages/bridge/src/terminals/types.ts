@@ -1,7 +1,8 @@
 import type { Environment } from '../platform'
 
 export type SpawnOptions = { name: string; cols: number; rows: number; cwd: string; env: Environment }
-export type ProcessExit = { exitCode: number; signal?: number }
+/** `wasClosed`: someone closed the Vud tab that it ran in, which is a stop rather than a failure. */
+export type ProcessExit = { exitCode: number; signal?: number; wasClosed?: boolean }
 
 export interface TerminalHost {
   /** Throws when the program can't be started. */

@@ -1,0 +1,39 @@
+import type { SpacePower } from '@varlo/protocol'
+import type { SpaceNeeds, SpaceShare } from './spaceShare'
+import { closeViews } from './views'
+
+/** Takes what Cua says of a shared Space. A reconnect that failed is tried again each time. */
+export async function followPower(needs: SpaceNeeds, space: SpaceShare, state: SpacePower): Promise<void> {
+  if (state !== space.observed) space.generation++
+  space.observed = state
+  if (state === space.power) return
+  if (state !== 'running') {
+    closeViews(needs, space)
+    return tellPower(needs, space, state)
+  }
+  if (space.isReconnecting) return
+  space.isReconnecting = true
+  space.ready = reconnect(needs, space)
+    .catch(needs.onError)
+    .finally(() => {
+      space.isReconnecting = false
+    })
+}
+
+/** A Space that was started again may have a new address, so the room hears that it runs only once it was reached. */
+async function reconnect(needs: SpaceNeeds, space: SpaceShare): Promise<void> {
+  while (space.observed === 'running' && space.power !== 'running') {
+    const { generation } = space
+    const endpoint = await needs.host.connect(space.spaceRef).catch(() => undefined)
+    if (space.hasEnded) return
+    if (generation !== space.generation) continue
+    if (!endpoint) return
+    space.endpoint = endpoint
+    return tellPower(needs, space, 'running')
+  }
+}
+
+function tellPower({ outbox }: SpaceNeeds, space: SpaceShare, state: SpacePower): Promise<void> {
+  space.power = state
+  return outbox.emit({ type: 'space_power', spaceId: space.spaceId, state })
+}
