@@ -90,7 +90,7 @@ export class SpaceGateway {
     return port
   }
 
-  private handle(request: IncomingMessage, response: ServerResponse): void {
+  private handle(request: IncomingMessage, response: ServerResponse) {
     const resolved = resolve(this.routes, request, false)
     if (typeof resolved === 'number') {
       request.resume()

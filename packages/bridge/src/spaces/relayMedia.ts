@@ -9,7 +9,7 @@ const UPGRADE_ANSWER_LIMIT = 16_384
 const TICKET_PROTOCOL = /^(?:cua|rcdp\.v2)\.ticket\.(.*)$/
 
 /** Joins a client to the daemon's media socket. From then on nothing that passes is looked at. */
-export function relayMedia(resolved: Resolved, request: IncomingMessage, client: Duplex, sentAhead: Buffer): void {
+export function relayMedia(resolved: Resolved, request: IncomingMessage, client: Duplex, sentAhead: Buffer) {
   const { route, upstream } = resolved
   const tickets = presentedTickets(request, upstream)
   const areOwn = tickets.length > 0 && tickets.every((ticket) => route.mediaTickets.has(ticket))
