@@ -94,7 +94,10 @@ export class SpaceDaemon {
     const message = [0x08, 0x2a, 0x12, ticket.length, ...Buffer.from(ticket)]
     const body = Buffer.concat([frame(0, message), frame(0x80, [...Buffer.from('grpc-status:0')])])
     const isPacked = headers['accept-encoding']?.includes('gzip')
-    response.writeHead(200, { 'content-type': 'application/grpc-web+proto', ...(isPacked && { 'content-encoding': 'gzip' }) })
+    response.writeHead(200, {
+      'content-type': 'application/grpc-web+proto',
+      ...(isPacked && { 'content-encoding': 'gzip' }),
+    })
     response.end(isPacked ? gzipSync(body) : body)
   }
 

@@ -15,7 +15,10 @@ const COMMANDS = {
   'sb ls': () => spaces.filter(isLocal).map(({ id, state }) => ({ id, state })),
   'sb info': (id) => ({ endpoints: { env: spaces.find((space) => space.id === id)?.url } }),
   async 'spacesd call'(url, method, body) {
-    const headers = { 'content-type': 'application/json', 'x-cua-env-authorization': `Bearer ${process.env.CUA_ENV_TOKEN}` }
+    const headers = {
+      'content-type': 'application/json',
+      'x-cua-env-authorization': `Bearer ${process.env.CUA_ENV_TOKEN}`,
+    }
     const answer = await fetch(`${url}/cua.env.v1.${method}`, { method: 'POST', headers, body })
     if (!answer.ok) throw new Error(await answer.text())
     return answer.json()

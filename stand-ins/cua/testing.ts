@@ -21,7 +21,10 @@ export function startCua() {
   }
   const save = () => {
     const all = [...spaces]
-    write('spaces.json', all.map(([id, { daemon, state }]) => ({ id, name: daemon.name, os: 'linux', state, url: daemon.url })))
+    write(
+      'spaces.json',
+      all.map(([id, { daemon, state }]) => ({ id, name: daemon.name, os: 'linux', state, url: daemon.url })),
+    )
     const credentials = all.map(([id, { daemon }]) => {
       return [id, { token: daemon.token, url: id.startsWith('direct:') ? `${daemon.url}/` : undefined }]
     })

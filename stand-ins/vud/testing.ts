@@ -73,11 +73,15 @@ class Vud {
     const session = this.sessions.find(({ id }) => id === values.session) ?? fail(`no session ${values.session}`)
     if (action === 'events') return this.follow(session, response)
     const [verb, first = '', second = ''] = rest
-    if (action === 'block') return verb === 'close' ? (this.tab(first).close() ?? {}) : this.call(values.block, first, second)
+    if (action === 'block')
+      return verb === 'close' ? (this.tab(first).close() ?? {}) : this.call(values.block, first, second)
     if (verb === 'new') return { block_ids: [this.addTab({ ...opening, session, title: first }).id] }
     const open = this.tabs.filter((tab) => tab.session === session && tab.isOpen)
     return {
-      windows: open.map(({ id, title }) => ({ label: title, layers: [{ blocks: [{ block_id: id, creator_name: TERMINAL }] }] })),
+      windows: open.map(({ id, title }) => ({
+        label: title,
+        layers: [{ blocks: [{ block_id: id, creator_name: TERMINAL }] }],
+      })),
     }
   }
 

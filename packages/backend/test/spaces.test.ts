@@ -22,7 +22,15 @@ async function openSpace(access: Access = 'drive') {
     const asked = (await machine.take()).at(-1)
     if (asked?.type !== 'open_space_view') return expect.fail()
     const { viewId, interactive } = asked
-    await machine.send({ type: 'space_view_ready', spaceId, viewId, path, ticket: member.name, expiresAt: 1, interactive })
+    await machine.send({
+      type: 'space_view_ready',
+      spaceId,
+      viewId,
+      path,
+      ticket: member.name,
+      expiresAt: 1,
+      interactive,
+    })
     return viewId
   }
   const grantOf = (member: TestMember) => member.query(api.spaces.myView, { spaceId })
@@ -44,7 +52,11 @@ describe('a Space', () => {
     await machine.send({ type: 'space_share_failed', spaceId, reason: 'unreachable' })
     const { runId, status } = (await ana.query(api.spaces.get, { spaceId })) ?? expect.fail()
     expect(status).toBe('failed')
-    expect(await ana.query(api.runs.get, { runId })).toMatchObject({ spaceId, state: 'failed', failReason: 'unreachable' })
+    expect(await ana.query(api.runs.get, { runId })).toMatchObject({
+      spaceId,
+      state: 'failed',
+      failReason: 'unreachable',
+    })
   })
 
   it('gives each member a view of their own, and closes the one with input when control moves', async () => {
@@ -55,10 +67,21 @@ describe('a Space', () => {
     expect(await grantOf(ana)).toBeNull()
 
     await ben.mutation(api.spaces.passWheel, { spaceId, to: ana.memberId })
-    expect(await machine.take()).toMatchObject([{ type: 'close_space_view', viewId: bens }, { type: 'space_driver_changed' }])
+    expect(await machine.take()).toMatchObject([
+      { type: 'close_space_view', viewId: bens },
+      { type: 'space_driver_changed' },
+    ])
     expect(await grantOf(ben)).toMatchObject({ status: 'closed', closedReason: 'wheel_moved', urls: [] })
     expect(await grantOf(cleo)).toMatchObject({ status: 'ready' })
-    await machine.send({ type: 'space_view_ready', spaceId, viewId: bens, path, ticket: 'late', expiresAt: 1, interactive: true })
+    await machine.send({
+      type: 'space_view_ready',
+      spaceId,
+      viewId: bens,
+      path,
+      ticket: 'late',
+      expiresAt: 1,
+      interactive: true,
+    })
     expect(await machine.take()).toMatchObject([{ type: 'close_space_view', viewId: bens }])
     await machine.send({ type: 'space_rejected', spaceId, memberId: ana.memberId, reason: 'driver_change_rejected' })
     expect((await shown()).driver?.memberId).toBe(ben.memberId)
@@ -70,10 +93,10 @@ describe('a Space', () => {
     ['falls silent', ({ room }) => room.advance(46_000)],
     [
       "can't see the task that it is filed under",
-      async ({ ben, shown }) => {
+      async ({ room, ben, shown }) => {
         const channelId = await ben.mutation(api.channels.createPrivate, { name: 'board', memberIds: [] })
-        const messageId = await ben.mutation(api.messages.post, { channelId, body: 'Plan' })
-        const taskId = await ben.mutation(api.tasks.create, { title: 'Plan', messageId })
+        const taskId = await ben.mutation(api.tasks.create, { title: 'Plan' })
+        await room.run((ctx) => ctx.db.patch(taskId, { channelId }))
         await ben.mutation(api.runs.file, { runId: (await shown()).runId, taskId })
       },
     ],

@@ -21,7 +21,9 @@ it("a machine's tabs are seen, shared and unshared only by whoever it belongs to
   expect(await refusalOf(ben.mutation(api.vud.share, { ...asked, tabRef: 'other' }))).toBe('not_found')
   const { terminalId } = await ben.mutation(api.vud.share, asked)
   expect(await ben.mutation(api.vud.share, asked)).toEqual({ terminalId })
-  expect((await ben.query(api.vud.found, { machineId })).tabs).toMatchObject([{ shared: true, terminalId, kind: 'tab' }])
+  expect((await ben.query(api.vud.found, { machineId })).tabs).toMatchObject([
+    { shared: true, terminalId, kind: 'tab' },
+  ])
 
   await ana.mutation(api.terminals.takeWheel, { terminalId })
   expect(await refusalOf(ana.mutation(api.vud.stopSharing, { terminalId }))).toBe('forbidden')

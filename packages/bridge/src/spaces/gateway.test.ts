@@ -50,7 +50,9 @@ it('relays the viewer and calls, and nothing that could leave the route', async 
     'GET /v/KEY/': 404,
     'GET /v/KEY/media': 404,
     'GET /v/KEYx/viewer/': 404,
-    ...Object.fromEntries(['..', '%2E%2e', 'a%2Fb', 'a%5c', 'a@b', 'a\\..', '/a'].map((bad) => [`GET /v/KEY/viewer/${bad}`, 400])),
+    ...Object.fromEntries(
+      ['..', '%2E%2e', 'a%2Fb', 'a%5c', 'a@b', 'a\\..', '/a'].map((bad) => [`GET /v/KEY/viewer/${bad}`, 400]),
+    ),
   }
   for (const [line, status] of Object.entries(statuses)) expect([line, await raw(line)]).toEqual([line, status])
   expect(await raw('GET /v/KEY/viewer/', `${UPGRADE}\r\n`)).toBe(404)
@@ -67,14 +69,18 @@ it("acts with the route's present ticket alone, also for a request hidden in ano
   expect((await answer.text()).match(/stolen|Bearer \w+/g)).toEqual(['Bearer fresh'])
 
   const hidden = 'POST /hidden HTTP/1.1\r\nhost: daemon\r\ncontent-length: 0\r\n\r\n'
-  await raw('GET /v/KEY/viewer/', `transfer-encoding: chunked\r\n\r\n${hidden.length.toString(16)}\r\n${hidden}\r\n0\r\n\r\n`)
+  await raw(
+    'GET /v/KEY/viewer/',
+    `transfer-encoding: chunked\r\n\r\n${hidden.length.toString(16)}\r\n${hidden}\r\n0\r\n\r\n`,
+  )
   await fetch(`${view}/viewer/`)
   expect(asked).not.toContain('/hidden')
 })
 
 it('answers for a daemon that says too much or nothing', async () => {
   const { gateway, view, key } = await withRoute()
-  const openMedia = (bytes: number) => fetch(`${view}/cua.env.v1.StreamService/OpenMedia`, { method: 'POST', body: 'x'.repeat(bytes) })
+  const openMedia = (bytes: number) =>
+    fetch(`${view}/cua.env.v1.StreamService/OpenMedia`, { method: 'POST', body: 'x'.repeat(bytes) })
   expect([(await openMedia(65_536)).status, (await openMedia(65_537)).status]).toEqual([200, 502])
   const silent = await fetch(`${view.replace(key, gateway.open('http://127.0.0.1:1'))}/viewer/`)
   expect([silent.status, await silent.text()]).toEqual([502, "The Space didn't answer."])
@@ -82,14 +88,26 @@ it('answers for a daemon that says too much or nothing', async () => {
 
 it('finds media tickets in either form of an answer, but not in its trailer', () => {
   const frame = (flag: number, ...bytes: number[]) => Buffer.from([flag, 0, 0, 0, bytes.length, ...bytes])
-  const frames = [frame(0, 0x0a, 1, 9, 0x1d, 1, 2, 3, 4, 0x12, 1, 97), frame(0, 0x12, 1, 98), frame(0x80, 0x12, 1, 99), frame(0, 0x13)]
+  const frames = [
+    frame(0, 0x0a, 1, 9, 0x1d, 1, 2, 3, 4, 0x12, 1, 97),
+    frame(0, 0x12, 1, 98),
+    frame(0x80, 0x12, 1, 99),
+    frame(0, 0x13),
+  ]
   expect(mediaTicketsIn(Buffer.concat(frames))).toEqual(['a', 'b'])
   const asText = Buffer.from(frames.map((bytes) => bytes.toString('base64')).join(''))
   expect(mediaTicketsIn(asText, 'application/grpc-web-text')).toEqual(['a', 'b'])
 })
 
 it('listens on loopback and the tailnet alone, and on another port when its own is taken', async () => {
-  const entry = (address: string) => ({ address, internal: false, family: 'IPv4' as const, netmask: '', mac: '', cidr: null })
+  const entry = (address: string) => ({
+    address,
+    internal: false,
+    family: 'IPv4' as const,
+    netmask: '',
+    mac: '',
+    cidr: null,
+  })
   const addresses = ['192.168.1.2', '100.63.0.1', '100.64.0.1', '100.127.9.9', '100.128.0.1']
   expect(defaultGatewayHosts({ eth0: addresses.map(entry) })).toEqual(['127.0.0.1', '100.64.0.1', '100.127.9.9'])
   expect(gatewayPlace({ VARLO_SPACE_GATEWAY_HOSTS: ' , ', VARLO_SPACE_GATEWAY_PORT: '70000' })).toEqual({ port: 3219 })

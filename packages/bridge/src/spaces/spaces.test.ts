@@ -15,7 +15,10 @@ async function sharedSpace(access: Access = 'drive', settings: Partial<SpacesOpt
   const space = await cua.addSpace('local:a', 'Staging')
   await cua.addSpace('cloud:b', 'Elsewhere')
   const spaces = { ...(spacesOption({ ...cua.env, CUA_ENV_TOKEN: 'mine' }) ?? expect.fail()), pollMs: 0, ...settings }
-  const room = await bridgeInProcess({ spaces, limits: { mostOpenAccess: 'drive', slots: 1, longestProfileMs: 60_000 } })
+  const room = await bridgeInProcess({
+    spaces,
+    limits: { mostOpenAccess: 'drive', slots: 1, longestProfileMs: 60_000 },
+  })
   const next = (isMeant: (message: BridgeMessage) => boolean) =>
     vi.waitFor(() => room.link.sent.find(isMeant) ?? expect.fail(JSON.stringify(room.link.sent)), PATIENTLY)
   const tell = (type: string, fields: object = {}) => room.tell(type, { spaceId, ...fields })
@@ -89,7 +92,9 @@ it("this computer's limit holds, whatever the room asks", async () => {
   expect(sentOf('space_rejected')).toMatchObject([{ memberId: TEAMMATE.memberId }])
   await tell('share_space', { spaceId: 'other', spaceRef: 'cloud:b', sharedBy: OWNER, access: 'watch' })
   expect(await next(({ type }) => type === 'space_share_failed')).toMatchObject({ reason: 'unknown_space' })
-  expect(sentOf('spaces_found')).toMatchObject([{ spaces: [{ spaceRef: 'local:a', name: 'Staging', state: 'running' }] }])
+  expect(sentOf('spaces_found')).toMatchObject([
+    { spaces: [{ spaceRef: 'local:a', name: 'Staging', state: 'running' }] },
+  ])
 })
 
 it('a Space that stops loses its views, is reached at its new address, and ends when Cua forgets it', async () => {
@@ -125,10 +130,19 @@ it("the driver's actions reach the desktop in Cua's words, and a screenshot shri
   const target = { space: 'COORDINATE_SPACE_SCREEN' }
   const control = { named: 'KEY_CONTROL' }
   const calls: [SpaceAction, object][] = [
-    [{ kind: 'click', x: 1, y: 2, count: 0 }, { target, click: { position: { x: 1, y: 2 }, button: 'MOUSE_BUTTON_LEFT' } }],
-    [{ kind: 'scroll', x: 1, dx: 0, dy: 3 }, { target, scroll: { deltaX: 0, deltaY: 3, unit: 'SCROLL_UNIT_LINE' } }],
+    [
+      { kind: 'click', x: 1, y: 2, count: 0 },
+      { target, click: { position: { x: 1, y: 2 }, button: 'MOUSE_BUTTON_LEFT' } },
+    ],
+    [
+      { kind: 'scroll', x: 1, dx: 0, dy: 3 },
+      { target, scroll: { deltaX: 0, deltaY: 3, unit: 'SCROLL_UNIT_LINE' } },
+    ],
     [{ kind: 'key', keys: ['Ctrl', 'S'] }, { press: { key: { character: 'S' }, modifiers: [control.named] } }],
-    [{ kind: 'key', keys: ['ctrl', 'a', 'b'] }, { hotkey: { keys: [control, { character: 'a' }, { character: 'b' }] } }],
+    [
+      { kind: 'key', keys: ['ctrl', 'a', 'b'] },
+      { hotkey: { keys: [control, { character: 'a' }, { character: 'b' }] } },
+    ],
   ]
   await Promise.all(calls.map(([action]) => act(action)))
   expect(space.inputs.map(({ input }) => input)).toEqual(calls.map(([, body]) => body))

@@ -1,4 +1,5 @@
-import { type ActorRef, clampTerminalSize, isTerminalReplies, type Received } from '@varlo/protocol'
+import { type ActorRef, clampTerminalSize, type Received } from '@varlo/protocol'
+import { isTerminalReplies } from '@varlo/protocol/terminalReplies'
 import type { Outbox } from '../link/outbox'
 import type { Machine } from '../sharing/machineRules'
 import { allowedAccess, mayDrive } from '../sharing/machineRules'

@@ -53,7 +53,11 @@ it('a tab is shared with its screen, size and status, takes keys from both sides
   await bridge.command(['unshare-vud', tab.id])
   const again = await shareHere()
   tab.type('\x04')
-  await soon(() => read(again)).toMatchObject({ status: 'ended', exitCode: 2, text: expect.stringContaining('got alone.') })
+  await soon(() => read(again)).toMatchObject({
+    status: 'ended',
+    exitCode: 2,
+    text: expect.stringContaining('got alone.'),
+  })
 })
 
 it('a run opens a tab of its own, and the two end together', async () => {
