@@ -4,9 +4,11 @@ import { writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { api } from '@varlo/backend/api'
+import type { Id } from '@varlo/backend/dataModel'
 import { redact } from '@varlo/bridge/telemetry/scrub'
 import { ptyHost } from '@varlo/bridge/terminals/ptyHost'
 import { teamWithBridge } from '@varlo/bridge/testing/teamWithBridge'
+import { teamWithVud } from '@varlo/bridge/testing/teamWithVud'
 import { isRecord } from '@varlo/protocol'
 import { TerminalText } from '@varlo/protocol/terminalText'
 import { expect, it } from 'vitest'
@@ -23,6 +25,17 @@ it('echo', async () => {
   const samples = await echoThrough(await teamWithBridge(), KEYS)
   const baseline = { name: 'over a bare WebSocket', value: percentile(await bareEcho(), 95) }
   report({ name: 'Key to its echo, p95', value: percentile(samples, 95), unit: 'ms', atMost: 60, baseline })
+})
+
+it('echo in a Vud tab', async () => {
+  const team = await teamWithVud()
+  const tab = await team.openTab('Echo', 'sh', '-c', ECHO)
+  const shared = { machineId: team.machineId, tabRef: tab.id, access: 'watch' } as const
+  const { terminalId } = await team.ana.mutation(api.vud.share, shared)
+  await expect.poll(async () => (await team.read(terminalId)).text, { timeout: 20_000 }).toContain('ready')
+  const value = percentile(await echoIn(team, terminalId, KEYS), 95)
+  const baseline = { name: 'in a plain terminal', value: percentile(await echoThrough(team, KEYS), 95) }
+  report({ name: 'Key to its echo in a shared Vud tab, p95', value, unit: 'ms', atMost: 60, baseline })
 })
 
 it('scrubbing', async () => {
@@ -107,9 +120,15 @@ it('terminal text', async () => {
   report({ name: 'Terminal output to text', value: await speed(3000), unit: 'MB/s', atLeast: 20, baseline })
 })
 
-async function echoThrough(team: Awaited<ReturnType<typeof teamWithBridge>>, keys: number): Promise<number[]> {
+type Team = Awaited<ReturnType<typeof teamWithBridge>>
+
+async function echoThrough(team: Team, keys: number): Promise<number[]> {
   const { terminalId, printed } = await team.start(ECHO)
   await printed('ready')
+  return echoIn(team, terminalId, keys)
+}
+
+async function echoIn(team: Team, terminalId: Id<'terminals'>, keys: number): Promise<number[]> {
   const [driver, watcher] = [await clientOf(team, team.ana), await clientOf(team, team.ben)]
   let onEcho = () => {}
   void follow(watcher, terminalId, ({ data }) => data.includes('x') && onEcho())

@@ -313,6 +313,14 @@ import type * as model_savedLogins_savedLogins from "../model/savedLogins/savedL
 import type * as model_savedLogins_tables from "../model/savedLogins/tables.js";
 import type * as model_savedLogins_using from "../model/savedLogins/using.js";
 import type * as model_secrets from "../model/secrets.js";
+import type * as model_spaces_actions from "../model/spaces/actions.js";
+import type * as model_spaces_reports from "../model/spaces/reports.js";
+import type * as model_spaces_sharing from "../model/spaces/sharing.js";
+import type * as model_spaces_showSpace from "../model/spaces/showSpace.js";
+import type * as model_spaces_spaces from "../model/spaces/spaces.js";
+import type * as model_spaces_surface from "../model/spaces/surface.js";
+import type * as model_spaces_tables from "../model/spaces/tables.js";
+import type * as model_spaces_views from "../model/spaces/views.js";
 import type * as model_surfaces_access from "../model/surfaces/access.js";
 import type * as model_surfaces_control from "../model/surfaces/control.js";
 import type * as model_surfaces_leaving from "../model/surfaces/leaving.js";
@@ -364,6 +372,9 @@ import type * as model_threads_tables from "../model/threads/tables.js";
 import type * as model_threads_threads from "../model/threads/threads.js";
 import type * as model_threads_upkeep from "../model/threads/upkeep.js";
 import type * as model_threads_viewing from "../model/threads/viewing.js";
+import type * as model_vud_found from "../model/vud/found.js";
+import type * as model_vud_sharing from "../model/vud/sharing.js";
+import type * as model_vud_tables from "../model/vud/tables.js";
 import type * as model_webhooks_bodies from "../model/webhooks/bodies.js";
 import type * as model_webhooks_managing from "../model/webhooks/managing.js";
 import type * as model_webhooks_sending from "../model/webhooks/sending.js";
@@ -377,11 +388,13 @@ import type * as registry from "../registry.js";
 import type * as routines from "../routines.js";
 import type * as runs from "../runs.js";
 import type * as savedLogins from "../savedLogins.js";
+import type * as spaces from "../spaces.js";
 import type * as subscriptionJobs from "../subscriptionJobs.js";
 import type * as tasks from "../tasks.js";
 import type * as teams from "../teams.js";
 import type * as terminals from "../terminals.js";
 import type * as threads from "../threads.js";
+import type * as vud from "../vud.js";
 import type * as webhooks from "../webhooks.js";
 
 import type {
@@ -696,6 +709,14 @@ declare const fullApi: ApiFromModules<{
   "model/savedLogins/tables": typeof model_savedLogins_tables;
   "model/savedLogins/using": typeof model_savedLogins_using;
   "model/secrets": typeof model_secrets;
+  "model/spaces/actions": typeof model_spaces_actions;
+  "model/spaces/reports": typeof model_spaces_reports;
+  "model/spaces/sharing": typeof model_spaces_sharing;
+  "model/spaces/showSpace": typeof model_spaces_showSpace;
+  "model/spaces/spaces": typeof model_spaces_spaces;
+  "model/spaces/surface": typeof model_spaces_surface;
+  "model/spaces/tables": typeof model_spaces_tables;
+  "model/spaces/views": typeof model_spaces_views;
   "model/surfaces/access": typeof model_surfaces_access;
   "model/surfaces/control": typeof model_surfaces_control;
   "model/surfaces/leaving": typeof model_surfaces_leaving;
@@ -747,6 +768,9 @@ declare const fullApi: ApiFromModules<{
   "model/threads/threads": typeof model_threads_threads;
   "model/threads/upkeep": typeof model_threads_upkeep;
   "model/threads/viewing": typeof model_threads_viewing;
+  "model/vud/found": typeof model_vud_found;
+  "model/vud/sharing": typeof model_vud_sharing;
+  "model/vud/tables": typeof model_vud_tables;
   "model/webhooks/bodies": typeof model_webhooks_bodies;
   "model/webhooks/managing": typeof model_webhooks_managing;
   "model/webhooks/sending": typeof model_webhooks_sending;
@@ -760,11 +784,13 @@ declare const fullApi: ApiFromModules<{
   routines: typeof routines;
   runs: typeof runs;
   savedLogins: typeof savedLogins;
+  spaces: typeof spaces;
   subscriptionJobs: typeof subscriptionJobs;
   tasks: typeof tasks;
   teams: typeof teams;
   terminals: typeof terminals;
   threads: typeof threads;
+  vud: typeof vud;
   webhooks: typeof webhooks;
 }>;
 

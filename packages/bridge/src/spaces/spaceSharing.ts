@@ -16,12 +16,21 @@ import { type SpaceNeeds, SpaceShare } from './spaceShare'
 import { closeViews, openView } from './views'
 
 const DISCOVERY_MS = 30_000
+const SPACE_ZOZU_MESSAGES: ReceivedMessage['type'][] = [
+  'share_space',
+  'unshare_space',
+  'change_space_access',
+  'space_driver_changed',
+  'open_space_view',
+  'close_space_view',
+  'space_action',
+]
 
 type SpaceMessage = Extract<ReceivedMessage, { spaceId: string }>
 type EndReason = 'stopped' | 'gone' | 'bridge_stopped'
 
 export function isSpaceMessage(message: ReceivedMessage): message is SpaceMessage {
-  return 'spaceId' in message
+  return SPACE_ZOZU_MESSAGES.includes(message.type)
 }
 
 /** For a bridge without Cua. It says so to a share, and so no other message can follow. */

@@ -26,6 +26,7 @@ export const VIEWS: Screens<ViewRoute> = {
   pairs: onDemand(async () => (await import('./pairs/PairScreens')).PairsScreen),
   pair: onDemand(async () => (await import('./pairs/PairScreens')).PairScreen),
   terminal: TerminalView,
+  space: onDemand(async () => (await import('./space/SpaceView')).SpaceView),
   thread: onDemand(async () => (await import('./thread/ThreadView')).ThreadView),
 }
 

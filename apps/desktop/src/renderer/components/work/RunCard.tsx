@@ -89,12 +89,17 @@ function Fact({ icon, name, text }: { icon: IconName; name: string; text: string
 function RunActions({ run, machineOffline, machinePresencePending, onKeep, onRunAgain }: RunCardProps) {
   const nav = useNav()
   const terminalId = previewTerminal(run)
-  const { state } = run
+  const { state, spaceId } = run
   return (
     <footer className="run-actions">
       {terminalId && (
         <Button variant="quiet" flush="start" onClick={() => nav.openTerminal(terminalId)}>
           Open terminal
+        </Button>
+      )}
+      {spaceId && !run.private && (
+        <Button variant="quiet" flush="start" onClick={() => nav.openSpace(spaceId)}>
+          Open Space
         </Button>
       )}
       {hasReadableThread(run) && (

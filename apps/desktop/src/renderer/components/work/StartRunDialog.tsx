@@ -16,7 +16,14 @@ import { Field, Fields } from '../Field'
 import { TextArea } from '../Input'
 import { Notice } from '../Notice'
 import { DialogButtons } from './DialogButtons'
-import { type Choices, firstChoices, type RunAgain, startArguments, withinLimits } from './startRun/choices'
+import {
+  type Choices,
+  firstChoices,
+  type RunAgain,
+  startArguments,
+  takesPrompt,
+  withinLimits,
+} from './startRun/choices'
 import { AccessField, ModeField, ProfileField } from './startRun/LimitedFields'
 import { MachineField } from './startRun/MachineField'
 import { startReason } from './startRun/machineWords'
@@ -35,7 +42,7 @@ interface StartRunDialogProps {
   onClose: () => void
 }
 
-/** Starts a harness on a machine: in a shared terminal, which it then opens, or as a T3 Code thread. */
+/** Starts a harness on a machine: in a shared terminal or a Vud tab, which it then opens, or as a T3 Code thread. */
 export function StartRunDialog({ taskId, projectId, from, onClose }: StartRunDialogProps) {
   const nav = useNav()
   const me = useSession().me.memberId
@@ -61,7 +68,7 @@ export function StartRunDialog({ taskId, projectId, from, onClose }: StartRunDia
       harness: harnessName(harness),
       kind: runKind(harness, isThread ? 'thread' : 'terminal', machine.cloud !== undefined),
       access: isThread ? 'none' : access,
-      has_profile: !isThread && profileId !== undefined,
+      has_profile: choices.via === 'terminal' && profileId !== undefined,
     })
     if (!isShown.current) return
     onClose()
@@ -92,7 +99,7 @@ export function StartRunDialog({ taskId, projectId, from, onClose }: StartRunDia
         <Field label="Harness">
           <Choice value={choices.harness} options={HARNESS_OPTIONS} onChange={(harness) => change({ harness })} />
         </Field>
-        <WhereItRuns choices={choices} onChange={change} />
+        <WhereItRuns {...limited} offersVud={machines?.some(({ vud }) => vud?.available) === true} />
         <RepoField projectRepos={projectRepos} value={repo} onChange={(typed) => change({ repo: typed })} />
         <MachineField
           machines={machines}
@@ -103,7 +110,7 @@ export function StartRunDialog({ taskId, projectId, from, onClose }: StartRunDia
         {!isThread && <ProfileField {...limited} />}
         {!isThread && <AccessField {...limited} />}
         <ModeField {...limited} />
-        {isThread && (
+        {takesPrompt(choices) && (
           <Field label="First prompt (optional)">
             <TextArea value={choices.prompt} onChange={(event) => change({ prompt: event.target.value })} />
           </Field>

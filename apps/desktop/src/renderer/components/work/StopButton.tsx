@@ -9,7 +9,7 @@ interface StopButtonProps extends Pick<ButtonProps, 'variant' | 'flush'> {
   machineOffline: boolean
 }
 
-export function StopButton({ run: { runId, machine, threadRef }, machineOffline, ...look }: StopButtonProps) {
+export function StopButton({ run: { runId, machine, threadRef, spaceId }, machineOffline, ...look }: StopButtonProps) {
   const asksMachine = threadRef !== undefined && machine !== undefined
   const stop = useAct(api.runs.stop, { success: asksMachine ? 'Stop requested' : 'Run stopped' })
   const threadHint = machineOffline
@@ -19,7 +19,7 @@ export function StopButton({ run: { runId, machine, threadRef }, machineOffline,
   return (
     <Tip label={asksMachine ? threadHint : machineOffline ? offlineHint : undefined}>
       <Button {...look} pendingText="Requesting stop" onClick={() => stop({ runId })}>
-        {machineOffline ? 'Mark stopped' : 'Stop'}
+        {machineOffline ? 'Mark stopped' : spaceId ? 'Stop sharing' : 'Stop'}
       </Button>
     </Tip>
   )

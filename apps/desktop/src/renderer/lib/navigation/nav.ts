@@ -10,7 +10,8 @@ export interface Nav {
   openTask(taskId: Id<'tasks'>): void
   openTerminal(terminalId: Id<'terminals'>): void
   openThread(runId: Id<'runs'>): void
-  /** Opens the run's task, else its terminal, else the run's own drawer. */
+  openSpace(spaceId: Id<'spaces'>): void
+  /** Opens the run's task, else its terminal or Space, else the run's own drawer. */
   openRun(run: RunTarget): void
   closeDrawer(): void
   /** Shows the first start's setup again. */
@@ -44,6 +45,7 @@ export function createNav(move: (step: (place: Place) => Place) => void, runSetu
     openTask: (taskId) => move((place) => atRun(place, { taskId })),
     openTerminal: (terminalId) => move((place) => atRoute(place, { name: 'terminal', terminalId })),
     openThread: (runId) => move((place) => atRoute(place, { name: 'thread', runId })),
+    openSpace: (spaceId) => move((place) => atRoute(place, { name: 'space', spaceId })),
     openRun: (run) => move((place) => atRun(place, run)),
     closeDrawer: () => move(({ drawer: _closed, ...place }) => place),
   }

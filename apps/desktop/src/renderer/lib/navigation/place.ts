@@ -15,6 +15,7 @@ export interface Place {
 export interface RunTarget {
   taskId?: Id<'tasks'>
   terminalId?: Id<'terminals'>
+  spaceId?: Id<'spaces'>
   runId?: Id<'runs'>
   private?: boolean
 }
@@ -37,9 +38,12 @@ function lastOpening(view: ViewRoute): number {
 
 export function atRun(place: Place, run: RunTarget): Place {
   if (run.taskId) return { ...place, drawer: { name: 'task', taskId: run.taskId } }
-  if (run.terminalId && !run.private) {
-    const drawer = place.drawer?.name === 'run' ? place.drawer : undefined
-    return { ...atRoute(place, { name: 'terminal', terminalId: run.terminalId }), drawer }
+  const { terminalId, spaceId } = run
+  const screen: Route | undefined = terminalId
+    ? { name: 'terminal', terminalId }
+    : spaceId && { name: 'space', spaceId }
+  if (screen && !run.private) {
+    return { ...atRoute(place, screen), drawer: place.drawer?.name === 'run' ? place.drawer : undefined }
   }
   if (run.runId) return { ...place, drawer: { name: 'run', runId: run.runId } }
   return place

@@ -36,6 +36,7 @@ export type ViewRoute =
   | { name: 'pairs' }
   | { name: 'pair'; pairId: Id<'pairs'>; code?: boolean }
   | { name: 'terminal'; terminalId: Id<'terminals'> }
+  | { name: 'space'; spaceId: Id<'spaces'> }
   | { name: 'thread'; runId: Id<'runs'> }
 
 /** Settings lies over the view that was shown last. */

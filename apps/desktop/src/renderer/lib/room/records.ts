@@ -78,3 +78,8 @@ export type CommentPin = CommentThread['pin']
 
 export type AgentThread = FunctionReturnType<typeof api.threads.get>
 export type ShownThreadItem = FunctionReturnType<typeof api.threads.items>['page'][number]
+
+export type SharedSpace = NonNullable<FunctionReturnType<typeof api.spaces.get>>
+export type SpaceGrant = NonNullable<FunctionReturnType<typeof api.spaces.myView>>
+export type SpaceSuggestion = FunctionReturnType<typeof api.spaces.suggestions>[number]
+export type SpaceActionRow = FunctionReturnType<typeof api.spaces.actions>[number]

@@ -30,7 +30,11 @@ import './shell.css'
 
 const Setup = onDemand(async () => (await import('../setup/Setup')).Setup)
 
-const OPENED_EVENTS: { [Name in Route['name']]?: EventName } = { inbox: 'inbox_opened', terminal: 'terminal_opened' }
+const OPENED_EVENTS: { [Name in Route['name']]?: EventName } = {
+  inbox: 'inbox_opened',
+  terminal: 'terminal_opened',
+  space: 'space_opened',
+}
 
 type ShellProps = TeamChoice & { prefs: Preferences }
 

@@ -22,9 +22,11 @@ export function TaskRuns({ task, presence: { isChecking, offlineIds }, onRunAgai
   const isOwner = task.owner.memberId === me.memberId
   const isOpen = task.closedAt === undefined
 
-  function runAgain({ harness, machine, repo, terminalId }: Run) {
+  function runAgain({ harness, machine, repo, terminalId, spaceId }: Run) {
     const via = terminalId ? 'terminal' : 'thread'
-    return isOpen && machine ? () => onRunAgain({ harness, machineId: machine.machineId, repo, via }) : undefined
+    return isOpen && !spaceId && machine
+      ? () => onRunAgain({ harness, machineId: machine.machineId, repo, via })
+      : undefined
   }
 
   return (

@@ -30,7 +30,9 @@ export function AccessBar({ terminal, facts }: { terminal: SharedTerminal | unde
         onSet={(access) => setAccess({ terminalId, access })}
       />
       <div className="terminal-company">
-        <span className="cut">{whereText(terminal)}</span>
+        <span className="cut" title={terminal.inVud && 'Sized by Vud while open there.'}>
+          {whereText(terminal)}
+        </span>
         <Watching watching={terminal.watching} me={me.memberId} driverId={driver?.memberId} />
       </div>
     </div>

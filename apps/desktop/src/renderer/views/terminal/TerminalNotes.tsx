@@ -31,15 +31,20 @@ export function EndedNote({ terminal, facts, run }: NotesProps & { run: Run | nu
   const hasFailed = terminal.status === 'failed'
   return (
     <Note icon={hasFailed ? 'x' : 'terminal'} text={endedText(terminal, facts)} hasFailed={hasFailed}>
-      {run && (run.taskId ? <RunAgain run={run} /> : <Settle run={run} />)}
+      {run &&
+        (run.taskId ? (
+          <RunAgain run={run} via={terminal.inVud === 'run' ? 'vud' : 'terminal'} />
+        ) : (
+          <Settle run={run} />
+        ))}
     </Note>
   )
 }
 
-function RunAgain({ run: { taskId, machine, state, harness, repo } }: { run: Run }) {
+function RunAgain({ run: { taskId, machine, state, harness, repo }, via }: { run: Run; via: 'terminal' | 'vud' }) {
   const [isOpen, setOpen] = useState(false)
   if (!taskId || !machine || (state !== 'failed' && state !== 'stopped')) return null
-  const from = { harness, machineId: machine.machineId, repo }
+  const from = { harness, machineId: machine.machineId, repo, via }
   return (
     <>
       <Button small onClick={() => setOpen(true)}>

@@ -1,5 +1,6 @@
 import { api } from '@varlo/backend/api'
 import type { Id } from '@varlo/backend/dataModel'
+import { Button } from '../../components/Button'
 import { classes } from '../../components/classes'
 import { useWatching } from '../../components/control/useWatching'
 import { IconButton } from '../../components/IconButton'
@@ -32,6 +33,7 @@ export function TerminalView({ terminalId }: { terminalId: Id<'terminals'> }) {
   const waiting = suggestions.length + requests.length
   const rail = useRail(waiting > 0)
   const watch = useAct(api.terminals.watch)
+  const stopSharing = useAct(api.vud.stopSharing, { success: 'Stopped sharing. Tab stays open in Vud.' })
   useWatching(isLive ? terminalId : undefined, () => watch({ terminalId }))
 
   const title = terminal ? terminal.title || harnessLabel(terminal.tool) : 'Terminal'
@@ -44,6 +46,9 @@ export function TerminalView({ terminalId }: { terminalId: Id<'terminals'> }) {
         beside={terminal && <DriverPill driver={terminal.driver} me={me.memberId} ended={ended} />}
       >
         {terminal && isLive && !isOffline && <TerminalWheel terminal={terminal} machine={facts.machine} />}
+        {terminal?.inVud === 'tab' && isLive && (facts.isStarter || facts.ownsMachine) && (
+          <Button onClick={() => stopSharing({ terminalId })}>Stop sharing</Button>
+        )}
         <RailToggle
           rail={rail}
           label={isLive ? 'Suggestions' : 'Activity'}
@@ -59,6 +64,7 @@ export function TerminalView({ terminalId }: { terminalId: Id<'terminals'> }) {
           terminalId={terminalId}
           keyboardOn={facts.isKeyboardOn}
           size={terminal?.size}
+          isSizedElsewhere={terminal?.inVud !== undefined}
           responderScreenId={terminal?.responderScreenId}
           driverName={terminal?.driver?.name}
           live={isLive}

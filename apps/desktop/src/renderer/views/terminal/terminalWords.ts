@@ -4,6 +4,8 @@ import { failText } from '../../lib/states'
 import { ACCESS_META, harnessLabel } from '../../lib/words/format'
 import type { TerminalFacts } from './terminalFacts'
 
+const IN_VUD = { run: 'In Vud', tab: 'Vud tab' }
+
 export function keyboardText(screen: { keyboardOn: boolean; live: boolean; offline: boolean; driverName?: string }) {
   if (screen.keyboardOn) return 'Keyboard on'
   if (!screen.live) return 'Keyboard off: ended'
@@ -12,8 +14,9 @@ export function keyboardText(screen: { keyboardOn: boolean; live: boolean; offli
 }
 
 /** "Claude Code on Studio". */
-export function whereText({ tool, machine }: SharedTerminal): string {
-  return machine ? `${harnessLabel(tool)} on ${machine.name}` : harnessLabel(tool)
+export function whereText({ tool, machine, inVud, size }: SharedTerminal): string {
+  const where = inVud ? IN_VUD[inVud] : harnessLabel(tool)
+  return `${where}${machine ? ` on ${machine.name}` : ''}${inVud ? `, ${size.cols} × ${size.rows}` : ''}`
 }
 
 /** Tells a starter why their own run is in someone else's hands. */

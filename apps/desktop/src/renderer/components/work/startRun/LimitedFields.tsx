@@ -19,14 +19,16 @@ interface LimitedFieldProps {
   onChange: (change: Partial<Choices>) => void
 }
 
-export function ProfileField({ choices: { harness, profileId }, machine, onChange }: LimitedFieldProps) {
+export function ProfileField({ choices: { harness, via, profileId }, machine, onChange }: LimitedFieldProps) {
   const profiles = useZozuQuery(api.profiles.mine, {}) ?? []
   const refusal = profileRefusal(harness)
-  if (refusal) {
+  if (refusal || via === 'vud') {
     return (
       <Field label="Logins and settings">
-        <p className="start-run-fact" title={refusal}>
-          {harnessLabel(harness)} uses the machine's default setup.
+        <p className="start-run-fact" title={via === 'vud' ? undefined : refusal}>
+          {via === 'vud'
+            ? "Vud tabs use the machine's own environment, so profiles don't apply."
+            : `${harnessLabel(harness)} uses the machine's default setup.`}
         </p>
       </Field>
     )

@@ -1,7 +1,14 @@
 import type { api } from '@varlo/backend/api'
 import type { Id } from '@varlo/backend/dataModel'
-import { type HarnessId, isHarness, profileRefusal, terminalModes, threadRefusal } from '@varlo/backend/lib/harnesses'
-import { defaultMachine, machineBlock } from '@varlo/backend/lib/machineRules'
+import {
+  type HarnessId,
+  isHarness,
+  profileRefusal,
+  takesFirstPrompt,
+  terminalModes,
+  threadRefusal,
+} from '@varlo/backend/lib/harnesses'
+import { defaultMachine, machineBlock, vudBlock } from '@varlo/backend/lib/machineRules'
 import { modeBlock } from '@varlo/backend/lib/permissionModes'
 import { type Access, minAccess, RUNTIME_MODES, type RuntimeMode } from '@varlo/protocol/scales'
 import type { Machine } from '../../../lib/room/records'
@@ -18,8 +25,8 @@ export interface RunAgain {
 
 export interface Choices {
   harness: HarnessId
-  via: 'terminal' | 'thread'
-  /** A thread's first message. */
+  via: 'terminal' | 'thread' | 'vud'
+  /** The first message of a thread, or of an agent in Vud. */
   prompt: string
   machineId?: Id<'machines'>
   /** Absent until the person chooses: then the project's first repository stands in. */
@@ -48,7 +55,8 @@ export function withinLimits(choices: Choices, machines: readonly Machine[], me:
   const isMine = (machine: Machine) => mineOn(machine, me)
   const chosen = machines.find(({ machineId }) => machineId === choices.machineId)
   const machine = chosen && !machineBlock(chosen, isMine(chosen)) ? chosen : defaultMachine(machines, isMine)
-  const via = choices.via === 'thread' && threadRefusal(harness) ? 'terminal' : choices.via
+  const blocks = { terminal: undefined, thread: threadRefusal(harness), vud: vudBlock(machine) }
+  const via = blocks[choices.via] ? 'terminal' : choices.via
   const isModeBlocked = modeBlock(mode, { cap: machine?.mostPermissiveMode, modes: modesFor({ harness, via }) })
   const allowed: Choices = {
     ...choices,
@@ -65,7 +73,12 @@ export function withinLimits(choices: Choices, machines: readonly Machine[], me:
 }
 
 export function modesFor({ harness, via }: Pick<Choices, 'harness' | 'via'>): readonly RuntimeMode[] {
+  if (via === 'vud') return []
   return via === 'thread' ? RUNTIME_MODES : terminalModes(harness)
+}
+
+export function takesPrompt({ harness, via }: Pick<Choices, 'harness' | 'via'>): boolean {
+  return via === 'thread' || (via === 'vud' && takesFirstPrompt(harness))
 }
 
 export function startArguments(
@@ -75,5 +88,7 @@ export function startArguments(
 ): TeamArgs<typeof api.runs.start> {
   const runtimeMode = mode === 'approval-required' ? undefined : mode
   const start = { via, harness, machineId, repo: repo.trim() || undefined, runtimeMode }
-  return via === 'thread' ? { ...start, prompt: prompt.trim() ? prompt : undefined } : { ...start, access, profileId }
+  if (via === 'terminal') return { ...start, access, profileId }
+  const first = { prompt: takesPrompt({ harness, via }) && prompt.trim() ? prompt : undefined }
+  return via === 'vud' ? { ...start, ...first, access } : { ...start, ...first }
 }

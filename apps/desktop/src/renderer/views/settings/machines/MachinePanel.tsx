@@ -12,6 +12,8 @@ import { MachineHead } from './MachineHead'
 import { MachineProfiles } from './MachineProfiles'
 import { MachineSharing } from './MachineSharing'
 import { MachineSlots } from './MachineSlots'
+import { MachineSpaces } from './MachineSpaces'
+import { MachineVudTabs } from './MachineVudTabs'
 import { ownerWords } from './machineWords'
 import { MachineT3Threads } from './threads/MachineT3Threads'
 
@@ -35,7 +37,8 @@ export function MachinePanel({ machine, mine }: { machine: Machine; mine: boolea
       <MachineSlots {...section} owner={owner} />
       <MachineProfiles {...section} />
       <LiveTerminals terminals={terminals} />
-      {/* What else a machine offers stands here: Spaces, then Vud tabs, then T3 Code threads. */}
+      <MachineSpaces {...section} />
+      {section.mayChange && machine.vud?.available && <MachineVudTabs machine={machine} />}
       <MachineT3Threads machineId={machine.machineId} />
       <MachineSharing {...section} />
     </section>

@@ -1,0 +1,58 @@
+// @vitest-environment jsdom
+import { act, renderHook } from '@testing-library/react'
+import type { SpaceAction } from '@varlo/protocol'
+import { expect, it, onTestFinished, vi } from 'vitest'
+import type { SpaceGrant } from '../../lib/room/records'
+import { describeAction } from './actionWords'
+import { needsView, stageOf } from './spaceStage'
+import { useForward } from './useForward'
+
+const running = { status: 'live', power: 'running' } as const
+const grant = (fields: Partial<SpaceGrant>): SpaceGrant => ({
+  status: 'ready',
+  interactive: false,
+  urls: [],
+  ...fields,
+})
+
+it.each([
+  ['without a grant', running, null, true],
+  ['when its grant has input that the viewer no longer has', running, grant({ interactive: true }), true],
+  ['but not after a failure', running, grant({ status: 'failed', interactive: true }), false],
+  ['nor while the Space is starting', { ...running, status: 'starting' }, null, false],
+  ['nor while it is suspended', { ...running, power: 'suspended' }, null, false],
+] as const)('a view is asked for %s', (_when, space, held, isAsked) => {
+  expect(needsView(space, held, false)).toBe(isAsked)
+})
+
+it.each([
+  ['cua_failed', "Cua didn't respond"],
+  [' It broke.. ', 'It broke'],
+  [undefined, 'unknown'],
+])('a view that failed with %s says why', (failReason, reason) => {
+  expect(stageOf(running, grant({ status: 'failed', failReason }), undefined)).toEqual({ kind: 'failed', reason })
+})
+
+it('closes each forward once, also one that comes after its addresses have changed', async () => {
+  const answers: ((address: string) => void)[] = []
+  const closeSpaceView = vi.fn(async () => {})
+  vi.stubGlobal('varlo', { openSpaceView: () => new Promise((resolve) => answers.push(resolve)), closeSpaceView })
+  onTestFinished(() => void vi.unstubAllGlobals())
+  const view = renderHook((urls: string[]) => useForward(urls, 0), { initialProps: ['old'] })
+  view.rerender(['new'])
+  await act(async () => answers[1]?.('second'))
+  await act(async () => answers[0]?.('first'))
+  view.rerender(['new'])
+  expect(view.result.current).toEqual({ frameUrl: 'second' })
+  await act(async () => view.unmount())
+  expect(closeSpaceView.mock.calls).toEqual([['first'], ['second']])
+})
+
+it.each<[SpaceAction, string]>([
+  [{ kind: 'click', x: 1.5, y: 2.4, count: 2, button: 'right' }, 'double-clicked at 2, 2'],
+  [{ kind: 'scroll', dx: 0, dy: 0 }, 'scrolled left'],
+  [{ kind: 'key', keys: ['Meta', 'shift', 'p', 'pageup'] }, 'pressed Cmd+Shift+P+pageup'],
+  [{ kind: 'type', text: '😀'.repeat(41) }, `typed “${'😀'.repeat(40)}…”`],
+])('puts %j into words', (action, words) => {
+  expect(describeAction(action)).toBe(words)
+})
