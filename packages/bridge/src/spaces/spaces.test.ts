@@ -151,5 +151,8 @@ it("the driver's actions reach the desktop in Cua's words, and a screenshot shri
   space.screenshotLengths = { 1280: 700_001, 960: 700_000 }
   expect(await act({ kind: 'screenshot' })).toMatchObject({ ok: true, screenshot: { width: 960, format: 'jpeg' } })
   space.stop()
-  expect(await act({ kind: 'screenshot' })).toMatchObject({ ok: false, error: 'fetch failed' })
-})
+  expect(await act({ kind: 'screenshot' })).toMatchObject({
+    ok: false,
+    error: expect.stringMatching(/^connect ECONNREFUSED/),
+  })
+}, 90_000)
