@@ -28,8 +28,8 @@ import * as tasks from './tasks'
 import * as teams from './teams'
 import * as terminals from './terminals'
 import * as threads from './threads'
-import * as webhooks from './webhooks'
 import * as vud from './vud'
+import * as webhooks from './webhooks'
 
 /** Every function that can be called by name, in the order in which the catalogue lists their modules. */
 export const REGISTRY = gatherFunctions({

@@ -31,8 +31,8 @@ import { tasksTables } from './model/tasks/tables'
 import { teamsTables } from './model/teams/tables'
 import { terminalsTables } from './model/terminals/tables'
 import { threadsTables } from './model/threads/tables'
-import { webhooksTables } from './model/webhooks/tables'
 import { vudTables } from './model/vud/tables'
+import { webhooksTables } from './model/webhooks/tables'
 
 export default defineSchema({
   ...peopleTables,

@@ -33,7 +33,13 @@ describe('a command line', () => {
   })
 
   it('names no multiplexer on Windows', () => {
-    expect(defaultAdapters('win32').map(({ name }) => name)).toEqual(['claude', 'codex', 'hermes-agent', 'vud', 't3code'])
+    expect(defaultAdapters('win32').map(({ name }) => name)).toEqual([
+      'claude',
+      'codex',
+      'hermes-agent',
+      'vud',
+      't3code',
+    ])
   })
 })
 

@@ -3,6 +3,10 @@ export const START_FAIL_TEXT: Record<string, string> = {
   sharing_stopped: 'Sharing is stopped on its machine.',
   owner_only:
     "Its machine's own limit is below Ask for control, so it takes runs only from whoever it belongs to and their agents.",
+  vud_unavailable: "Vud isn't running on its machine.",
+  vud_tab_failed: "Vud couldn't open a tab.",
+  vud_tab_not_found: "That tab isn't open any more.",
+  vud_tab_shared: 'That Vud tab is already shared.',
   t3_not_paired: "T3 Code isn't paired with the bridge on its machine.",
   t3_unavailable: "T3 Code isn't running on its machine.",
   t3_auth: "T3 Code refused the bridge's sign-in.",
