@@ -5,6 +5,7 @@ import type { Command } from 'commander'
 import type { BridgeOptions } from '../board/run'
 import { syncLine, taskSyncLine } from '../board/syncEvents'
 import { usageError } from '../errors'
+import { printable } from '../events/eventLine'
 import type { CommandContext } from './context'
 import { numberOption, TEAM_ID_HELP } from './options'
 
@@ -82,8 +83,8 @@ function readOptions(options: Options, { env, cwd }: CommandContext): BridgeOpti
 function printing({ print, out, err, json }: CommandContext): Partial<BridgeOptions> {
   return {
     onReady: (ready) => void (json() && out(jsonLine({ type: 'ready', ...ready, at: new Date().toISOString() }))),
-    onSync: (event) => void print({ type: 'synced', ...event }, syncLine(event)),
-    onTaskSync: (event) => void print({ type: 'task_synced', ...event }, taskSyncLine(event)),
-    onError: (error) => void err(`bridge-board: ${messageOf(error)}\n`),
+    onSync: (event) => void print({ type: 'synced', ...event }, printable(syncLine(event))),
+    onTaskSync: (event) => void print({ type: 'task_synced', ...event }, printable(taskSyncLine(event))),
+    onError: (error) => void err(`bridge-board: ${printable(messageOf(error))}\n`),
   }
 }

@@ -1,4 +1,5 @@
 import { attachmentContentType, UNKNOWN_CONTENT_TYPE } from '@varlo/protocol/attachments'
+import { cutWhole } from '@varlo/protocol/cutWhole'
 import { wellFormed } from '@varlo/protocol/shapes'
 
 const KIB = 1024
@@ -29,8 +30,10 @@ export function sanitizeAttachmentName(rawName: string | undefined, fallback: st
   return withEnding(name, extension && extension.length < MAX_ATTACHMENT_NAME_LEN - 1 ? `.${extension}` : '')
 }
 
+/** What can't be sent as a header counts as no type: its upload would fail at every try. */
 export function normalizeMimeType(raw: string | null | undefined): string {
-  return raw?.split(';')[0]?.trim().toLowerCase() ?? ''
+  const type = raw?.split(';')[0]?.trim().toLowerCase() ?? ''
+  return /^[\x20-\x7e]{1,255}$/.test(type) ? type : ''
 }
 
 export function isSvgAttachment(name: string, type: string): boolean {
@@ -77,5 +80,5 @@ function extensionOf(name: string): string {
 
 /** Cuts between whole characters: half of one can't be sent to either side. */
 function withEnding(name: string, ending: string): string {
-  return name.slice(0, MAX_ATTACHMENT_NAME_LEN - ending.length).replace(/\p{Surrogate}$/u, '') + ending
+  return cutWhole(name, MAX_ATTACHMENT_NAME_LEN - ending.length) + ending
 }

@@ -16,11 +16,12 @@ it("the board's files reach the room as what they are, and a note names those th
     keep('logo.txt', 'image/svg+xml', Buffer.from('<svg/>')),
     keep('big.zip', UNTYPED, Buffer.alloc(2 * MIB)),
     keep('gone.txt', 'text/plain', PNG),
-    ...Array.from({ length: 9 }, (_, index) => keep(`${index}.txt`, 'text/plain', PNG)),
+    ...Array.from({ length: 9 }, (_, index) => keep(`${index}.txt`, UNTYPED, PNG)),
   ]
   board.failOnce(/attachments\/f2$/, { answer: 503 })
   board.failOnce(/attachments\/f5$/, { answer: 404 })
-  board.posts.post('Noor', { text: 'Look', attachments })
+  const post = board.posts.post('Noor', { text: 'Look', attachments })
+  for (const file of post.attachments) if (file.name === '0.txt') file.type = 'text/простой'
   await soon(roomMessages).toHaveLength(1)
   const [message] = await roomMessages()
   expect(message?.attachments).toHaveLength(10)

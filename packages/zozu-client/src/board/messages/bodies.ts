@@ -4,6 +4,9 @@ import type { BridgeOptions } from '../run'
 // Echoes are recognised by their whole text, also those of an earlier run: these forms must not change.
 
 const MENTION_TOKEN_START = /<(?=@(run:)?[a-z0-9]+>)/g
+const EVERYONE_START = /(?<![\w@])@(?=everyone)/gi
+const ZOZU_MAX_BODY_BYTES = 150_000
+const CUT_NOTE = '…\n_(Too long for Varlo Roda: the rest is on the board)_'
 
 /** The room reads a mention as the poster's own word, so one that a board writer typed is broken up invisibly. */
 export function formatBoardToZozuBody(
@@ -12,7 +15,8 @@ export function formatBoardToZozuBody(
   text: string,
 ): string {
   const body = wellFormed(`**${author}** (via Vercel Board #${boardChannel}): ${text}`)
-  return (mentionMemberId ? `<@${mentionMemberId}> ` : '') + body.replace(MENTION_TOKEN_START, '<\u200b')
+  const quiet = body.replace(MENTION_TOKEN_START, '<\u200b').replace(EVERYONE_START, '@\u200b')
+  return withinRoomLimit((mentionMemberId ? `<@${mentionMemberId}> ` : '') + quiet)
 }
 
 export function formatZozuToBoardText(author: string, body: string): string {
@@ -21,4 +25,11 @@ export function formatZozuToBoardText(author: string, body: string): string {
 
 export function boardAuthorName(person: { name?: string; handle?: string } | undefined): string {
   return person?.name || person?.handle || 'Board'
+}
+
+/** A post that the room refuses would hold up every later event of the board. */
+function withinRoomLimit(body: string): string {
+  if (Buffer.byteLength(body) <= ZOZU_MAX_BODY_BYTES) return body
+  const space = new Uint8Array(ZOZU_MAX_BODY_BYTES - Buffer.byteLength(CUT_NOTE))
+  return body.slice(0, new TextEncoder().encodeInto(body, space).read) + CUT_NOTE
 }

@@ -29,6 +29,8 @@ describe('varlo bridge-board', () => {
     await soon(() => second.lines).toEqual(['[Roda → Board] Ana: Casting off'])
     expect(boardTexts()).toEqual(['old there', 'Tide is in', fromRoom('Casting off')])
     expect(await roomBodies()).toEqual(['old here', fromBoard('Tide is in'), 'Casting off'])
+    board.posts.post('Noor', { text: 'Wipe\x1b[2J\nit' })
+    await soon(() => second.lines.slice(1)).toEqual(['[Board → Roda] Noor: Wipe [2J it'])
   })
 
   it.each([
@@ -93,6 +95,30 @@ describe('a message', () => {
     board.posts.edit(hostile, id, `half \ud83d ${hostile}`)
     await soon(roomMessages).toMatchObject(bodyFor(`half \ufffd ${harmless}`))
     expect(errors).toEqual([])
+  })
+
+  it("from the board can't call everyone", async () => {
+    const { ana, board, startBridge, roomMessages } = await openBothSides()
+    await startBridge()
+    board.posts.post('@everyone', { text: '@Everyone, write to all@everyone.example' })
+    const body = fromBoard('@\u200bEveryone, write to all@everyone.example', '@\u200beveryone')
+    await soon(roomMessages).toMatchObject([{ body, mentionsMe: false }])
+    expect(await ana.query(api.messages.addressed, {})).toEqual([])
+  })
+
+  it('or a task that is too long for the room holds nothing up', async () => {
+    const { board, startBridge, roomBodies } = await openBothSides()
+    const { errors } = await startBridge({ syncTasks: true })
+    const { id } = board.posts.post('Noor', { text: '😀'.repeat(40_000) })
+    await soon(roomBodies).toEqual([expect.stringMatching(/😀…\n_\(Too long for Varlo Roda/)])
+    const endless = 'word '.repeat(1_100_000)
+    board.posts.edit('Noor', id, endless)
+    board.tasks.create('Noor', { text: endless })
+    board.posts.post('Noor', { text: 'next' })
+    // The post of a task that the room refuses comes as a message.
+    const starts = async () => (await roomBodies()).map((body) => body.slice(0, fromBoard('word').length))
+    await soon(starts).toEqual(['word', 'word', 'next'].map((text) => fromBoard(text)))
+    expect(errors).toEqual([expect.stringContaining('too large')])
   })
 
   it.each<Fault>([{ answer: 'lost' }, { answer: 504 }, { answer: 408 }])(

@@ -141,5 +141,5 @@ export function isAccessRefusal(error: unknown): boolean {
 }
 
 export function isPermanentZozuError(error: unknown): boolean {
-  return hasAnyCode(error, 'invalid', 'forbidden', 'not_found', 'conflict')
+  return hasAnyCode(error, 'invalid', 'too_large', 'forbidden', 'not_found', 'conflict')
 }
