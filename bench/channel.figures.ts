@@ -4,7 +4,7 @@ import type { Page } from 'playwright-core'
 import { it } from 'vitest'
 import { messageList, openChannel, openTeam, type Teammate } from '../apps/desktop/e2e/support'
 import { percentile, report, timeEach } from './figures'
-import { whenPainted } from './painting'
+import { nextKey, timeToOpen, whenPainted } from './painting'
 
 const MESSAGES = 10_000
 const UNREAD = 300
@@ -115,34 +115,6 @@ async function fill(writers: Teammate[], channelId: Id<'channels'>, count: numbe
     }
   }
   await Promise.all([...writers, ...writers].map(write))
-}
-
-/** From the click on a channel's row until that text has been painted. */
-async function timeToOpen(page: Page, name: string, text: string): Promise<number> {
-  const painted = await whenPainted(page, '.row-list', text)
-  const clickedAt = await page
-    .locator('.sidebar .row')
-    .filter({ hasText: name })
-    .evaluate((row: HTMLElement) => {
-      const now = performance.timeOrigin + performance.now()
-      row.click()
-      return now
-    })
-  return (await painted()) - clickedAt
-}
-
-async function nextKey(page: Page): Promise<() => Promise<{ pressedAt: number; untilPainted: number }>> {
-  const watch = await page.evaluateHandle(() => ({
-    key: new Promise<{ pressedAt: number; untilPainted: number }>((resolve) => {
-      const time = ({ timeStamp }: Event) => {
-        const done = () =>
-          resolve({ pressedAt: performance.timeOrigin + timeStamp, untilPainted: performance.now() - timeStamp })
-        requestAnimationFrame(() => setTimeout(done))
-      }
-      window.addEventListener('keydown', time, { once: true, capture: true })
-    }),
-  }))
-  return () => watch.evaluate(({ key }) => key)
 }
 
 async function timeKeys(page: Page): Promise<number> {

@@ -108,6 +108,7 @@ async function openWindow({ watch }: TestMember, channelId: Id<'channels'>) {
     ...[await watch(api.inbox.get, {}), await watch(api.terminals.driven, {}), await watch(api.runs.unfiledCount, {})],
     ...[await watch(api.projects.list, {}), await watch(api.channels.list, {}), await watch(api.calls.live, {})],
     await watch(api.pairs.listPage, { paginationOpts: { numItems: 50, cursor: null } }),
+    await watch(api.members.vell, {}),
     await watch(api.messages.addressed, {}),
     await watch(api.messages.list, { channelId, paginationOpts: { numItems: 50, cursor: null } }),
     await watch(api.messages.unreadThreads, { channelId }),

@@ -2,7 +2,7 @@ import { api } from '@varlo/backend/api'
 import { pairMachine, type TestRun } from '@varlo/backend/testing'
 import type { Page } from 'playwright-core'
 import { it } from 'vitest'
-import { openTeam } from '../apps/desktop/e2e/support'
+import { openTeam, redrawnDuring } from '../apps/desktop/e2e/support'
 import { inboxRow, unfoldInbox } from '../apps/desktop/e2e/support/inboxView'
 import { percentile, report } from './figures'
 
@@ -42,6 +42,8 @@ it('the Inbox', async () => {
   await fillTo(MANY_ROWS)
   const many = { open: await openings(ana.page, MANY_ROWS), question: await questions(ana.page, runs) }
   const changed = await changesWhileTicking(ana.page)
+  const box = ana.page.locator('.composer-input')
+  const redrawn = await redrawnDuring(ana.page, '.inbox-row', () => box.pressSequentially('Ask the harbour'))
   for (const beat of beats) clearInterval(beat)
 
   report({
@@ -65,6 +67,7 @@ it('the Inbox', async () => {
     atMost: 0,
     baseline: { name: "to clocks' texts", value: changed.clocks },
   })
+  report({ name: `rows redrawn by typing, among ${MANY_ROWS}`, value: redrawn.length, unit: 'rows', atMost: 0 })
 }, 900_000)
 
 /** From the click in the sidebar until the frame with all rows has been drawn. */

@@ -19,3 +19,31 @@ export async function whenPainted(page: Page, selector: string, text: string): P
   )
   return () => watch.evaluate(({ at }) => at)
 }
+
+/** From the click on a conversation's row until that text has been painted. */
+export async function timeToOpen(page: Page, name: string, text: string): Promise<number> {
+  const painted = await whenPainted(page, '.row-list', text)
+  const clickedAt = await page
+    .locator('.sidebar .row')
+    .filter({ hasText: name })
+    .evaluate((row: HTMLElement) => {
+      const now = performance.timeOrigin + performance.now()
+      row.click()
+      return now
+    })
+  return (await painted()) - clickedAt
+}
+
+export async function nextKey(page: Page): Promise<() => Promise<{ pressedAt: number; untilPainted: number }>> {
+  const watch = await page.evaluateHandle(() => ({
+    key: new Promise<{ pressedAt: number; untilPainted: number }>((resolve) => {
+      const time = ({ timeStamp }: Event) => {
+        const done = () =>
+          resolve({ pressedAt: performance.timeOrigin + timeStamp, untilPainted: performance.now() - timeStamp })
+        requestAnimationFrame(() => setTimeout(done))
+      }
+      window.addEventListener('keydown', time, { once: true, capture: true })
+    }),
+  }))
+  return () => watch.evaluate(({ key }) => key)
+}

@@ -8,6 +8,7 @@ import { accountableFor, getMember, requireMember } from './model/members/member
 import { presenceIn, recordBeat, showBeats } from './model/members/presence'
 import { requireAnotherAdmin } from './model/members/roles'
 import { role } from './model/members/tables'
+import { chooseVell, showVell, type Vell } from './model/members/vell'
 import { onOrOff } from './model/teams/tables'
 import { getTeam } from './model/teams/teams'
 
@@ -69,6 +70,22 @@ export const setStatus = teamMutation({
     }
     await ctx.db.patch(ctx.caller._id, { status })
   },
+})
+
+export const vell = teamQuery({
+  scope: 'zozu.read',
+  only: 'people',
+  description: 'Your Vell, the agent that answers you in your Inbox, or null when you have chosen none.',
+  args: {},
+  handler: (ctx): Promise<Vell | null> => showVell(ctx, ctx.caller),
+})
+
+export const setVell = teamMutation({
+  scope: 'messages.post',
+  only: 'people',
+  description: 'Choose an agent that takes your work as your Vell, or none with null.',
+  args: { agentMemberId: v.union(v.id('members'), v.null()) },
+  handler: (ctx, { agentMemberId }): Promise<void> => chooseVell(ctx, ctx.caller, agentMemberId),
 })
 
 export const setRole = teamMutation({

@@ -239,6 +239,7 @@ import type * as model_members_members from "../model/members/members.js";
 import type * as model_members_presence from "../model/members/presence.js";
 import type * as model_members_roles from "../model/members/roles.js";
 import type * as model_members_tables from "../model/members/tables.js";
+import type * as model_members_vell from "../model/members/vell.js";
 import type * as model_messages_access from "../model/messages/access.js";
 import type * as model_messages_alerts from "../model/messages/alerts.js";
 import type * as model_messages_attachments from "../model/messages/attachments.js";
@@ -635,6 +636,7 @@ declare const fullApi: ApiFromModules<{
   "model/members/presence": typeof model_members_presence;
   "model/members/roles": typeof model_members_roles;
   "model/members/tables": typeof model_members_tables;
+  "model/members/vell": typeof model_members_vell;
   "model/messages/access": typeof model_messages_access;
   "model/messages/alerts": typeof model_messages_alerts;
   "model/messages/attachments": typeof model_messages_attachments;

@@ -1,5 +1,5 @@
 import type { Doc, Id } from '../../_generated/dataModel'
-import type { MutationCtx } from '../../_generated/server'
+import type { MutationCtx, QueryCtx } from '../../_generated/server'
 import { HOUR_MS } from '../../lib/durations'
 import { refuse } from '../call/refuse'
 import { personHeardBy, speakerOf } from '../runs/rights'
@@ -28,11 +28,8 @@ export async function findOrMakeDirect(
   requireSize(memberIds.size + runIds.size)
 
   const { teamId } = caller
-  const directKey = [...memberIds, ...runIds].sort().join(' ')
-  const found = await ctx.db
-    .query('channels')
-    .withIndex('by_team_directKey', (q) => q.eq('teamId', teamId).eq('directKey', directKey))
-    .first()
+  const directKey = directKeyOf([...memberIds, ...runIds])
+  const found = await findDirect(ctx, teamId, [...memberIds, ...runIds])
   if (found) {
     await noteDirectUse(ctx, found._id)
     return found._id
@@ -41,11 +38,22 @@ export async function findOrMakeDirect(
   return insertChannel(ctx, { teamId, kind: 'direct', createdBy: caller._id, directKey, runs: named }, [...memberIds])
 }
 
+export function findDirect(ctx: QueryCtx, teamId: Id<'teams'>, ids: Id<'members' | 'runs'>[]) {
+  return ctx.db
+    .query('channels')
+    .withIndex('by_team_directKey', (q) => q.eq('teamId', teamId).eq('directKey', directKeyOf(ids)))
+    .first()
+}
+
 /** Keeps it among the direct messages that its members have listed. */
 export async function noteDirectUse(ctx: MutationCtx, channelId: Id<'channels'>): Promise<void> {
   for (const { _id, usedAt = 0 } of await seatsIn(ctx, channelId)) {
     if (Date.now() - usedAt >= HOUR_MS) await ctx.db.patch(_id, { usedAt: Date.now() })
   }
+}
+
+function directKeyOf(ids: string[]): string {
+  return [...ids].sort().join(' ')
 }
 
 function requireSize(size: number): void {

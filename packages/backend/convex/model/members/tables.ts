@@ -28,6 +28,7 @@ export const membersTables = {
     addedBy: v.optional(v.id('members')),
     character: v.optional(character),
     reach: v.optional(reach),
+    vell: v.optional(v.id('members')),
     joinedMail: v.optional(onOrOff),
   })
     .index('by_team_removedAt', ['teamId', 'removedAt', 'joinedAt'])

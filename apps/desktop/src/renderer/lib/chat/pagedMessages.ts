@@ -9,3 +9,11 @@ export const pagedMessages = api.messages.list as unknown as FunctionReference<
   { teamId: TeamId; channelId: ChannelId; paginationOpts: PaginationOptions },
   PaginationResult<Message>
 >
+
+/** The one that it gives for a `limit` alone: the latest, oldest first. */
+export const latestMessages = api.messages.list as unknown as FunctionReference<
+  'query',
+  'public',
+  { teamId: TeamId; channelId: ChannelId; limit: number },
+  Message[]
+>

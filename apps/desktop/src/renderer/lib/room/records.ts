@@ -9,6 +9,7 @@ export type TeamId = Team['teamId']
 export type MemberId = Member['memberId']
 export type TeamInvite = FunctionReturnType<typeof api.invites.list>[number]
 export type InvitePreview = FunctionReturnType<typeof api.invites.preview>
+export type Vell = NonNullable<FunctionReturnType<typeof api.members.vell>>
 export type RosterEntry = FunctionReturnType<typeof api.teams.roster>[number]
 
 export type AgentId = NonNullable<Member['agentId']>

@@ -3,9 +3,13 @@ import { Chip } from '../../components/Chip'
 import { Icon } from '../../components/Icon'
 import { useNav } from '../../lib/navigation/nav'
 import type { SettingsSection } from '../../lib/navigation/routes'
-import { useShellDialogs } from '../../lib/navigation/shellDialogs'
 import { useSession, useSoftZozuQuery } from '../../lib/session'
 import './GetStarted.css'
+
+interface GetStartedProps {
+  hasMachine: boolean
+  onNewTask: () => void
+}
 
 interface Step {
   title: string
@@ -15,8 +19,8 @@ interface Step {
 }
 
 /** A new team's first steps, each opening the place where it is taken. */
-export function GetStarted({ hasMachine }: { hasMachine: boolean }) {
-  const steps = useSteps(hasMachine)
+export function GetStarted(props: GetStartedProps) {
+  const steps = useSteps(props)
   const done = steps.filter((step) => step.isDone).length
   const next = steps.find((step) => !step.isDone)
   return (
@@ -45,9 +49,8 @@ export function GetStarted({ hasMachine }: { hasMachine: boolean }) {
   )
 }
 
-function useSteps(hasMachine: boolean): Step[] {
+function useSteps({ hasMachine, onNewTask }: GetStartedProps): Step[] {
   const nav = useNav()
-  const { setDialog } = useShellDialogs()
   const kinds = useSession().members.map(({ kind }) => kind)
   const hasTask = useSoftZozuQuery(api.tasks.boardPresence, {})?.hasAny ?? false
   const inSettings = (section: SettingsSection) => () => nav.go({ name: 'settings', section })
@@ -75,7 +78,7 @@ function useSteps(hasMachine: boolean): Step[] {
       title: 'Create a task',
       line: 'Track runs and approvals from the Inbox.',
       isDone: hasTask,
-      open: () => setDialog({ name: 'newTask' }),
+      open: onNewTask,
     },
   ]
 }

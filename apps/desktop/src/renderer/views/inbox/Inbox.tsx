@@ -2,11 +2,16 @@ import { api } from '@varlo/backend/api'
 import { useEffect, useMemo, useRef, useState, useSyncExternalStore } from 'react'
 import { VellMascot } from '../../characters/VellMascot'
 import { TitleRow } from '../../components/TitleRow'
+import { NewTaskDialog } from '../../components/work/NewTaskDialog'
+import { createStore } from '../../lib/drawing/store'
+import { useSteadyHandler } from '../../lib/drawing/useSteady'
 import { useInboxOptions } from '../../lib/navigation/inboxOptions'
-import { usePlace } from '../../lib/navigation/nav'
+import { useNav, usePlace } from '../../lib/navigation/nav'
 import { track } from '../../lib/reports/analytics'
 import { useZozuQuery } from '../../lib/session'
 import { pendingActions } from '../../lib/work/pendingActions'
+import { InboxBox } from './box/InboxBox'
+import { useInboxSend } from './box/useInboxSend'
 import { FromCalls } from './FromCalls'
 import { GetStarted } from './GetStarted'
 import { InboxFilter } from './InboxFilter'
@@ -15,14 +20,17 @@ import { Sections } from './Sections'
 import { useRowActions } from './useRowActions'
 import { useViewer } from './useViewer'
 import { VellSays } from './VellSays'
+import { VellConversation } from './vell/VellConversation'
 import './inbox.css'
 
 export function Inbox() {
   const [view, setView] = useState<InboxView>('mine')
+  const nav = useNav()
   const { projectFilter } = useInboxOptions()
   const inbox = useZozuQuery(api.inbox.get, view === 'team' ? { view } : {})
   const projects = useZozuQuery(api.projects.list, {})
   const machines = useZozuQuery(api.machines.list, {})
+  const vell = useZozuQuery(api.members.vell, {}) ?? null
   const held = useSyncExternalStore(pendingActions.subscribe, pendingActions.ids)
   const viewer = useViewer(machines)
   const actions = useRowActions(inbox)
@@ -31,6 +39,12 @@ export function Inbox() {
     () => placeRows(inbox, viewer, { view, projectFilter, held }),
     [inbox, viewer, view, projectFilter, held],
   )
+
+  const projectId = projectFilter === 'all' ? undefined : projectFilter
+  const [draft] = useState(() => createStore(''))
+  const [isCreating, setCreating] = useState(false)
+  const sending = useInboxSend({ projectId, projects, machines })
+  const makeTask = useSteadyHandler((text: string) => sending.composeOnce(() => sending.startThread(text)))
 
   const proposals =
     inbox?.proposals.filter(({ channelProjectId }) => projectFilter === 'all' || channelProjectId === projectFilter) ??
@@ -54,11 +68,26 @@ export function Inbox() {
         <InboxFilter view={view} onView={changeView} projects={projects ?? []} list={scroller} />
       </TitleRow>
       <div ref={scroller} tabIndex={-1} className="inbox" data-zero={zero || undefined}>
+        {inbox && vell && <VellConversation vell={vell} onMakeTask={makeTask} />}
         {inbox && <VellSays {...counts} view={view} zero={zero} fresh={fresh} />}
-        {fresh && <GetStarted hasMachine={Boolean(machines?.length)} />}
+        {fresh && <GetStarted hasMachine={Boolean(machines?.length)} onNewTask={() => setCreating(true)} />}
         <FromCalls proposals={proposals} />
         <Sections placed={placed} projects={projects} view={view} viewer={viewer} actions={actions} />
       </div>
+      <InboxBox draft={draft} vell={vell} sending={sending} onNewTask={() => setCreating(true)} />
+      {isCreating && (
+        <NewTaskDialog
+          chooseProject
+          firstTitle={draft.read()}
+          projectId={projectId}
+          onClose={() => setCreating(false)}
+          onCreated={(taskId) => {
+            setCreating(false)
+            draft.write('')
+            nav.openTask(taskId)
+          }}
+        />
+      )}
     </>
   )
 }

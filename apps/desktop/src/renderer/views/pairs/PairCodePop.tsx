@@ -3,9 +3,11 @@ import { useEffect, useEffectEvent, useRef, useState } from 'react'
 import { Button } from '../../components/Button'
 import { Cmd } from '../../components/Cmd'
 import { CopyButton } from '../../components/Copy'
+import { classes } from '../../components/classes'
 import { Popover } from '../../components/Popover'
 import { useNow } from '../../lib/drawing/useNow'
 import { codeTimeLeft } from '../../lib/pairs/pairCodes'
+import { NO_CAPTURE } from '../../lib/reports/analytics'
 import type { PairId } from '../../lib/room/records'
 import { useAccountAct } from '../../lib/session'
 
@@ -27,7 +29,7 @@ export function PairCodePop({
   return (
     <Popover
       label="Pair code"
-      className="pair-popover pair-stack"
+      className={classes('pair-popover pair-stack', NO_CAPTURE)}
       align="end"
       offset={6}
       open={open}

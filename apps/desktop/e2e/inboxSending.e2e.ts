@@ -1,0 +1,91 @@
+import { api } from '@varlo/backend/api'
+import { expect, it } from 'vitest'
+import { startGateway } from '../../../stand-ins/gateway/testing'
+import {
+  accessibilityFaults,
+  button,
+  conversation,
+  dialog,
+  machineWithT3,
+  openTeam,
+  redrawnDuring,
+  shows,
+} from './support'
+import { inboxRow, unfoldInbox } from './support/inboxView'
+
+it('a sentence becomes a task with a running thread, and a refused one stays in the box', async () => {
+  const { ana, host } = await openTeam(['Ana'])
+  const { page } = ana
+  const box = page.getByRole('textbox', { name: 'What should an agent do?' })
+
+  const tooLong = ` ${'A very long tale. '.repeat(3000)}`
+  await box.fill(tooLong)
+  await box.press('Enter')
+  await shows(page.locator('.toasts'), /description/i)
+  expect(await box.inputValue()).toBe(tooLong)
+
+  await box.fill('Count the buoys\nAll of them.')
+  await box.press('Enter')
+  await shows(page, 'Saved as a task. No machine has T3 Code connected to start a thread.')
+  await shows(dialog(page, 'Task'), 'All of them.')
+  await page.keyboard.press('Escape')
+  expect(await box.inputValue()).toBe('')
+
+  await machineWithT3(host, ana)
+  await box.fill('say Every vehicle is priced now.')
+  await button(page, 'Start a thread').click()
+  await conversation(page).getByText('Every vehicle is priced now.', { exact: true }).waitFor()
+
+  await button(page, /^Inbox/).click()
+  await unfoldInbox(page)
+  await inboxRow(page, 'say Every vehicle is priced now.').waitFor()
+  await box.pressSequentially('Ask the harbour')
+  await button(page.getByRole('main'), 'New task').click()
+  expect(await dialog(page, 'New task').getByLabel('Title').inputValue()).toBe('Ask the harbour')
+  await button(page, 'Create task').click()
+  await shows(dialog(page, 'Task'), 'Ask the harbour')
+  await page.keyboard.press('Escape')
+  expect(await box.inputValue()).toBe('')
+  expect(await redrawnDuring(page, '.inbox-row', () => box.pressSequentially('jasz'))).toEqual([])
+}, 120_000)
+
+it('a chosen Vell answers above the list, and another agent gets a task', async () => {
+  const { ana } = await openTeam(['Ana'])
+  const { page } = ana
+  const agentId = await ana.mutation(api.agents.add, { name: 'Atlas', connection: 'a2a' })
+  await ana.mutation(api.a2a.connect, { agentId, cardUrl: (await startGateway()).url })
+  await ana.mutation(api.agents.add, { name: 'Scout', connection: 'cli' })
+  const main = page.getByRole('main')
+  const talk = page.getByRole('list', { name: 'Your conversation with Atlas' })
+
+  await button(main, 'New thread').click()
+  await page.getByRole('menuitemradio', { name: 'Atlas', exact: true }).click()
+  await page.getByRole('textbox', { name: 'Message Atlas' }).fill('Why is the early sailing always full?')
+  await button(main, 'Send').click()
+  await button(talk, 'Make it a task').waitFor()
+  const { channelId } = (await ana.query(api.members.vell, {})) ?? expect.fail()
+  const unread = async () => (await ana.query(api.channels.list, {})).find((row) => row.channelId === channelId)?.unread
+  expect(await unread()).toBeGreaterThan(0)
+  await button(talk, 'Make it a task').click()
+  await shows(dialog(page, 'Task'), 'Why is the early sailing always full?')
+  await expect.poll(unread).toBe(0)
+  await page.keyboard.press('Escape')
+
+  await button(main, 'Atlas').click()
+  await page.getByRole('menuitemradio', { name: 'Scout Gets it as a task' }).click()
+  await page.getByRole('textbox', { name: 'What should an agent do?' }).fill('Count the buoys')
+  await button(main, 'Give to Scout').click()
+  await shows(dialog(page, 'Task'), 'Scout')
+  await page.keyboard.press('Escape')
+
+  const runs = (await ana.query(api.inbox.get, {})).working.flatMap((row) => row.runs)
+  const given = runs.find(({ harness }) => harness === 'agent') ?? expect.fail()
+  await ana.mutation(api.messages.post, { channelId, body: 'And this one?', mentionedRuns: [given.runId] })
+  await shows(talk, 'Gave it to an agent')
+  expect(await accessibilityFaults(page)).toEqual([])
+  await button(main, 'Scout').click()
+  for (const theme of ['dark', 'light'] as const) await ana.app.screenshot(`.cache/shots/vell-${theme}.png`, { theme })
+  await page.getByRole('menuitem', { name: 'No Vell (start a thread)' }).click()
+  await talk.waitFor({ state: 'detached' })
+  await button(main, 'New thread').waitFor()
+}, 120_000)

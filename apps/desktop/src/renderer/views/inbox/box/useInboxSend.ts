@@ -1,0 +1,85 @@
+import { api } from '@varlo/backend/api'
+import { useLayoutEffect, useRef } from 'react'
+import { useOneAtATime } from '../../../lib/drawing/oneAtATime'
+import { useCovered, useNav, usePlace } from '../../../lib/navigation/nav'
+import { track } from '../../../lib/reports/analytics'
+import type { AgentId, Machine, Project } from '../../../lib/room/records'
+import { useAct, useSession, useToast } from '../../../lib/session'
+import { INBOX_HARNESS, taskTitle, threadMachine } from '../../../lib/work/inboxSend'
+import { mineOn } from '../../../lib/work/work'
+
+interface Known {
+  /** The one project that the Inbox shows. */
+  projectId: Project['projectId'] | undefined
+  projects: Project[] | undefined
+  machines: Machine[] | undefined
+}
+
+export type InboxSend = ReturnType<typeof useInboxSend>
+
+/** Makes work of a message. Both ways answer whether it became a task: from then on it must not be sent again. */
+export function useInboxSend({ projectId, ...lists }: Known) {
+  const nav = useNav()
+  const { me } = useSession()
+  const { show } = useToast()
+  const createTask = useAct(api.tasks.create)
+  const startRun = useAct(api.runs.start)
+  const [composeOnce, isSending] = useOneAtATime()
+  const keepNavigation = useNavigationTickets()
+  // Machines come and go while the task is being made.
+  const latest = useRef(lists)
+  useLayoutEffect(() => {
+    latest.current = lists
+  })
+
+  function newTask(message: string) {
+    const title = taskTitle(message)
+    return createTask({ title, projectId, description: message === title ? undefined : message })
+  }
+
+  async function startThread(prompt: string): Promise<boolean> {
+    const mayOpen = keepNavigation()
+    const taskId = await newTask(prompt)
+    if (!taskId) return false
+    const { machines = [], projects } = latest.current
+    const machine = threadMachine(machines, (one) => mineOn(one, me.memberId))
+    if (!machine) show('Saved as a task. No machine has T3 Code connected to start a thread.')
+    const repo = projects?.find((project) => project.projectId === projectId)?.repos[0]
+    const thread = { taskId, harness: INBOX_HARNESS, via: 'thread', prompt, repo } as const
+    const started = machine && (await startRun({ ...thread, machineId: machine.machineId }))
+    if (started) track('run_started', { harness: INBOX_HARNESS, kind: 'thread', access: 'none', has_profile: false })
+    if (!mayOpen()) return true
+    if (started) nav.openThread(started.runId)
+    else nav.openTask(taskId)
+    return true
+  }
+
+  async function giveToAgent(prompt: string, agentId: AgentId): Promise<boolean> {
+    const mayOpen = keepNavigation()
+    const taskId = await newTask(prompt)
+    if (!taskId) return false
+    await startRun({ taskId, via: 'agent', agentId, prompt })
+    if (mayOpen()) nav.openTask(taskId)
+    return true
+  }
+
+  return { composeOnce, isSending, startThread, giveToAgent }
+}
+
+/** A ticket holds while the person has stayed on this Inbox, uncovered, ever since it was taken. */
+function useNavigationTickets(): () => () => boolean {
+  const isInSight = usePlace().drawer === undefined
+  const isCovered = useCovered()
+  const owner = useRef<object>(undefined)
+  useLayoutEffect(() => {
+    owner.current = isInSight && !isCovered ? {} : undefined
+    return () => {
+      owner.current = undefined
+    }
+  }, [isInSight, isCovered])
+
+  return () => {
+    const token = owner.current
+    return () => token !== undefined && token === owner.current
+  }
+}
