@@ -75,7 +75,12 @@ it('a thread of 3,000 items', async () => {
   const start = await open?.evaluate(
     (element: HTMLElement) => [performance.timeOrigin + performance.now(), element.click()][0],
   )
-  report({ name: 'its first 80 items show', value: (await painted()) - (start ?? 0), unit: 'ms', atMost: 300 })
+  report({
+    name: 'the end of its first 80 items shows',
+    value: (await painted()) - (start ?? 0),
+    unit: 'ms',
+    atMost: 300,
+  })
 
   while (await page.evaluate(() => document.querySelector('.thread-hint button') !== null)) {
     await page.evaluate(() => document.querySelector<HTMLElement>('.thread-hint button')?.click())

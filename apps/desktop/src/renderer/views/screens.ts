@@ -12,6 +12,7 @@ type Screens<Kinds extends { name: string }, Extra = unknown> = {
 const ProjectView = onDemand(async () => (await import('./project/ProjectView')).ProjectView)
 const TaskPanel = onDemand(async () => (await import('./task/TaskPanel')).TaskPanel)
 const TerminalView = onDemand(async () => (await import('./terminal/TerminalView')).TerminalView)
+const ThreadView = onDemand(async () => (await import('./thread/ThreadView')).ThreadView)
 
 // Long enough for the first view to have drawn.
 const START_MS = 2000
@@ -27,7 +28,7 @@ export const VIEWS: Screens<ViewRoute> = {
   pair: onDemand(async () => (await import('./pairs/PairScreens')).PairScreen),
   terminal: TerminalView,
   space: onDemand(async () => (await import('./space/SpaceView')).SpaceView),
-  thread: onDemand(async () => (await import('./thread/ThreadView')).ThreadView),
+  thread: ThreadView,
 }
 
 export const DRAWERS: Screens<Drawer, { onClose: () => void }> = {
@@ -46,7 +47,7 @@ export const DIALOGS: Screens<ShellDialog, { onClose: () => void }> = {
 /** Loads the screens of everyday work after the start, so that their first opening is as quick as the next. */
 export function fetchWorkScreens(): () => void {
   const timer = setTimeout(async () => {
-    for (const screen of [TaskPanel, ProjectView, TerminalView]) await screen.fetchScript()
+    for (const screen of [TaskPanel, ProjectView, TerminalView, ThreadView]) await screen.fetchScript()
   }, START_MS)
   return () => clearTimeout(timer)
 }

@@ -1,12 +1,12 @@
 import { api } from '@varlo/backend/api'
 import type { Id } from '@varlo/backend/dataModel'
-import { memo, useMemo } from 'react'
+import { memo, useDeferredValue, useMemo } from 'react'
 import { Button } from '../../components/Button'
 import { sameValue } from '../../lib/drawing/sameValue'
 import { useNow } from '../../lib/drawing/useNow'
 import type { AgentThread } from '../../lib/room/records'
 import { useAct, useZozuPaginatedQuery } from '../../lib/session'
-import { type ThreadBlock, threadBlocks } from './blocks'
+import { inStretches, type ThreadBlock, threadBlocks } from './blocks'
 import { Checkpoint, NoticeLine, Plan, RequestLine } from './Lines'
 import { Message } from './Message'
 import { useFollowing } from './useFollowing'
@@ -14,6 +14,9 @@ import { Work } from './Work'
 import './conversation.css'
 
 const PAGE_ITEMS = 80
+// More than a tall window holds. The rest of the first page is drawn after they show.
+const FIRST_BLOCKS = 30
+const GUESSED_BLOCK_PX = 70
 const HISTORY_RETRY_MS = 30_000
 
 interface ConversationProps {
@@ -43,7 +46,9 @@ export const Conversation = memo(function Conversation({
     () => threadBlocks(results).filter((block) => !(isWaiting && block.kind === 'request' && !block.item.outcome)),
     [results, isWaiting],
   )
-  const { scroller, onScroll, unpin } = useFollowing(blocks, results.at(-1)?.itemId)
+  const hasShown = useDeferredValue(status !== 'LoadingFirstPage', false)
+  const shown = hasShown ? blocks : blocks.slice(-FIRST_BLOCKS)
+  const { scroller, onScroll, unpin } = useFollowing(shown, results.at(-1)?.itemId)
   const roomHasMore = status === 'CanLoadMore' || status === 'LoadingMore'
 
   function showEarlier() {
@@ -65,8 +70,16 @@ export const Conversation = memo(function Conversation({
             {blocks.length === 0 && <p className="thread-hint hush">Waiting for thread messages…</p>}
           </>
         )}
-        {blocks.map((block) => (
-          <Block key={block.key} block={block} runId={runId} harness={harness} />
+        {inStretches(shown).map(([key, stretch]) => (
+          <div
+            key={key}
+            className="thread-stretch"
+            style={{ containIntrinsicHeight: `auto ${stretch.length * GUESSED_BLOCK_PX}px` }}
+          >
+            {stretch.map((block) => (
+              <Block key={block.key} block={block} runId={runId} harness={harness} />
+            ))}
+          </div>
         ))}
       </div>
     </section>

@@ -3,6 +3,7 @@ import type { ShownThreadItem as Item } from '../../lib/room/records'
 import { counted } from '../../lib/words/format'
 
 const WORK: Item['kind'][] = ['tool', 'reasoning', 'file_change']
+const STRETCH_ITEMS = 50
 
 const OUTCOMES = new Map([
   ['accept', 'Allowed'],
@@ -29,6 +30,17 @@ export function threadBlocks(items: readonly Item[]): ThreadBlock[] {
     else blocks.push({ key: item.itemId, kind: 'work', items: [item] })
   }
   return blocks
+}
+
+/** By the items' order, so that a block stays in its stretch when others come before or after it. */
+export function inStretches(blocks: ThreadBlock[]): [number, ThreadBlock[]][] {
+  const stretches = new Map<number, ThreadBlock[]>()
+  for (const block of blocks) {
+    const first = 'items' in block ? block.items[0] : block.item
+    const key = Math.floor((first?.order ?? 0) / STRETCH_ITEMS)
+    stretches.set(key, [...(stretches.get(key) ?? []), block])
+  }
+  return [...stretches]
 }
 
 export function isRunning({ status }: Item): boolean {
