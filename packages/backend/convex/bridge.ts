@@ -6,6 +6,7 @@ import { readInbox } from './model/bridge/inbox'
 import { acknowledge, pairBridge, requireLivePairing, requirePairing } from './model/bridge/pairings'
 import { takeReport } from './model/bridge/reports'
 import { requireGoingRunOfBridge, requireRunOfBridge, runRef } from './model/bridge/runRefs'
+import { withShortTexts } from './model/bridge/shortTexts'
 import { openMutation, openQuery, refuse } from './model/call'
 import { sayAsRun, sayFields } from './model/messages/saying'
 import { newUpload } from './model/messages/uploads'
@@ -18,7 +19,7 @@ const token = v.string()
 
 export const pair = openMutation({
   args: { code: v.string(), hostname: v.string(), os: v.string() },
-  handler: pairBridge,
+  handler: (ctx, args) => pairBridge(ctx, withShortTexts(args)),
 })
 
 export const send = openMutation({
@@ -28,7 +29,7 @@ export const send = openMutation({
     const [message] = messages
     if (messages.length !== 1) refuse('invalid', 'Send exactly one message.')
     if (!isBridgeMessage(message)) refuse('invalid', "This message doesn't fit version 1 of the bridge's protocol.")
-    if (state === 'live') await takeReport(ctx, machineId, message)
+    if (state === 'live') await takeReport(ctx, machineId, withShortTexts(message))
     return { features: [...ROOM_FEATURES] }
   },
 })

@@ -80,6 +80,15 @@ describe('a run that was handed to someone', () => {
     expect(await speaker()).toBe('Ben')
   })
 
+  it.each(['\x1b[Isay\r', '\x1b[200~say\x1b[201~'])(
+    "doesn't go on as its starter for one who enters %j",
+    async (data) => {
+      const { cleo, terminalId, speaker } = await handedToCleo()
+      await cleo.mutation(api.terminals.input, { terminalId, data })
+      expect(await speaker()).toBe('Cleo')
+    },
+  )
+
   it('speaks at once as someone who asked for it or took it', async () => {
     const { ana, ben, cleo, terminalId, hand, speaker } = await handedToCleo()
     await ana.mutation(api.terminals.requestWheel, { terminalId })
@@ -143,6 +152,19 @@ it('on a personal machine at View a run hears only its driver, who may open it a
   await ben.mutation(api.runs.setHears, { runId, hears: 'anyone' })
   await ben.mutation(api.machines.updateSettings, { machineId, slots: 1 })
   expect(await hearsCleo()).toEqual([false, true])
+})
+
+it("a bridge's huge texts fail neither the team's lists nor its own unlinking", async () => {
+  const { ben, cleo, machine, machineId } = await openWorkshop()
+  const huge = 'x'.repeat(300_000)
+  await machine.send({ type: 'bridge_features', features: [huge] })
+  for (let number = 0; number < 30; number++) {
+    const texts = { localRef: number + huge, cwd: huge, repo: huge, title: huge, tool: 'shell' }
+    await machine.send({ type: 'terminal_started', ...texts, access: 'watch' })
+  }
+  expect(await cleo.query(api.machines.list, {})).toMatchObject([{ liveTerminals: 30 }])
+  await ben.mutation(api.machines.unlink, { machineId })
+  expect(await cleo.query(api.machines.list, {})).toEqual([])
 })
 
 describe('a guard keeps', () => {

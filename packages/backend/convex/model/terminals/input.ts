@@ -14,8 +14,8 @@ import { isOver, screenOf } from './terminals'
 const MAX_INPUT_BYTES = 256 * 1024
 const MAX_REPLY_LENGTH = 256
 // What a program can make a screen send while someone only looks at it: reports of focus and pointer, the wheel as
-// arrow keys, and answers to its questions. All are escape sequences.
-const ONLY_LOOKING = /^\x1b[[\]OP]/
+// arrow keys, and answers to its questions. All are escape sequences, but none is a paste or holds a Return.
+const ONLY_LOOKING = /^\x1b(?!\[200~)[[\]OP][^\r\n]*$/
 
 export async function typeInto(
   ctx: MutationCtx,
