@@ -22,6 +22,7 @@ nameProcess('codex')
 note(process.env.CODEX_STAND_IN_LOG, { type: 'launched', args: process.argv.slice(2), pid: process.pid })
 if (positionals[0] === 'app-server') {
   if (process.env.CODEX_STAND_IN_SERVER === 'broken') process.exit(1)
+  if (process.env.CODEX_STAND_IN_SERVER === 'stubborn') process.on('SIGTERM', () => {})
   await startServer()
 } else if (flags.remote && (flags['add-dir'] || flags.worktree)) {
   console.error('That option is not supported with --remote.')

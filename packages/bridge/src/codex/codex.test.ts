@@ -112,6 +112,17 @@ it("keeps an approval in the room past other hooks, and a sub-agent's sets nothi
   expect(await shown()).toEqual(['unknown', 'May I?', 'May I? Answer it in the terminal.', 'Allow Bash?', 'done'])
 })
 
+it('leaves the approval of a command that is too long to be shown to the terminal', async () => {
+  const { ask, bridge, sentOf } = await sessionInProcess()
+  const payload = codexHookInput(JSON.stringify({ tool_name: 'Bash', tool_input: { command: 'rm x'.padEnd(70_000) } }))
+  expect(await ask('codex-hook', { event: 'PermissionRequest', payload })).toEqual({})
+  await bridge.outbox.sent()
+  expect(sentOf('run_state_changed').at(-1)?.prompt).toEqual({
+    kind: 'question',
+    text: 'Allow Bash? Answer it in the terminal.',
+  })
+})
+
 it.each([
   ['its server exits', [], 'broken', "Codex's app server didn't start"],
   ['hooks are off', [], 'no-hooks', "Codex 0.166.0 won't run the bridge's hooks: it didn't load them (SessionStart, "],

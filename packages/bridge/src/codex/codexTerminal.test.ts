@@ -112,3 +112,9 @@ it("runs on a Codex that hashes hooks in another way, and ends the server when t
     .poll(() => [first, second].map((server) => isRunning(Number(server?.pid))), PATIENTLY)
     .toEqual([false, false])
 })
+
+it('a stop ends the screen, and also a server that ignores being asked to end', async () => {
+  const { ana, runId, all } = await teamWithCodex({ CODEX_STAND_IN_SERVER: 'stubborn' })
+  await ana.mutation(api.runs.stop, { runId })
+  await expect.poll(() => all('launched').map(({ pid }) => isRunning(Number(pid))), PATIENTLY).toEqual([false, false])
+})

@@ -16,6 +16,7 @@ export function codexHookInput(input: string): Record<string, unknown> {
   }
   if (isRecord(payload.tool_input) && JSON.stringify(payload.tool_input).length > TOOL_INPUT_LENGTH_MAX) {
     payload.tool_input = {}
+    payload.isInputDropped = true
   }
   return payload
 }

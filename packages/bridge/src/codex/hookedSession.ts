@@ -4,10 +4,11 @@ import { messageOf } from '@varlo/protocol/messageOf'
 import { inTheTerminal, type RunUpdate, textOf } from '../adapters'
 import { hookDecision } from '../claudeHooks/answers'
 import type { RunInbox } from '../runMessages/runInbox'
-import { signalGroup } from '../terminals/processGroups'
+import { endGroups, signalGroup } from '../terminals/processGroups'
 import type { BridgeTerminal } from '../terminals/terminal'
 import { relayedRequests } from './codexRelay'
 import { CodexTerminal } from './codexTerminal'
+import { STOP_WAIT_MS } from './serverProcess'
 
 type Payload = Record<string, unknown>
 export type Say = (request: Payload, signal: AbortSignal) => Promise<unknown>
@@ -26,7 +27,7 @@ export class HookedSession {
   ) {
     terminal.whileShared.addEventListener('abort', () => this.follower?.close())
     // A wrapper that ends in order has stopped its server and said so. This is for one that was killed.
-    void terminal.exited.then(() => this.follower?.pid && signalGroup(this.follower.pid, 'SIGTERM'))
+    void terminal.exited.then(() => this.endServer())
   }
 
   codexServer({ socket, pid, ended }: Payload): void {
@@ -47,10 +48,16 @@ export class HookedSession {
     const threadId = textOf(payload.session_id)
     if (threadId && !isSubagent) this.follower?.bind(threadId)
     const update = codexHookUpdate(event, payload)
-    if (update?.prompt) return this.codexApproval(update.prompt, isSubagent, signal)
+    if (update?.prompt) return this.codexApproval(update.prompt, payload, signal)
     if (update && !isSubagent) this.turnChanged(update)
     const lines = event === 'PostToolUse' ? await this.relay(payload, signal) : []
     return lines.length > 0 ? hookContext(event, lines.join('\n')) : {}
+  }
+
+  private async endServer(): Promise<void> {
+    const pid = this.follower?.pid
+    const killAt = performance.now() + STOP_WAIT_MS
+    if (pid && signalGroup(pid, 'SIGTERM')) await endGroups([pid], () => killAt)
   }
 
   private turnChanged(update: RunUpdate): void {
@@ -61,10 +68,13 @@ export class HookedSession {
   }
 
   /** Without a decision, Codex asks in the terminal. */
-  private async codexApproval(prompt: Prompt, isSubagent: boolean, signal: AbortSignal): Promise<object> {
+  private async codexApproval(prompt: Prompt, payload: Payload, signal: AbortSignal): Promise<object> {
     const { approvals } = this.terminal
+    const isSubagent = isFromSubagent(payload)
     if (approvals.isWaiting) return {}
-    const outcome = await approvals.ask({ prompt, call: isSubagent ? 'subagent' : 'session' }, signal)
+    const call = isSubagent ? 'subagent' : 'session'
+    // Nobody in the room may allow a command that was too long to be shown there.
+    const outcome = payload.isInputDropped ? 'cancelled' : await approvals.ask({ prompt, call }, signal)
     if (outcome === 'cancelled') this.terminal.report(inTheTerminal(prompt.text))
     if (outcome === 'cancelled' || outcome === 'withdrawn') return {}
     this.turnChanged(isSubagent ? this.turn : { state: 'working' })

@@ -10,7 +10,7 @@ import { signalGroup } from '../terminals/processGroups'
 import { waitAtMost } from '../timing/waitAtMost'
 
 const LOOK_MS = 50
-const STOP_WAIT_MS = 3000
+export const STOP_WAIT_MS = 3000
 
 export function socketName(terminalId: string): string {
   return `${createHash('sha256').update(terminalId).digest('hex').slice(0, 16)}.sock`
