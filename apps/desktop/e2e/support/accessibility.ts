@@ -9,6 +9,9 @@ const AXE_SOURCE = readFileSync(createRequire(import.meta.url).resolve('axe-core
 // Of less weight, or off by default, and held all the same.
 const ALSO_HELD = ['label-content-name-mismatch', 'aria-allowed-role', 'empty-table-header']
 
+// The kit sets these around an open menu. They pass the focus on at once, which axe-core can't know.
+const FOCUS_GUARDS = '[data-base-ui-focus-guard]'
+
 /** What axe-core finds serious or critical in the page as it stands, in both themes: a line for each element. */
 export async function accessibilityFaults(page: Page, within = 'html'): Promise<string[]> {
   if (!(await page.evaluate(() => 'axe' in window))) await page.evaluate(`${AXE_SOURCE}; null`)
@@ -35,7 +38,7 @@ export async function accessibilityFaults(page: Page, within = 'html'): Promise<
       root.dataset.theme = before
       return faults
     },
-    { alsoHeld: ALSO_HELD, context: within },
+    { alsoHeld: ALSO_HELD, context: { include: within, exclude: FOCUS_GUARDS } },
   )
 }
 
