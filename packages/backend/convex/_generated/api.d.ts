@@ -103,6 +103,7 @@ import type * as model_bridge_pairings from "../model/bridge/pairings.js";
 import type * as model_bridge_registration from "../model/bridge/registration.js";
 import type * as model_bridge_reports from "../model/bridge/reports.js";
 import type * as model_bridge_runRefs from "../model/bridge/runRefs.js";
+import type * as model_bridge_shortTexts from "../model/bridge/shortTexts.js";
 import type * as model_bridge_tables from "../model/bridge/tables.js";
 import type * as model_bridge_terminalReports from "../model/bridge/terminalReports.js";
 import type * as model_browsers_addresses from "../model/browsers/addresses.js";
@@ -500,6 +501,7 @@ declare const fullApi: ApiFromModules<{
   "model/bridge/registration": typeof model_bridge_registration;
   "model/bridge/reports": typeof model_bridge_reports;
   "model/bridge/runRefs": typeof model_bridge_runRefs;
+  "model/bridge/shortTexts": typeof model_bridge_shortTexts;
   "model/bridge/tables": typeof model_bridge_tables;
   "model/bridge/terminalReports": typeof model_bridge_terminalReports;
   "model/browsers/addresses": typeof model_browsers_addresses;
