@@ -38,6 +38,8 @@ export const DRAWERS: Screens<Drawer, { onClose: () => void }> = {
 
 export const DIALOGS: Screens<ShellDialog, { onClose: () => void }> = {
   newTask: onDemand(async () => (await import('./newWork/NewWork')).NewTask),
+  pickTask: onDemand(async () => (await import('./newWork/GiveTask')).PickTaskForAgent),
+  giveTask: onDemand(async () => (await import('../components/work/StartRunDialog')).StartRunDialog),
   newProject: onDemand(async () => (await import('./newWork/NewWork')).NewProject),
   newDirectMessage: onDemand(async () => (await import('./newConversation/NewDirectMessage')).NewDirectMessage),
   pairStart: onDemand(async () => (await import('./pairs/PairScreens')).PairStartScreen),

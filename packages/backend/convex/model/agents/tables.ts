@@ -1,5 +1,7 @@
+import { oneOf } from '@varlo/protocol/shapes'
 import { defineTable } from 'convex/server'
 import { v } from 'convex/values'
+import { SCOPE_IDS } from '../../lib/scopes'
 import { reach } from '../members/tables'
 import { vDeliveryStatus } from '../messages/tables'
 
@@ -18,7 +20,7 @@ export const agentsTables = {
     name: v.string(),
     prefix: v.string(),
     hash: v.string(),
-    scopes: v.array(v.string()),
+    scopes: v.array(oneOf(...SCOPE_IDS)),
     createdAt: v.number(),
     revokedAt: v.optional(v.number()),
   })

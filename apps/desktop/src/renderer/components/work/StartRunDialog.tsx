@@ -2,7 +2,7 @@ import { api } from '@varlo/backend/api'
 import type { Id } from '@varlo/backend/dataModel'
 import { STARTABLE_HARNESSES } from '@varlo/backend/lib/harnesses'
 import { shortRepo } from '@varlo/backend/lib/repos'
-import { useId, useState } from 'react'
+import { type ReactNode, useId, useState } from 'react'
 import { harnessName, runKind } from '../../../shared/analyticsSpec'
 import { useDialogLifetime } from '../../lib/drawing/dialogLifetime'
 import { useNav } from '../../lib/navigation/nav'
@@ -16,6 +16,7 @@ import { Field, Fields } from '../Field'
 import { TextArea } from '../Input'
 import { Notice } from '../Notice'
 import { DialogButtons } from './DialogButtons'
+import { AgentFields, type AgentWayStart, useAgentWay, WayField } from './startRun/agentWay'
 import {
   type Choices,
   firstChoices,
@@ -35,15 +36,18 @@ export type { RunAgain }
 
 const HARNESS_OPTIONS = STARTABLE_HARNESSES.map((value) => ({ value, label: harnessLabel(value) }))
 
-interface StartRunDialogProps {
+interface StartRunDialogProps extends AgentWayStart {
   taskId: Id<'tasks'>
   projectId?: Id<'projects'>
   from?: RunAgain
   onClose: () => void
 }
 
-/** Starts a harness on a machine: in a shared terminal or a Vud tab, which it then opens, or as a T3 Code thread. */
-export function StartRunDialog({ taskId, projectId, from, onClose }: StartRunDialogProps) {
+/**
+ * Starts a harness on a machine: in a shared terminal or a Vud tab, which it then opens, or as a T3 Code thread. Or it
+ * gives the task to an agent.
+ */
+export function StartRunDialog({ taskId, projectId, from, onClose, ...agentStart }: StartRunDialogProps) {
   const nav = useNav()
   const me = useSession().me.memberId
   const isShown = useDialogLifetime()
@@ -52,6 +56,7 @@ export function StartRunDialog({ taskId, projectId, from, onClose }: StartRunDia
   const machines = useZozuQuery(api.machines.list, {})
   const projects = useZozuQuery(api.projects.list, {})
   const [choices, change] = useChoices(from, machines, me)
+  const way = useAgentWay(taskId, agentStart)
 
   const projectRepos = projectId && (projects?.find((project) => project.projectId === projectId)?.repos ?? [])
   const repo = choices.repo ?? projectRepos?.[0] ?? ''
@@ -75,6 +80,30 @@ export function StartRunDialog({ taskId, projectId, from, onClose }: StartRunDia
     if (started.terminalId) nav.openTerminal(started.terminalId)
   }
 
+  async function give() {
+    if ((await way.give()) && isShown.current) onClose()
+  }
+
+  // Both ways draw the same frame, so that the choice between them keeps the focus.
+  const frame = (title: string, footer: ReactNode, fields: ReactNode) => (
+    <Dialog wide className="start-run" title={title} onClose={onClose} footer={footer}>
+      {from && !way.isOn && <Notice>{againNote(from, machines)}</Notice>}
+      <Fields>
+        <WayField way={way} />
+        {fields}
+      </Fields>
+    </Dialog>
+  )
+
+  if (way.isOn) {
+    const buttons = (
+      <DialogButtons onCancel={onClose} disabled={!way.picked} pendingText="Starting" onClick={give}>
+        Give to {way.picked?.name ?? 'an agent'}
+      </DialogButtons>
+    )
+    return frame('Give to an agent', buttons, <AgentFields way={way} />)
+  }
+
   const footer = (
     <>
       <p className="help grow" id={reasonId} role="status">
@@ -92,31 +121,30 @@ export function StartRunDialog({ taskId, projectId, from, onClose }: StartRunDia
     </>
   )
 
-  return (
-    <Dialog wide className="start-run" title={from ? 'Run again' : 'Start a run'} onClose={onClose} footer={footer}>
-      {from && <Notice>{againNote(from, machines)}</Notice>}
-      <Fields>
-        <Field label="Harness">
-          <Choice value={choices.harness} options={HARNESS_OPTIONS} onChange={(harness) => change({ harness })} />
+  return frame(
+    from ? 'Run again' : 'Start a run',
+    footer,
+    <>
+      <Field label="Harness" help={!from && way.agents?.length === 0 && 'Add agents or shared desktops in Settings.'}>
+        <Choice value={choices.harness} options={HARNESS_OPTIONS} onChange={(harness) => change({ harness })} />
+      </Field>
+      <WhereItRuns {...limited} offersVud={machines?.some(({ vud }) => vud?.available) === true} />
+      <RepoField projectRepos={projectRepos} value={repo} onChange={(typed) => change({ repo: typed })} />
+      <MachineField
+        machines={machines}
+        me={me}
+        value={choices.machineId}
+        onChange={(machineId) => change({ machineId, profileId: undefined })}
+      />
+      {!isThread && <ProfileField {...limited} />}
+      {!isThread && <AccessField {...limited} />}
+      <ModeField {...limited} />
+      {takesPrompt(choices) && (
+        <Field label="First prompt (optional)">
+          <TextArea value={choices.prompt} onChange={(event) => change({ prompt: event.target.value })} />
         </Field>
-        <WhereItRuns {...limited} offersVud={machines?.some(({ vud }) => vud?.available) === true} />
-        <RepoField projectRepos={projectRepos} value={repo} onChange={(typed) => change({ repo: typed })} />
-        <MachineField
-          machines={machines}
-          me={me}
-          value={choices.machineId}
-          onChange={(machineId) => change({ machineId, profileId: undefined })}
-        />
-        {!isThread && <ProfileField {...limited} />}
-        {!isThread && <AccessField {...limited} />}
-        <ModeField {...limited} />
-        {takesPrompt(choices) && (
-          <Field label="First prompt (optional)">
-            <TextArea value={choices.prompt} onChange={(event) => change({ prompt: event.target.value })} />
-          </Field>
-        )}
-      </Fields>
-    </Dialog>
+      )}
+    </>,
   )
 }
 

@@ -1,3 +1,4 @@
+import type { Id } from '@varlo/backend/dataModel'
 import { createContext, type Dispatch, type MouseEvent, type SetStateAction, use, useRef } from 'react'
 
 /** What the sidebar opens. Those with an `anchor` are popovers at the button that opened them. */
@@ -5,6 +6,8 @@ export type ShellDialog =
   | { name: 'newDirectMessage'; anchor: HTMLElement }
   | { name: 'newChannel'; anchor: HTMLElement }
   | { name: 'pairStart'; anchor: HTMLElement }
+  | { name: 'pickTask'; anchor: HTMLElement; agentId: Id<'agents'> }
+  | { name: 'giveTask'; taskId: Id<'tasks'>; projectId?: Id<'projects'>; agentId?: Id<'agents'>; toAgent?: boolean }
   | { name: 'newTask' }
   | { name: 'newProject' }
 

@@ -45,9 +45,9 @@ export function boardColumn<Column extends string>(task: { closedAt?: number; co
   return task.closedAt === undefined ? task.column : 'done'
 }
 
-/** Its turn is over. The terminal behind it may still be open. */
-export function isFinished(run: { state: string }): boolean {
-  return run.state === 'done' || run.state === 'failed' || run.state === 'stopped'
+/** Its turn is over. The terminal behind it may still be open. A run that the room lost track of ends as `unknown`. */
+export function isFinished(run: { state: string; endedAt?: number }): boolean {
+  return run.endedAt !== undefined || run.state === 'done' || run.state === 'failed' || run.state === 'stopped'
 }
 
 export function isOnOfflineMachine<Id>(run: { machine?: { machineId: Id } }, offlineIds: ReadonlySet<Id>): boolean {
@@ -71,4 +71,9 @@ export function mineOn({ belongsTo }: OwnedMachine, memberId: string): boolean {
 /** Owning its task gives no say over a run on a machine that its person keeps to themselves. */
 export function ownerMayAnswer(run: Pick<Run, 'onKeptMachine' | 'driver'>, me: string): boolean {
   return !run.onKeptMachine || run.driver?.addedBy?.memberId === me
+}
+
+/** The agent that a run went to, else the one that drives it. */
+export function agentOf(run: Pick<Run, 'driver' | 'given' | 'a2a'> | undefined): Run['driver'] {
+  return (run?.given ?? run?.a2a)?.agent ?? (run?.driver?.kind === 'agent' ? run.driver : undefined)
 }

@@ -4,13 +4,15 @@ import { QuestionForm } from '../../components/work/QuestionForm'
 import { useClockText } from '../../components/work/useClockText'
 import { sameValue } from '../../lib/drawing/sameValue'
 import { answerState, legacyAnswerDeadline } from '../../lib/states'
+import { agentOf } from '../../lib/work/work'
 import type { InboxEntry } from './inboxLayout'
 import { LeadFace } from './LeadFace'
+import { QuickReply } from './QuickReply'
 import { Reason } from './Reason'
 import { RowEnd } from './RowEnd'
 import { RowMenu } from './RowMenu'
 import { RowShortcuts } from './RowShortcuts'
-import { agentOf, answerableRun, approvalRun, leadRun, questionRun, runName } from './rowRules'
+import { answerableRun, approvalRun, leadRun, questionRun, replyRun, runName } from './rowRules'
 import { useRowSetting } from './rowSetting'
 import type { RowMenuKind } from './useCursor'
 import { useIsNear } from './useIsNear'
@@ -40,6 +42,7 @@ function DrawnRow({ entry, isFocused, menu, startsInView }: RowProps) {
   const delivery = useClockText(clock, (now) => (approval ? answerState(approval, now) : 'none'), isAnswerOpen)
   const answerable = isNeeded ? answerableRun(row, viewer, clock.read()) : undefined
   const asking = isNeeded ? questionRun(row, viewer) : undefined
+  const replied = isNeeded ? replyRun(row, viewer.me) : undefined
   const { promptId, questions } = asking?.prompt ?? {}
   const who = agentOf(lead) ?? (view === 'team' ? row.owner : undefined)
 
@@ -73,6 +76,7 @@ function DrawnRow({ entry, isFocused, menu, startsInView }: RowProps) {
       </button>
       {isFocused && <RowShortcuts entry={entry} isAnswerable={answerable !== undefined} />}
       {isNear && <RowEnd entry={entry} answerable={answerable} />}
+      {replied && <QuickReply key={replied.runId + replied.stateChangedAt} run={replied} />}
       {asking && promptId && questions && (
         <QuestionForm key={asking.runId + promptId} runId={asking.runId} promptId={promptId} questions={questions} />
       )}

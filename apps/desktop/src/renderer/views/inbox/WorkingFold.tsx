@@ -1,8 +1,9 @@
 import { Button } from '../../components/Button'
 import { IconButton } from '../../components/IconButton'
 import type { InboxRow } from '../../lib/room/records'
+import { agentOf } from '../../lib/work/work'
 import { LeadFace } from './LeadFace'
-import { agentOf, finishedState, leadRun, rowId } from './rowRules'
+import { finishedState, leadRun, rowId } from './rowRules'
 import { useRowSetting } from './rowSetting'
 import { doneWords, workingWords } from './summaryWords'
 

@@ -1,7 +1,7 @@
 import type { InboxRow, MemberId, Run } from '../../lib/room/records'
 import { answerLocked, answerState, isWaiting } from '../../lib/states'
 import { runLabel } from '../../lib/words/format'
-import { isFinished, isOnOfflineMachine, ownerMayAnswer } from '../../lib/work/work'
+import { agentOf, isFinished, isOnOfflineMachine, ownerMayAnswer } from '../../lib/work/work'
 
 /** Who is looking, and what they know of the team's machines. */
 export interface Viewer {
@@ -43,6 +43,13 @@ export function questionRun(row: InboxRow, viewer: Viewer): Run | undefined {
   return !isOnOfflineMachine(run, viewer.offline) && mayAnswer(row, run, viewer) ? run : undefined
 }
 
+/** The run whose plain question the viewer can answer in the row: an outside agent's. */
+export function replyRun(row: InboxRow, me: MemberId): Run | undefined {
+  const run = leadRun(row, me)
+  const isAsking = run && isWaiting(run) && run.prompt?.kind === 'question' && !run.prompt.questions?.length
+  return isAsking && run.canReply ? run : undefined
+}
+
 /** The run whose terminal the viewer can hand to someone else. */
 export function wheelRun({ runs }: InboxRow, viewer: Viewer): Run | undefined {
   return runs.find(
@@ -52,10 +59,6 @@ export function wheelRun({ runs }: InboxRow, viewer: Viewer): Run | undefined {
       !isFinished(run) &&
       !isOnOfflineMachine(run, viewer.offline),
   )
-}
-
-export function agentOf(run: Run | undefined): Run['driver'] {
-  return run?.driver?.kind === 'agent' ? run.driver : undefined
 }
 
 export function runName(run: Run): string {

@@ -4,7 +4,7 @@ import { StateIcon } from '../../components/StateIcon'
 import { RunFace } from '../../components/work/RunFace'
 import { STATE_META, showRun } from '../../lib/states'
 import { counted, runLabel } from '../../lib/words/format'
-import { isStopPending } from '../../lib/work/work'
+import { agentOf, isStopPending } from '../../lib/work/work'
 import { CHECKING, foldedRuns, type PlacedRun } from './cardRules'
 
 interface RunChipsProps {
@@ -32,7 +32,7 @@ export function RunChips({ runs, keptRunId, underDivider }: RunChipsProps) {
 }
 
 function RunChip({ run, isKept, underDivider }: { run: PlacedRun; isKept: boolean; underDivider: boolean }) {
-  const { isChecking, isAway, state, machine, driver } = run
+  const { isChecking, isAway, state, machine } = run
   const shown = isChecking ? { label: CHECKING, glyph: undefined } : showRun(run, 0, isAway)
   const hint = `${runLabel(run)}${machine ? ` on ${machine.name}` : ''}: ${shown.label}${isKept ? ', kept' : ''}`
   // On an offline machine a state keeps its shape and loses its colour.
@@ -48,7 +48,7 @@ function RunChip({ run, isKept, underDivider }: { run: PlacedRun; isKept: boolea
         label={shown.label}
         still
       />
-      {driver?.kind === 'agent' ? driver.name : runLabel(run)}
+      {agentOf(run)?.name ?? runLabel(run)}
       {isAway && !underDivider && <StateIcon state="unknown" glyph="offline" label="Machine offline" />}
     </span>
   )

@@ -1,9 +1,12 @@
 import type { Id } from '@varlo/backend/dataModel'
 import { memo } from 'react'
 import { Face } from '../../components/Faces'
+import { IconButton } from '../../components/IconButton'
 import { sameValue } from '../../lib/drawing/sameValue'
 import { useNav } from '../../lib/navigation/nav'
+import { useShellDialogs } from '../../lib/navigation/shellDialogs'
 import type { TaskRow } from '../../lib/room/records'
+import { useSession } from '../../lib/session'
 import { type PlacedRun, placeRuns } from './cardRules'
 import { RunChips } from './RunChips'
 import { TaskNote } from './TaskNote'
@@ -23,20 +26,31 @@ interface TaskCardsProps {
 }
 
 export function TaskCards({ tasks, viewer: { me, offlineIds }, raised, underDivider = false }: TaskCardsProps) {
+  const hasAgents = useSession().members.some(({ agentId }) => agentId)
   if (tasks.length === 0) return null
   return (
     <div className="board-cards" data-raised={raised || undefined}>
       {tasks.map((task) => (
-        <TaskCard
-          key={task.taskId}
-          task={{ ...task, runs: placeRuns(task.runs, offlineIds) }}
-          me={me}
-          underDivider={underDivider}
-        />
+        <div key={task.taskId} className="board-place">
+          <TaskCard task={{ ...task, runs: placeRuns(task.runs, offlineIds) }} me={me} underDivider={underDivider} />
+          {hasAgents && task.closedAt === undefined && <GiveButton taskId={task.taskId} projectId={task.projectId} />}
+        </div>
       ))}
     </div>
   )
 }
+
+const GiveButton = memo(function GiveButton(task: Pick<TaskRow, 'taskId' | 'projectId'>) {
+  const { setDialog } = useShellDialogs()
+  return (
+    <IconButton
+      small
+      icon="send"
+      label="Give to an agent"
+      onClick={() => setDialog({ name: 'giveTask', ...task, toAgent: true })}
+    />
+  )
+})
 
 interface TaskCardProps {
   task: Omit<TaskRow, 'runs'> & { runs: PlacedRun[] }

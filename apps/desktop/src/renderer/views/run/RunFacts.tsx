@@ -19,18 +19,26 @@ interface RunFactsProps {
 export function RunFacts({ run, label, clock, machineOffline }: RunFactsProps) {
   const { me, members } = useSession()
   const { harness, machine, repo, driver } = run
+  const agent = (run.a2a ?? run.given)?.agent
   return (
     <dl className="run-drawer-facts">
       <Fact name="State">
         <RunState run={run} clock={clock} machineOffline={machineOffline} />
         {!run.taskId && !run.private && <Tag boxed>Unfiled</Tag>}
       </Fact>
-      <Fact name="Coding tool">
-        <HarnessMark harness={harness} />
-        {harnessLabel(harness)}
-        {run.threadRef !== undefined && ' (T3 Code thread)'}
-        {run.joined && ' (joined)'}
-      </Fact>
+      {agent ? (
+        <Fact name="Agent">
+          <MemberFace member={agent} members={members} size={20} />
+          {agent.name}
+        </Fact>
+      ) : (
+        <Fact name="Coding tool">
+          <HarnessMark harness={harness} />
+          {harnessLabel(harness)}
+          {run.threadRef !== undefined && ' (T3 Code thread)'}
+          {run.joined && ' (joined)'}
+        </Fact>
+      )}
       {label && (
         <Fact name="Name">
           <span title={`Mention it as @${label}`}>{label}</span>

@@ -24,6 +24,7 @@ import {
   offlineMachines,
   previewTerminal,
 } from '../../lib/work/work'
+import { AgentRunDetails } from './AgentRunDetails'
 import { RunFacts } from './RunFacts'
 import { RunFiling } from './RunFiling'
 import { RunMessages } from './RunMessages'
@@ -39,7 +40,12 @@ export function RunPanel({ runId, onClose }: { runId: Id<'runs'>; onClose: () =>
       <TitleRow ruled title={<span title={title}>{title}</span>}>
         <IconButton icon="close" label="Close run" onClick={onClose} />
       </TitleRow>
-      {run && <RunDetails run={run} onClose={onClose} />}
+      {run &&
+        ((run.a2a ?? run.given) ? (
+          <AgentRunDetails run={run} onClose={onClose} />
+        ) : (
+          <RunDetails run={run} onClose={onClose} />
+        ))}
       {run === null && <Empty>This run is gone, or isn't yours to see.</Empty>}
     </>
   )

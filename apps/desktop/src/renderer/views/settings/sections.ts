@@ -27,6 +27,7 @@ export const PAGES: Partial<Record<SettingsSection, OnDemand<{ prefs: Preference
   machines: onDemand(async () => (await import('./machines/Machines')).Machines),
   profiles: onDemand(async () => (await import('./profiles/Profiles')).Profiles),
   setup: onDemand(async () => (await import('./SetupSettings')).SetupSettings),
+  agents: onDemand(async () => (await import('./agents/Agents')).Agents),
   members: onDemand(async () => (await import('./Members')).Members),
   github: onDemand(async () => (await import('./github/GitHub')).GitHub),
   calls: onDemand(async () => (await import('./Calls')).Calls),

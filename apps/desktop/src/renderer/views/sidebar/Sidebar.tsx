@@ -72,7 +72,7 @@ function Places({ needsYou }: { needsYou: number }) {
       )}
       {isLoaded ? (
         <>
-          {roster.length > 0 && <Roster entries={roster} />}
+          <Roster entries={roster} />
           <Heading>Voice</Heading>
           <VoiceRooms
             channels={inSidebarOrder(channels, projects)}

@@ -1,11 +1,13 @@
 import { api } from '@varlo/backend/api'
-import { useState } from 'react'
+import { useMemo, useState } from 'react'
 import { RunCard } from '../../components/work/RunCard'
 import type { RunAgain } from '../../components/work/StartRunDialog'
 import { createRunCardClock } from '../../lib/drawing/useNow'
 import type { Run, TaskDetail } from '../../lib/room/records'
 import { useAct, useSession } from '../../lib/session'
 import { isOnOfflineMachine, ownerMayAnswer } from '../../lib/work/work'
+import { A2AChat } from './agentChat/A2AChat'
+import { groupRuns } from './agentChat/runGroups'
 import type { MachinePresence } from './taskWords'
 
 interface TaskRunsProps {
@@ -19,6 +21,7 @@ export function TaskRuns({ task, presence: { isChecking, offlineIds }, onRunAgai
   const [clock] = useState(createRunCardClock)
   const keepRun = useAct(api.tasks.keepRun, { success: 'Run kept. Task closed.' })
   const { taskId, runs } = task
+  const groups = useMemo(() => groupRuns(runs), [runs])
   const isOwner = task.owner.memberId === me.memberId
   const isOpen = task.closedAt === undefined
 
@@ -29,11 +32,26 @@ export function TaskRuns({ task, presence: { isChecking, offlineIds }, onRunAgai
       : undefined
   }
 
+  const card = (run: Run) => (
+    <RunCard
+      key={run.runId}
+      run={run}
+      me={me.memberId}
+      clock={clock}
+      machinePresencePending={isChecking && run.machine !== undefined}
+      machineOffline={isOnOfflineMachine(run, offlineIds)}
+      kept={run.runId === task.keptRunId}
+      canAnswer={isAdmin || (isOwner && ownerMayAnswer(run, me.memberId)) || run.driver?.memberId === me.memberId}
+      onKeep={isOwner && isOpen ? () => keepRun({ taskId, runId: run.runId }) : undefined}
+      onRunAgain={runAgain(run)}
+    />
+  )
+
   return (
     <section className="task-part" aria-label="Runs">
       <header>
         <h2>Runs</h2>
-        {runs.length > 1 && <span className="help">Compare runs side by side.</span>}
+        {groups.length > 1 && <span className="help">Compare runs side by side.</span>}
         {isChecking && (
           <span className="help" role="status">
             Checking machine status…
@@ -44,20 +62,19 @@ export function TaskRuns({ task, presence: { isChecking, offlineIds }, onRunAgai
         <p className="hush">No runs yet. Start one, or run several agents and keep the best result.</p>
       )}
       <div className="task-runs">
-        {runs.map((run) => (
-          <RunCard
-            key={run.runId}
-            run={run}
-            me={me.memberId}
-            clock={clock}
-            machinePresencePending={isChecking && run.machine !== undefined}
-            machineOffline={isOnOfflineMachine(run, offlineIds)}
-            kept={run.runId === task.keptRunId}
-            canAnswer={isAdmin || (isOwner && ownerMayAnswer(run, me.memberId)) || run.driver?.memberId === me.memberId}
-            onKeep={isOwner && isOpen ? () => keepRun({ taskId, runId: run.runId }) : undefined}
-            onRunAgain={runAgain(run)}
-          />
-        ))}
+        {groups.map((group) =>
+          group.kind === 'card' ? (
+            card(group.run)
+          ) : (
+            <A2AChat
+              key={group.key}
+              runs={group.runs}
+              clock={clock}
+              kept={group.runs.some(({ runId }) => runId === task.keptRunId)}
+              onKeep={isOwner && isOpen ? ({ runId }) => keepRun({ taskId, runId }) : undefined}
+            />
+          ),
+        )}
       </div>
     </section>
   )

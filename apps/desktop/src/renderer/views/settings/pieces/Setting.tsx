@@ -6,19 +6,22 @@ interface SettingProps {
   label: ReactNode
   /** Quiet words beside the label, such as a count. */
   note?: ReactNode
+  /** At the right end of the label's line: a chip or a small button. */
+  side?: ReactNode
   /** Stands last. */
   help?: ReactNode
   children?: ReactNode
 }
 
 /** A part of a page. For one that is a single control, take a `Field` with the class `setting`. */
-export function Setting({ label, note, help, children }: SettingProps) {
+export function Setting({ label, note, side, help, children }: SettingProps) {
   const id = useId()
   return (
     <section className="setting" aria-labelledby={id}>
       <header>
         <h2 id={id}>{label}</h2>
         {note && <span className="help">{note}</span>}
+        {side && <div className="setting-side">{side}</div>}
       </header>
       {children}
       {help && <p className="help">{help}</p>}
@@ -26,7 +29,7 @@ export function Setting({ label, note, help, children }: SettingProps) {
   )
 }
 
-type SwitchSettingProps = ComponentProps<typeof OnOff> & Omit<SettingProps, 'note'>
+type SwitchSettingProps = ComponentProps<typeof OnOff> & Omit<SettingProps, 'note' | 'side'>
 
 /** The children follow the help. */
 export function SwitchSetting({ label, help, children, ...onOff }: SwitchSettingProps) {

@@ -1,0 +1,71 @@
+import type { Id } from '@varlo/backend/dataModel'
+import { useDialogLifetime } from '../../../lib/drawing/dialogLifetime'
+import type { A2aRunRecord, WholeRun } from '../../../lib/room/records'
+import { Button } from '../../Button'
+import { TextArea } from '../../Input'
+import { NOT_FOLLOWED, replyPlaceholder, takesReplyNow } from './a2aWords'
+import { FollowingButtons } from './FollowingButtons'
+import { isEnter, useReplyDraft } from './useReplyDraft'
+import './a2a.css'
+
+interface A2ARunActionsProps {
+  run: WholeRun
+  /** A reply may start the conversation's next run. */
+  onOpenRun?: (runId: Id<'runs'>) => void
+  onOpenPlace?: (place: NonNullable<A2aRunRecord['place']>) => void
+}
+
+export function A2ARunActions({ run, ...ways }: A2ARunActionsProps) {
+  if (!run.a2a || run.private) return null
+  return <Actions key={run.runId} run={run} a2a={run.a2a} {...ways} />
+}
+
+function Actions({ run, a2a, onOpenRun, onOpenPlace }: A2ARunActionsProps & { a2a: A2aRunRecord }) {
+  const { runId, state } = run
+  const { agent, place, replies, following } = a2a
+  const isShown = useDialogLifetime()
+  const draft = useReplyDraft(runId)
+  const canReply = takesReplyNow(a2a)
+  const openInChat = place && onOpenPlace && <Button onClick={() => onOpenPlace(place)}>Open in chat</Button>
+  if (!canReply && !openInChat && !following) return <p className="help">{NOT_FOLLOWED}</p>
+
+  async function send() {
+    const taker = await draft.send()
+    if (taker && taker !== runId && isShown.current) onOpenRun?.(taker)
+  }
+
+  return (
+    <div className="a2a-run">
+      {canReply && (
+        <TextArea
+          {...draft.box}
+          rows={2}
+          aria-label={`Reply to ${agent.name}`}
+          placeholder={replyPlaceholder(state, a2a)}
+          onKeyDown={(event) => {
+            if (!isEnter(event) || !(event.ctrlKey || event.metaKey)) return
+            event.preventDefault()
+            if (!event.repeat) void send()
+          }}
+        />
+      )}
+      {replies === 'conversation' && (
+        <p className="help">
+          {place
+            ? `Posted in the chat this run came from. ${agent.name} answers there with what was said before.`
+            : `${agent.name} gets it as a new run, with what was said before.`}
+        </p>
+      )}
+      <div className="a2a-buttons">
+        {canReply && (
+          <Button variant="primary" disabled={draft.isBlank} pending={draft.isSending} onClick={send}>
+            Send reply
+          </Button>
+        )}
+        {openInChat}
+        <span className="grow" />
+        <FollowingButtons runId={runId} a2a={a2a} />
+      </div>
+    </div>
+  )
+}
