@@ -5,7 +5,7 @@ import { takesWorkFrom } from '../a2a/endpoints'
 import { findA2aRun } from '../a2a/records'
 import { itemsOf } from '../inbox/showInbox'
 import { agentMembersOf } from '../members/members'
-import { MAX_LINE_LENGTH, shortened } from '../messages/words'
+import { firstWords } from '../messages/words'
 import { getRow } from '../rows'
 import { lastReportOf } from '../runs/given'
 import { isLive, isPrivateTo, maySeeRun } from '../runs/rights'
@@ -91,5 +91,5 @@ async function statusOf(ctx: QueryCtx, runs: Doc<'runs'>[]): Promise<Status> {
 async function statusLine(ctx: QueryCtx, { _id: runId, givenTo, harness }: Doc<'runs'>): Promise<string | undefined> {
   if (!givenTo) return undefined
   const said = harness === 'a2a' ? (await findA2aRun(ctx, runId))?.lastMessage : (await lastReportOf(ctx, runId))?.text
-  return said && shortened(said.replace(/\s+/g, ' '), MAX_LINE_LENGTH)
+  return said && firstWords({ body: said, format: 'markdown' })
 }

@@ -15,12 +15,12 @@ interface BoardProps extends BoardScope {
 }
 
 export function Board({ title, onNewTask, ...scope }: BoardProps) {
-  const me = useSession().me.memberId
+  const { me, members } = useSession()
   const pages = useTaskPages(scope, 'open')
   const machines = useZozuQuery(api.machines.list, {})
   const offlineIds = useMemo(() => machines && offlineMachines(machines), [machines])
   const [isHistoryShown, setHistoryShown] = useState(false)
-  const viewer = { me, offlineIds }
+  const viewer = { me: me.memberId, offlineIds, hasAgents: members.some(({ agentId }) => agentId) }
   const scopeKey = String(scope.isMine)
 
   if (pages.status === 'LoadingFirstPage') {

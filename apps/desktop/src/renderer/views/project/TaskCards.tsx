@@ -6,7 +6,6 @@ import { sameValue } from '../../lib/drawing/sameValue'
 import { useNav } from '../../lib/navigation/nav'
 import { useShellDialogs } from '../../lib/navigation/shellDialogs'
 import type { TaskRow } from '../../lib/room/records'
-import { useSession } from '../../lib/session'
 import { type PlacedRun, placeRuns } from './cardRules'
 import { RunChips } from './RunChips'
 import { TaskNote } from './TaskNote'
@@ -15,6 +14,8 @@ export interface BoardViewer {
   me: string
   /** Absent while the machines load. */
   offlineIds: ReadonlySet<Id<'machines'>> | undefined
+  /** The team has one to give a task to. */
+  hasAgents?: boolean
 }
 
 interface TaskCardsProps {
@@ -25,8 +26,12 @@ interface TaskCardsProps {
   underDivider?: boolean
 }
 
-export function TaskCards({ tasks, viewer: { me, offlineIds }, raised, underDivider = false }: TaskCardsProps) {
-  const hasAgents = useSession().members.some(({ agentId }) => agentId)
+export function TaskCards({
+  tasks,
+  viewer: { me, offlineIds, hasAgents },
+  raised,
+  underDivider = false,
+}: TaskCardsProps) {
   if (tasks.length === 0) return null
   return (
     <div className="board-cards" data-raised={raised || undefined}>

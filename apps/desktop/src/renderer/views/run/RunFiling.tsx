@@ -12,7 +12,7 @@ interface RunFilingProps {
   run: Run
   onFiled: () => void
   /** Stands at the right end of the buttons. */
-  children: ReactNode
+  children?: ReactNode
 }
 
 /** Stays drawn, though empty, once the run has a task: the room shows that before it answers the filing. */
