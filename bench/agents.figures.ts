@@ -13,10 +13,10 @@ it.each(['webhook', 'gateway'])(
   'a mention on its way to a %s',
   async (way) => {
     const { ana } = await makeTeam(await openHost(), ['Ana'])
-    let arrival = Promise.withResolvers<void>()
+    let onArrival = () => {}
     const url: string = await serveRoutes({}, ({ method }) => {
       if (method === 'GET') return { json: { name: 'Atlas', url } }
-      arrival.resolve()
+      onArrival()
       return { json: { result: { kind: 'message', parts: [{ text: 'Noted.' }] } } }
     })
     const agentId = await ana.mutation(api.agents.add, { name: 'Atlas', connection: 'http' })
@@ -29,9 +29,10 @@ it.each(['webhook', 'gateway'])(
 
     const samples: number[] = []
     for (let round = 0; round < MENTIONS; round++) {
-      arrival = Promise.withResolvers()
       const start = performance.now()
-      const arrived = arrival.promise.then(() => performance.now() - start)
+      const arrived = new Promise<number>((resolve) => {
+        onArrival = () => resolve(performance.now() - start)
+      })
       await ana.mutation(api.messages.post, { channelId, body })
       samples.push(await arrived)
       // The next one mustn't queue behind this one's answer.
