@@ -3,8 +3,8 @@ import { dirname, join, sep } from 'node:path'
 import { shQuoteIfNeeded } from '@varlo/protocol/quoting'
 import { installMcp, installSkill, skillDir, skillState } from '@varlo/zozu-client/agentSetup'
 import { mcpProgram } from '@varlo/zozu-client/self'
+import { SITE_ORIGIN } from '../../shared/buildSettings'
 import type { AgentSetupState, CommandPlatform, McpAnswer, McpHarness, SkillTarget } from '../../shared/commandsSpec'
-import { WEBSITE } from '../buildSettings'
 import { cliDeps } from './cliDeps'
 
 export interface AgentDeps {
@@ -49,7 +49,7 @@ export async function installAgentSkill(deps: AgentDeps, target: SkillTarget): P
 export async function addMcpServer(deps: AgentDeps, harness: McpHarness): Promise<McpAnswer> {
   if (deps.appImage) {
     throw new Error(
-      `The AppImage opens from a new temporary folder each time, so a harness can't keep a path to its varlo-mcp. Install the .deb from ${WEBSITE ?? ''}/download to add it.`,
+      `The AppImage opens from a new temporary folder each time, so a harness can't keep a path to its varlo-mcp. Install the .deb from ${SITE_ORIGIN ?? ''}/download to add it.`,
     )
   }
   // The harness is found where the person's own terminal finds it.

@@ -1,4 +1,5 @@
 import { fitsLoosely } from '@varlo/protocol'
+import { cutWhole } from '@varlo/protocol/cutWhole'
 import { isRecord } from '@varlo/protocol/isRecord'
 import { type Infer, v } from 'convex/values'
 import { MINUTE_MS } from '../../lib/durations'
@@ -149,6 +150,6 @@ async function ask(method: string, path: string, body?: object): Promise<unknown
   })
   const answer: unknown = await response.json().catch(() => ({}))
   if (response.ok) return answer
-  const why = fitsLoosely(vRefusal, answer) ? `: ${answer.error.message.slice(0, MAX_ERROR_LENGTH)}` : '.'
+  const why = fitsLoosely(vRefusal, answer) ? `: ${cutWhole(answer.error.message, MAX_ERROR_LENGTH)}` : '.'
   throw new ProviderError(`The provider answered with status ${response.status}${why}`, response.status)
 }
