@@ -54,7 +54,8 @@ export function assembleApp(shell: DesktopShell, launch: Launch, dataFolder: str
     packaged: launch.packaged,
   })
   const build = { packaged: launch.packaged, platform: process.platform, version: APP_VERSION, env: process.env }
-  const loginItem = new LoginItem({ build, dataFolder, command: shell.facts.command, system: shell.loginItem })
+  const { command, isInstalled } = shell.facts
+  const loginItem = new LoginItem({ build, dataFolder, command, isInstalled, system: shell.loginItem })
   return {
     shell,
     launch,

@@ -12,9 +12,9 @@ const menuEntry = (exec: string, version: string) =>
 function computer() {
   const home = temporaryFolder()
   const env = { XDG_CONFIG_HOME: join(home, 'config'), XDG_DATA_HOME: join(home, 'share') }
-  function launch(changes: Partial<LoginItemOptions['build']> = {}, command = ['/opt/varlo']) {
+  function launch(changes: Partial<LoginItemOptions['build']> = {}, command = ['/opt/varlo'], isInstalled = true) {
     const build = { packaged: true, platform: 'linux', version: '1.0.0', ...changes, env: { ...env, ...changes.env } }
-    const item = new LoginItem({ build, dataFolder: home, command, system: undefined })
+    const item = new LoginItem({ build, dataFolder: home, command, isInstalled, system: undefined })
     item.applyAtLaunch()
     return item
   }
@@ -39,6 +39,14 @@ it('turns itself on at the first launch that can, and never again after someone 
   expect(launch().set(true).on).toBe(true)
   launch().set(false)
   expect([launch().state().on, existsSync(autostart)]).toEqual([false, false])
+})
+
+it('waits for the switch in a clone, and leaves the default to an installed app', () => {
+  const clone = ({ launch }: ReturnType<typeof computer>) => launch({}, ['/usr/bin/node', '/clone/main.js'], false)
+  const tried = computer()
+  expect(clone(tried).state()).toMatchObject({ supported: true, on: false })
+  expect(tried.launch().state().on).toBe(true)
+  expect(clone(computer()).set(true).on).toBe(true)
 })
 
 it('stays off in a test build, and is not offered where it could not work', () => {

@@ -17,6 +17,8 @@ export interface LoginItemOptions {
   dataFolder: string
   /** What opens the app. */
   command: string[]
+  /** A clone offers the switch, but whoever only tries it hasn't asked to see it at every login. */
+  isInstalled: boolean
   system: SystemLoginItem | undefined
 }
 
@@ -24,35 +26,38 @@ export interface LoginItemOptions {
 export class LoginItem {
   /** Missing where it can't be set. */
   private readonly item: SystemLoginItem | undefined
-  private readonly isInstalledOnLinux: boolean
+  private readonly hasOwnEntry: boolean
   private readonly defaultFile: string
 
   constructor(private readonly options: LoginItemOptions) {
     const { packaged, platform, env } = options.build
     this.defaultFile = join(options.dataFolder, 'startup.json')
-    this.isInstalledOnLinux = packaged && platform === 'linux'
+    this.hasOwnEntry = packaged && platform === 'linux'
     // An AppImage runs from a mount that is gone by the next login.
-    if (this.isInstalledOnLinux) this.item = this.autostart(env.APPIMAGE ? [env.APPIMAGE] : options.command)
+    if (this.hasOwnEntry) this.item = this.autostart(env.APPIMAGE ? [env.APPIMAGE] : options.command)
     else if (packaged) this.item = options.system
   }
 
   applyAtLaunch(): void {
-    const { item, isInstalledOnLinux } = this
-    const { env, version } = this.options.build
+    const { item, hasOwnEntry } = this
+    const {
+      build: { env, version },
+      isInstalled,
+    } = this.options
     if (!item) return
-    if (isInstalledOnLinux && env.APPIMAGE) this.repairMenuEntry(env.APPIMAGE)
+    if (hasOwnEntry && env.APPIMAGE) this.repairMenuEntry(env.APPIMAGE)
     orWarn('open at login not set', () => {
-      if (channelOf(version) === 'latest' && !this.isDefaultDone()) {
+      if (isInstalled && channelOf(version) === 'latest' && !this.isDefaultDone()) {
         item.write(true)
         log.info('startup', 'open at login turned on by default')
-      } else if (isInstalledOnLinux && item.read().on) item.write(true)
-      this.markDefaultDone()
+      } else if (hasOwnEntry && item.read().on) item.write(true)
+      if (isInstalled) this.markDefaultDone()
     })
   }
 
   /** An update gives the AppImage a new name as the app quits, so nothing here may wait. */
   followAppImage(image: string): void {
-    if (!this.isInstalledOnLinux) return
+    if (!this.hasOwnEntry) return
     this.repairMenuEntry(image)
     orWarn('open at login not moved', () => {
       if (!this.state().on) return

@@ -67,6 +67,8 @@ export interface ShellFacts {
   /** Where the system keeps the data folders of its applications. */
   applicationData: string
   executable: string
+  /** Whether an installer put this app here. Else it runs from a clone. */
+  isInstalled: boolean
   /** What opens this app again. */
   command: string[]
   /** Added to the environment, this makes `executable` run a script instead of opening the app. */

@@ -29,6 +29,7 @@ export class ChromiumShell implements DesktopShell {
   readonly facts = {
     applicationData: applicationDataFolder(),
     executable: process.execPath,
+    isInstalled: false,
     command: process.argv.slice(0, 2),
     scriptMode: {},
   }

@@ -55,6 +55,7 @@ export class ElectronShell implements DesktopShell {
   readonly facts = {
     applicationData: app.getPath('appData'),
     executable: process.execPath,
+    isInstalled: app.isPackaged,
     command: app.isPackaged ? [process.execPath] : process.argv.slice(0, 2),
     scriptMode: { ELECTRON_RUN_AS_NODE: '1' },
   }
