@@ -114,6 +114,11 @@ export async function startGitHub(installed: Record<number, Installed> = {}) {
   }
 }
 
+/** What the person reads on the room's page that GitHub sent them back to. */
+export function codeOn(page: string): string {
+  return /<code>(.+)<\/code>/.exec(page)?.[1] ?? ''
+}
+
 function describe(id: string, { login, owners, suspended }: Installed) {
   return {
     id: Number(id),

@@ -7,7 +7,7 @@ import { temporaryFolder } from '@varlo/bridge/testing'
 import { chromium, type Locator, type Page } from 'playwright-core'
 import { expect, it, onTestFinished } from 'vitest'
 import { startCloud } from '../../../stand-ins/cloud/testing'
-import { startGitHub } from '../../../stand-ins/github/testing'
+import { codeOn, startGitHub } from '../../../stand-ins/github/testing'
 import { findBrowser } from '../src/main/shell/presentShell'
 import {
   accessibilityFaults,
@@ -128,7 +128,10 @@ it('opens every page by keyboard, and sets up agents, profiles, GitHub and cloud
   )
   await button(settings, 'Connect GitHub').click()
   await shows(settings, 'Finish picking an account')
-  await fetch(await github.visit(await page.evaluate(() => sessionStorage.opened), { user: 'ana' }))
+  const returned = await fetch(await github.visit(await page.evaluate(() => sessionStorage.opened), { user: 'ana' }))
+  await settings.getByRole('textbox', { name: 'Code' }).fill(codeOn(await returned.text()))
+  await look(app, 'code from the browser')
+  await page.keyboard.press('Enter')
   await shows(settings, 'Not your account')
   await look(app, 'finish connecting')
   await button(settings, 'Connect').click()

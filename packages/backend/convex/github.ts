@@ -11,6 +11,7 @@ import {
   keepReturn,
   showConnects,
   startConnect,
+  takeCode,
   takeState,
   vChecked,
   vReturn,
@@ -41,7 +42,7 @@ export const connect = teamMutation({
   scope: 'team.admin',
   only: 'people',
   description:
-    "Begin to connect a GitHub account. Open the answer's address, then confirm an account of github.connects.",
+    "Begin to connect a GitHub account. Open the answer's address, pass the code it ends with to github.enterCode, then confirm an account of github.connects.",
   args: {},
   handler: (ctx) => startConnect(ctx, ctx.caller),
 })
@@ -52,6 +53,14 @@ export const connects = teamQuery({
   description: 'Your connects that have come back from GitHub, with the accounts that each offers.',
   args: {},
   handler: (ctx) => showConnects(ctx, ctx.caller),
+})
+
+export const enterCode = teamMutation({
+  scope: 'team.admin',
+  only: 'people',
+  description: 'Enter the code that your browser showed after GitHub. Until then your connect offers no account.',
+  args: { connectId, code: v.string() },
+  handler: (ctx, args) => takeCode(ctx, ctx.caller, args.connectId, args.code),
 })
 
 export const confirmConnect = teamMutation({

@@ -3,7 +3,7 @@ import { once } from 'node:events'
 import { fileURLToPath } from 'node:url'
 import { startTestHost } from '@varlo/room-host/testing'
 import { expect, it, onTestFinished } from 'vitest'
-import { startGitHub } from '../../../stand-ins/github/testing'
+import { codeOn, startGitHub } from '../../../stand-ins/github/testing'
 import { api } from '../convex/_generated/api'
 import { HOUR_MS, MINUTE_MS } from '../convex/lib/durations'
 import { makeTeam, openRoom, refusalOf, type TestMember } from '.'
@@ -30,17 +30,24 @@ async function openGitHub() {
   async function comeBack(member: TestMember, choice: Parameters<typeof github.visit>[1]) {
     const address = await github.visit((await member.mutation(api.github.connect, {})).url, choice)
     const page = await (await room.fetch(address)).text()
-    return { address, page, flow: (await member.query(api.github.connects, {})).at(-1) ?? expect.fail() }
+    return { address, page, flow: await newest(member) }
+  }
+  const newest = async (member: TestMember) => (await member.query(api.github.connects, {})).at(-1) ?? expect.fail()
+  /** The member finishes too, and so sees the code. */
+  async function offered(member: TestMember, choice: Parameters<typeof github.visit>[1]) {
+    const { page, flow } = await comeBack(member, choice)
+    await member.mutation(api.github.enterCode, { connectId: flow.connectId, code: codeOn(page).toLowerCase() })
+    return newest(member)
   }
   async function connect(member: TestMember, installationId: number) {
-    const { flow } = await comeBack(member, { user: member.name.toLowerCase() })
+    const flow = await offered(member, { user: member.name.toLowerCase() })
     await member.mutation(api.github.confirmConnect, { connectId: flow.connectId, installationId })
     await room.advance(0)
   }
   const accounts = async (member = team.ana) => (await member.query(api.github.accounts, {})).accounts
   const found = async (search: string) =>
     (await team.ben.query(api.github.repos, { search })).map((one) => one.fullName)
-  return { ...team, room, github, comeBack, connect, accounts, found }
+  return { ...team, room, github, comeBack, offered, connect, accounts, found }
 }
 
 it('connects an account once its starter confirms it, and fills the pickers', async () => {
@@ -65,9 +72,20 @@ it("links nothing for a return with someone else's state, nor for a made-up or u
   const { address, page, flow } = await comeBack(ana, { user: 'ben', installation_id: String(BEN) })
   await room.advance(MINUTE_MS)
   expect([await accounts(), await ben.query(api.github.connects, {})]).toEqual([[], []])
-  expect([flow.githubLogin, page]).toEqual(['ben', expect.stringContaining('Ana now chooses an account for Tidewater')])
-  const taking = ben.mutation(api.github.confirmConnect, { connectId: flow.connectId, installationId: BEN })
-  expect(await refusalOf(taking)).toBe('conflict')
+  expect(flow).toMatchObject({ githubLogin: 'ben', needsCode: true, accounts: [] })
+  expect(page).toContain('It lets Ana connect your GitHub accounts to Tidewater')
+
+  // Ana has tricked Ben into finishing her link. She has no code but that of another connect of hers.
+  const { connectId } = flow
+  const ownCode = codeOn((await comeBack(ana, { user: 'ana' })).page)
+  for (const code of ['', ownCode]) {
+    expect(await refusalOf(ana.mutation(api.github.enterCode, { connectId, code }))).toBe('invalid')
+  }
+  expect(await refusalOf(ben.mutation(api.github.enterCode, { connectId, code: codeOn(page) }))).toBe('conflict')
+  for (const member of [ana, ben]) {
+    const taking = member.mutation(api.github.confirmConnect, { connectId, installationId: BEN })
+    expect(await refusalOf(taking)).toBe('conflict')
+  }
   for (const again of [address, '/github/return?state=guess&code=of-ana', '/github/return']) {
     expect((await room.fetch(again)).status).toBe(410)
   }
@@ -77,19 +95,16 @@ it("links nothing for a return with someone else's state, nor for a made-up or u
 })
 
 it('offers only what is theirs to give, and reads that again at the confirmation', async () => {
-  const { room, github, ana, ben, comeBack, accounts } = await openGitHub()
+  const { room, github, ana, ben, offered, accounts } = await openGitHub()
   const refusals = (flow: { accounts: { refusal?: string }[] }) => flow.accounts.map(({ refusal }) => refusal)
-  const outsider = (await comeBack(ana, { user: 'cy' })).flow
+  const outsider = await offered(ana, { user: 'cy' })
   expect(refusals(outsider)).toEqual(['owner', 'self'])
-  expect(refusals((await comeBack(ben, { user: 'ben', installation_id: String(BEN) })).flow)).toEqual([
-    undefined,
-    'admin',
-  ])
+  expect(refusals(await offered(ben, { user: 'ben', installation_id: String(BEN) }))).toEqual([undefined, 'admin'])
   const confirm = ({ connectId }: typeof outsider, installationId: number) =>
     refusalOf(ana.mutation(api.github.confirmConnect, { connectId, installationId }))
   expect([await confirm(outsider, ACME), await confirm(outsider, BEN)]).toEqual(['forbidden', 'invalid'])
 
-  const { flow } = await comeBack(ana, { user: 'ana' })
+  const flow = await offered(ana, { user: 'ana' })
   github.installed[ACME] = { login: 'acme', owners: ['ben'], seenBy: ['ana'], repos: [] }
   await confirm(flow, ACME)
   await room.advance(0)
@@ -169,8 +184,9 @@ it('makes the App by its script, after which an account can be connected', { tim
   await fetch(target, { method: 'POST', body: new URLSearchParams({ manifest }) })
   expect(await exited).toEqual([0, null])
 
-  await fetch(await github.visit((await ana.mutation(api.github.connect, {})).url, { user: 'ana' }))
+  const page = await fetch(await github.visit((await ana.mutation(api.github.connect, {})).url, { user: 'ana' }))
   const [{ connectId } = expect.fail()] = await ana.query(api.github.connects, {})
+  await ana.mutation(api.github.enterCode, { connectId, code: codeOn(await page.text()) })
   await ana.mutation(api.github.confirmConnect, { connectId, installationId: ANA })
   await expect.poll(() => ana.query(api.github.repos, { search: '' }), { timeout: 20_000 }).toHaveLength(1)
 })

@@ -5,6 +5,8 @@ import { bytesToHex, concatBytes, utf8ToBytes } from '@noble/hashes/utils.js'
 import { fromBase64Url, toBase64Url } from './base64url'
 
 const SEAL_NONCE_BYTES = 24
+// The scrubber of logs and error reports knows a code by exactly this alphabet and form.
+const CODE_ALPHABET = 'ABCDEFGHJKLMNPQRSTUVWXYZ23456789'
 
 /** How much of a secret is kept readable, so that people can tell theirs apart. */
 export const SHOWN_PREFIX_LENGTH = 10
@@ -20,6 +22,17 @@ export function secretBytes(): Uint8Array {
 
 export function hashSecret(text: string): string {
   return bytesToHex(sha256(utf8ToBytes(text)))
+}
+
+/** A secret that is short enough to type, for what soon expires. */
+export function newCode(): string {
+  const signs = Array.from(secretBytes().slice(0, 8), (byte) => CODE_ALPHABET[byte % CODE_ALPHABET.length]).join('')
+  return `${signs.slice(0, 4)}-${signs.slice(4)}`
+}
+
+/** People type these in any case, and with or without the hyphen. */
+export function hashCode(code: string): string {
+  return hashSecret(code.toUpperCase().replace(/[\s-]/g, ''))
 }
 
 /** Each `key` names one use, so that what was signed for one is worth nothing for another. */

@@ -6,7 +6,7 @@ import { MINUTE_MS } from '../../lib/durations'
 import { refuse } from '../call/refuse'
 import { getMember, isAdmin } from '../members/members'
 import { getRow } from '../rows'
-import { hashSecret, newSecret } from '../secrets'
+import { hashCode, hashSecret, newSecret } from '../secrets'
 import { accountsOf, addAccount, MAX_ACCOUNTS, removeAccount } from './accounts'
 import { isConfigured, webAddress } from './client'
 import { type Offer, vOffer } from './tables'
@@ -25,7 +25,7 @@ const WHY: Record<NonNullable<Offer['refusal']>, string> = {
 
 export const vReturn = v.union(
   v.object({ cancelled: v.string() }),
-  v.object({ githubLogin: v.string(), userToken: v.string(), offers: v.array(vOffer) }),
+  v.object({ githubLogin: v.string(), userToken: v.string(), codeHash: v.string(), offers: v.array(vOffer) }),
 )
 export const vChecked = v.union(v.object({ refused: v.string() }), v.object({ offer: vOffer }))
 
@@ -70,7 +70,8 @@ export async function showConnects(ctx: QueryCtx, member: Member) {
   const returned = (await connectsOf(ctx, member)).filter(({ status }) => status !== 'started')
   return returned.map((connect) => {
     const { _id: connectId, expiresAt, status, githubLogin, connectedLogin, cancelled, checkStaleAt } = connect
-    const accounts = connect.accounts.map((offer) => {
+    const needsCode = connect.codeHash !== undefined
+    const accounts = (needsCode ? [] : connect.accounts).map((offer) => {
       const refusal = refusalFor(offer, memberIsAdmin)
       const connected = connectedIds.includes(offer.installationId)
       const checking = status === 'checking' && connect.checkedId === offer.installationId
@@ -83,7 +84,18 @@ export async function showConnects(ctx: QueryCtx, member: Member) {
         checking,
       }
     })
-    return { connectId, expiresAt, status, githubLogin, teamName, connectedLogin, cancelled, checkStaleAt, accounts }
+    return {
+      connectId,
+      expiresAt,
+      status,
+      githubLogin,
+      teamName,
+      connectedLogin,
+      cancelled,
+      checkStaleAt,
+      needsCode,
+      accounts,
+    }
   })
 }
 
@@ -92,9 +104,16 @@ export async function findOwnConnect(ctx: QueryCtx, member: Member, connectId: I
   return connect?.memberId === member._id ? connect : undefined
 }
 
+/** Anyone can pass their install link on. Only the code shows that the member is who signed in at GitHub. */
+export async function takeCode(ctx: MutationCtx, member: Member, connectId: Id<'githubConnects'>, code: string) {
+  const { codeHash } = await requireReturned(ctx, member, connectId)
+  if (codeHash && codeHash !== hashCode(code)) refuse('invalid', "That isn't the code that your browser shows.")
+  await ctx.db.patch(connectId, { codeHash: undefined })
+}
+
 export async function beginCheck(ctx: MutationCtx, member: Member, connectId: Id<'githubConnects'>, checkedId: number) {
-  const connect = await findOwnConnect(ctx, member, connectId)
-  if (!connect?.userToken || connect.expiresAt <= Date.now()) refuse('conflict', EXPIRED)
+  const connect = await requireReturned(ctx, member, connectId)
+  if (connect.codeHash) refuse('conflict', 'First enter the code that your browser shows.')
   if (connect.status === 'checking' && Date.now() < (connect.checkStaleAt ?? 0)) {
     refuse('conflict', 'Another account is being checked. Try again in a moment.')
   }
@@ -130,6 +149,12 @@ export async function leaveGitHub(ctx: MutationCtx, member: Member): Promise<voi
   for (const { _id, type, connectedById } of await accountsOf(ctx, member.teamId)) {
     if (type === 'User' && connectedById === member._id) await removeAccount(ctx, _id)
   }
+}
+
+async function requireReturned(ctx: QueryCtx, member: Member, connectId: Id<'githubConnects'>) {
+  const connect = await findOwnConnect(ctx, member, connectId)
+  if (!connect?.userToken || connect.expiresAt <= Date.now()) refuse('conflict', EXPIRED)
+  return { ...connect, userToken: connect.userToken }
 }
 
 async function offerAgain(ctx: MutationCtx, connect: Connect, refused: string): Promise<void> {

@@ -3,12 +3,12 @@ import { internal } from '../../_generated/api'
 import { httpAction } from '../../_generated/server'
 import { escapeHtml } from '../../lib/escapeHtml'
 import { plainPage } from '../http/plainPage'
-import { seal } from '../secrets'
+import { hashCode, newCode, seal } from '../secrets'
 import { failureText, userToken } from './client'
 import type { vReturn } from './connects'
 import { readOffers } from './installations'
 
-/** It links nothing: whoever finished at GitHub need not be who started here. The page tells them who that was. */
+/** It links nothing: whoever finished at GitHub need not be who started here. Only they see the page's code. */
 export const returnRoute = httpAction(async (ctx, request): Promise<Response> => {
   const query = new URL(request.url).searchParams
   const started = await ctx.runMutation(internal.github.takeReturn, { state: query.get('state') ?? '' })
@@ -19,19 +19,20 @@ export const returnRoute = httpAction(async (ctx, request): Promise<Response> =>
       410,
     )
   }
-  const returned = await readReturn(query)
+  const code = newCode()
+  const returned = await readReturn(query, hashCode(code))
   await ctx.runMutation(internal.github.offerAccounts, { connectId: started.connectId, returned })
-  const lines =
+  const body =
     'cancelled' in returned
-      ? [returned.cancelled]
-      : [
-          `${started.memberName} now chooses an account for ${started.teamName} in Settings, GitHub.`,
-          "If that isn't you, revoke this App's authorization in your GitHub settings now.",
-        ]
-  return plainPage('Go back to Varlo Roda', lines.map((line) => `<p>${escapeHtml(line)}</p>`).join('\n'))
+      ? `<p>${escapeHtml(returned.cancelled)}</p>`
+      : `<p>Enter this code in Settings, GitHub:</p>
+<code>${code}</code>
+<p>It lets ${escapeHtml(started.memberName)} connect your GitHub accounts to ${escapeHtml(started.teamName)}.</p>
+<p>Give it to nobody. If someone sent you the link that led here, close this page.</p>`
+  return plainPage('Go back to Varlo Roda', body)
 })
 
-async function readReturn(query: URLSearchParams): Promise<Infer<typeof vReturn>> {
+async function readReturn(query: URLSearchParams, codeHash: string): Promise<Infer<typeof vReturn>> {
   const code = query.get('code')
   if (query.get('setup_action') === 'request') {
     return { cancelled: 'An owner of the organization must approve the App on GitHub first. Then connect again.' }
@@ -41,7 +42,7 @@ async function readReturn(query: URLSearchParams): Promise<Infer<typeof vReturn>
     const token = await userToken(code)
     const { githubLogin, offers } = await readOffers(token, Number(query.get('installation_id')))
     if (offers.length === 0) return { cancelled: `The App isn't installed on any account of ${githubLogin}.` }
-    return { githubLogin, offers, userToken: seal(token) }
+    return { githubLogin, offers, codeHash, userToken: seal(token) }
   } catch (error) {
     return { cancelled: `${failureText(error)} Start again.` }
   }

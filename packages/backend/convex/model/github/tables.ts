@@ -62,6 +62,8 @@ export const githubTables = {
     memberId: v.id('members'),
     /** Gone once GitHub has sent someone back with it. */
     stateHash: optionalText,
+    /** Of the code that was shown to whoever came back. Gone once the member has entered it. */
+    codeHash: optionalText,
     expiresAt: v.number(),
     status: v.union(
       v.literal('started'),

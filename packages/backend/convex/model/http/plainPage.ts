@@ -12,6 +12,7 @@ export function plainPage(title: string, body: string, status = 200): Response {
   body { display: grid; place-content: center; justify-items: center; min-height: 90vh; font: 14px/1.5 system-ui, sans-serif }
   h1 { font-size: 18px; font-weight: 600 }
   a { padding: 8px 16px; border-radius: 6px; background: CanvasText; color: Canvas; font-weight: 600; text-decoration: none }
+  code { font-size: 24px; letter-spacing: 2px; user-select: all }
   p { opacity: 0.7 }
 </style>
 <h1>${title}</h1>

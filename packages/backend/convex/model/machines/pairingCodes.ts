@@ -9,10 +9,8 @@ import { cloudOf } from '../cloudMachines/states'
 import { accountableId } from '../members/memberRefs'
 import { getMember, isAdmin } from '../members/members'
 import { getRow } from '../rows'
-import { hashSecret, secretBytes } from '../secrets'
+import { hashCode, newCode } from '../secrets'
 
-// The scrubber of logs and error reports knows a code by exactly this alphabet and form.
-const ALPHABET = 'ABCDEFGHJKLMNPQRSTUVWXYZ23456789'
 // Installing a bridge on another computer comes before pairing it.
 const CODE_LIFE_MS = 30 * MINUTE_MS
 const SWEEP_BATCH = 1_000
@@ -38,8 +36,7 @@ async function addCode(
   ctx: MutationCtx,
   fields: Omit<WithoutSystemFields<Doc<'pairingCodes'>>, 'codeHash' | 'expiresAt'>,
 ) {
-  const signs = Array.from(secretBytes().slice(0, 8), (byte) => ALPHABET[byte % ALPHABET.length]).join('')
-  const code = `${signs.slice(0, 4)}-${signs.slice(4)}`
+  const code = newCode()
   const expiresAt = Date.now() + CODE_LIFE_MS
   await ctx.db.insert('pairingCodes', { ...fields, codeHash: hashCode(code), expiresAt })
   return { code, expiresAt }
@@ -72,9 +69,4 @@ export async function forgetExpiredCodes(ctx: MutationCtx): Promise<void> {
     .withIndex('by_expiresAt', (q) => q.lte('expiresAt', Date.now()))
     .take(SWEEP_BATCH)
   for (const row of expired) await ctx.db.delete(row._id)
-}
-
-/** People type these, in any case and with or without the hyphen. */
-function hashCode(code: string): string {
-  return hashSecret(code.toUpperCase().replace(/[\s-]/g, ''))
 }

@@ -1,5 +1,7 @@
 import { api } from '@varlo/backend/api'
+import { useState } from 'react'
 import { Button } from '../../../components/Button'
+import { Input } from '../../../components/Input'
 import type { GitHubConnect, OfferedAccount } from '../../../lib/room/records'
 import { useAct } from '../../../lib/session'
 import { Setting } from '../pieces/Setting'
@@ -24,6 +26,7 @@ export function FinishConnecting({ flow, now }: { flow: GitHubConnect; now: numb
     <Setting label="Finish connecting" help={isOpen && hint}>
       <StatusList>
         <StatusRow title={<span role="status">{head.title}</span>} line={head.line} side={endButton} />
+        {flow.needsCode && <CodeRow connectId={connectId} />}
         {accounts.map((account) => (
           <OfferedRow
             key={account.installationId}
@@ -57,6 +60,32 @@ function headOf({ status, connectedLogin, teamName, cancelled, githubLogin, expi
     line: expiresText(expiresAt, now),
     action: 'Cancel',
   }
+}
+
+function CodeRow({ connectId }: Pick<GitHubConnect, 'connectId'>) {
+  const enterCode = useAct(api.github.enterCode)
+  const [code, setCode] = useState('')
+  const form = (
+    <form
+      className="github-code"
+      onSubmit={(event) => {
+        event.preventDefault()
+        void enterCode({ connectId, code })
+      }}
+    >
+      <Input
+        aria-label="Code"
+        className="mono"
+        placeholder="XXXX-XXXX"
+        value={code}
+        onChange={(event) => setCode(event.target.value)}
+      />
+      <Button type="submit" variant="primary" disabled={code.trim() === ''}>
+        Continue
+      </Button>
+    </form>
+  )
+  return <StatusRow title="Enter the code that your browser shows." line="It proves that this was you." side={form} />
 }
 
 interface OfferedRowProps {
