@@ -13,8 +13,9 @@ import { spaceSurface } from './surface'
 import { closeViews } from './views'
 
 const MAX_NAME_LENGTH = 200
+const MAX_GATEWAYS = 32
 // A window asks for whatever address these make up, so a bridge can name nothing but a gateway's view.
-const GATEWAY = /^http:\/\/[^/?#@\s]+$/
+const GATEWAY = /^http:\/\/[^/?#@\s]{1,260}$/
 const VIEW_PATH = /^\/v\/[\w-]{16,64}\//
 
 type SpaceReport = Extract<BridgeMessage, { spaceId: string }>
@@ -42,7 +43,7 @@ export async function takeSpaceReport(ctx: MutationCtx, machineId: Id<'machines'
     case 'space_shared': {
       if (space.status === 'live') return
       // The bridge tells any other power next.
-      const gateway = report.gateway.filter((address) => GATEWAY.test(address))
+      const gateway = report.gateway.filter((address) => GATEWAY.test(address)).slice(0, MAX_GATEWAYS)
       await ctx.db.patch(space._id, { status: 'live', power: 'running', gateway })
       return takeClampedAccess(ctx, spaceSurface(space), report.access)
     }
