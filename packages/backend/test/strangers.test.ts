@@ -28,10 +28,12 @@ const TABLES = Object.keys(schema.tables) as TableNames[]
 const READING_ALONE = [
   'attachmentLink',
   'close',
+  'closeView',
   'heartbeat',
   'markRead',
   'markSeen',
   'markUnread',
+  'openView',
   'reopen',
   'setEmailNotifications',
   'setNotify',
