@@ -12,30 +12,30 @@ const OPENINGS = 7
 
 it('a Pair of two teams', async () => {
   const { ana, host } = await openTeam(['Ana'])
-  const { bo } = await makeTeam(host, ['Bo'], 'Kelp')
-  const pairId = await pairWith(ana, bo)
+  const { bodil } = await makeTeam(host, ['Bodil'], 'Kelp')
+  const pairId = await pairWith(ana, bodil)
   await ana.app.quit()
   for (let number = 1; number <= MESSAGES; number++) {
-    await (number % 3 === 0 ? ana : bo).mutation(api.pairs.post, { pairId, text: `The **tides** of day ${number}.` })
+    await (number % 3 === 0 ? ana : bodil).mutation(api.pairs.post, { pairId, text: `The **tides** of day ${number}.` })
   }
-  for (const reader of [ana, bo]) await reader.mutation(api.pairs.markRead, { pairId, seq: MESSAGES })
-  const [bos] = await Promise.all([openApp({ host, person: personCalled('Bo') }), ana.app.start()])
-  for (const page of [ana.page, bos.page]) await button(page, 'All conversations').click()
+  for (const reader of [ana, bodil]) await reader.mutation(api.pairs.markRead, { pairId, seq: MESSAGES })
+  const [bodils] = await Promise.all([openApp({ host, person: personCalled('Bodil') }), ana.app.start()])
+  for (const page of [ana.page, bodils.page]) await button(page, 'All conversations').click()
 
   const openings: number[] = []
   for (let round = 0; round < OPENINGS; round++) {
     await button(ana.page, 'Inbox').click()
     await ana.page.locator('.inbox-says').waitFor()
-    openings.push(await timeToOpen(ana.page, 'Bo', `day ${MESSAGES}.`))
+    openings.push(await timeToOpen(ana.page, 'Bodil', `day ${MESSAGES}.`))
   }
   report({ name: `opening a Pair of ${MESSAGES} messages`, value: percentile(openings, 50), unit: 'ms', atMost: 300 })
 
-  await timeToOpen(bos.page, 'Ana', `day ${MESSAGES}.`)
+  await timeToOpen(bodils.page, 'Ana', `day ${MESSAGES}.`)
   const samples: number[] = []
   for (let post = 0; post < POSTS; post++) {
     await pairBox(ana.page).fill(`Post ${post}.`)
     const pressed = await nextKey(ana.page)
-    const seen = await whenPainted(bos.page, '.row-list', `Post ${post}.`)
+    const seen = await whenPainted(bodils.page, '.row-list', `Post ${post}.`)
     await ana.page.keyboard.press('Enter')
     samples.push((await seen()) - (await pressed()).pressedAt)
     await ana.page.locator('.composer-input:placeholder-shown').waitFor()
