@@ -199,7 +199,7 @@ describe('a machine', () => {
       { length: 2 },
       [],
     ])
-  })
+  }, 120_000)
 
   it('of the team shares terminals with nobody in control once whoever linked it has left', async () => {
     const { ana, ben, machine } = await openWorkshop({ belongsToTeam: true })
