@@ -43,10 +43,19 @@ it('the review pages draw their states without a room', async () => {
     'cloud-harness.html?state=add&theme=light': "Cloud machines aren't configured yet.",
     'update-harness.html': 'Version 0.2.1 is ready',
     'update-harness.html?state=test&login=approval': 'Allow Varlo Roda in System Settings',
+    'space-harness.html?as=ben': 'Watching: Ana is in control',
+    'space-harness.html?stage=ended': 'Space no longer shared',
   })) {
     await page.goto(new URL(address, page.url()).href)
     await page.getByText(words).waitFor()
     expect(await page.locator('html').getAttribute('data-theme')).toBe(address.includes('light') ? 'light' : 'dark')
   }
+
+  await page.goto(new URL('space-harness.html', page.url()).href)
+  await frameTitled(page, "Playtest, you're in control")
+    .getByAltText(/^Sample Space/)
+    .waitFor()
+  await page.getByRole('button', { name: 'Suggest', exact: true }).click()
+  expect(await page.locator('body').getAttribute('data-last-action')).toBe('setAccess:suggest')
   expect(app.pageErrors).toEqual([])
 })

@@ -15,5 +15,5 @@ export function show(page: ReactNode): void {
     density: 'compact',
   })
   const root = document.getElementById('root')
-  if (root) createRoot(root).render(<div className="app">{page}</div>)
+  if (root) createRoot(root).render(<div className="review">{page}</div>)
 }
