@@ -10,7 +10,7 @@ import '../views/shell/shell.css'
 
 const NOW = Date.UTC(2026, 10, 2, 19, 24)
 const MACHINE = 'studio-mac'
-const PLAYTESTER = anasAgent('Playtester', { body: 'round', color: '#9db0d8' })
+const PLAYTESTER = anasAgent('Playtester', { body: 'scribe', color: '#9db0d8' })
 
 const AS = parameter('as') ?? 'ana'
 const ME = AS === 'ana' ? ANA : BEN
