@@ -157,6 +157,19 @@ describe('the conversation', () => {
     ])
     expect(await statuses()).toEqual(['sent', 'sent'])
   })
+
+  it('gives up a message that a bridge took and died with, unless it turns up', async () => {
+    const { cleo, machine, thread, runId, threadRef } = await openThread()
+    const send = async (text: string) => (await cleo.mutation(api.threads.send, { runId, text })).messageId
+    const [behindTurn, arrived] = [await send('Behind a turn'), await send('Arrived'), await send('Lost')]
+    await machine.take()
+    await machine.send({ type: 'thread_message_result', threadRef, messageId: behindTurn, status: 'queued' })
+    await send('Still in the inbox')
+    await machine.register()
+    await thread.show(said(1).map((item) => ({ ...item, messageRef: `varlo-room:${arrived}` })))
+    const { page } = await cleo.query(api.threads.messages, { runId, paginationOpts })
+    expect(page.map(({ status }) => status).reverse()).toEqual(['queued', 'sent', 'failed', 'queued'])
+  })
 })
 
 it("control follows the machine's limit, and comes back when the bridge refuses a driver", async () => {

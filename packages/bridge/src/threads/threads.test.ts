@@ -96,6 +96,33 @@ it('an approval that T3 Code did not take can be answered again, and one that it
   expect(existsSync(join(repository.root, 'allowed'))).toBe(true)
 })
 
+it.each([
+  [
+    ['store', 'Which one?'],
+    ['store', 'Which one?'],
+  ],
+  [
+    ['Welche Größe?', 'question-1'],
+    ['question-1', 'question-2'],
+  ],
+  [
+    ['$price', 'store'],
+    ['question-1', 'question-2'],
+  ],
+])('questions with the ids %j are answered from the room as %j', async (ids, idsInRoom) => {
+  const { tell, launch, told, last } = await threadsInProcess()
+  const thread = await launch('wait')
+  const questions = ids.map((id) => ({ id, question: id }))
+  const asked = thread.ask('user_input', { type: 'user_input_request', questions })
+  await told('run_state_changed', { prompt: { questions: idsInRoom.map((id) => ({ id })) } })
+  const promptId = last('run_state_changed')?.prompt?.promptId
+  const numbered = (names: string[]) => Object.fromEntries(names.map((name, index) => [name, `Answer ${index}`]))
+  await tell('answer_question', { threadRef, from: OWNER, promptId, answers: { other: 'No' } })
+  expect(last('input_rejected')?.reason).toBe('invalid_answer')
+  await tell('answer_question', { threadRef, from: OWNER, promptId, answers: numbered(idsInRoom) })
+  expect((await asked).answers).toEqual(numbered(ids))
+})
+
 it('a conversation follows a rollback, pages back to its start, and survives half a character', async () => {
   const { t3, tell, launch, told, last, conversation } = await threadsInProcess()
   const thread = await launch('')

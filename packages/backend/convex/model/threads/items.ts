@@ -114,7 +114,8 @@ async function keepItems(ctx: MutationCtx, thread: Thread, items: ThreadItem[], 
     if (!row) await ctx.db.insert('threadItems', { runId, itemId, order, item })
     else if (differs(row, { item })) await ctx.db.patch(row._id, { order, item })
     const sent = await findSentMessage(ctx, runId, item.messageRef)
-    if (sent && sent.status !== 'sent') await ctx.db.patch(sent._id, { status: 'sent', error: undefined })
+    if (sent && sent.status !== 'sent')
+      await ctx.db.patch(sent._id, { status: 'sent', error: undefined, seq: undefined })
     if (turn !== undefined && turn > (lastTurn ?? 0)) lastTurn = turn
   }
   await changeThread(ctx, thread, { ...fields, lastTurn })

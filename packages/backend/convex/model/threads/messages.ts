@@ -3,11 +3,11 @@ import { cutWhole } from '@varlo/protocol/cutWhole'
 import type { PaginationOptions, PaginationResult } from 'convex/server'
 import type { Doc, Id } from '../../_generated/dataModel'
 import type { MutationCtx, QueryCtx } from '../../_generated/server'
-import { queueToBridge } from '../bridge/inbox'
+import { findQueued, queueToBridge } from '../bridge/inbox'
 import { refuse } from '../call/refuse'
 import { type MemberRef, memberReader, named } from '../members/memberRefs'
 import { keepFiles, type UploadedFile } from '../messages/uploads'
-import { findRow } from '../rows'
+import { findRow, takeFitting } from '../rows'
 import { linkedFiles } from '../runs/deliveries'
 import { acceptControl } from '../runs/lifecycle'
 import { requireDriver } from '../surfaces/control'
@@ -17,6 +17,8 @@ import { requireFeature, type Thread } from './threads'
 
 // Everyone who has the thread open reads all waiting suggestions at once.
 const MAX_SUGGESTION_LENGTH = 10_000
+const MOST_UNCONFIRMED = 100
+const MOST_UNCONFIRMED_BYTES = 500_000
 
 type Member = Doc<'members'>
 type NewMessage = { text: string; attachments?: UploadedFile[]; suggestedBy?: Id<'members'> }
@@ -40,7 +42,7 @@ export async function sendIntoThread(ctx: MutationCtx, member: Member, thread: T
   const attachments = uploads.length > 0 ? await keepFiles(ctx, member._id, uploads) : undefined
   const row = { runId, at: Date.now(), by: member._id, text, suggestedBy, attachments }
   const messageId = await ctx.db.insert('threadMessages', { ...row, status: 'queued' })
-  await queueToBridge(ctx, machine, {
+  const seq = await queueToBridge(ctx, machine, {
     type: 'send_thread_message',
     threadRef,
     messageId,
@@ -48,6 +50,7 @@ export async function sendIntoThread(ctx: MutationCtx, member: Member, thread: T
     text,
     attachments: attachments && linkedFiles(attachments, attachments.length),
   })
+  await ctx.db.patch(messageId, { seq })
   await acceptControl(ctx, runId, member)
   return { messageId }
 }
@@ -95,8 +98,18 @@ export async function takeMessageResult(
   result: BridgeMessageOf<'thread_message_result'>,
 ) {
   const message = await findSentMessage(ctx, thread.runId, ZOZU_MESSAGE_PREFIX + result.messageId)
-  if (message?.status !== 'queued' || result.status === 'queued') return
-  await ctx.db.patch(message._id, { status: result.status, error: result.error && cutWhole(result.error, 300) })
+  if (!message || message.status === 'sent') return
+  const error = result.error && cutWhole(result.error, 300)
+  await ctx.db.patch(message._id, { status: result.status, error, seq: undefined })
+}
+
+/** A bridge that dies with a message in hand never repeats it. Should it have arrived, its item puts this right. */
+export async function failLostMessages(ctx: MutationCtx, { runId, machine }: Thread): Promise<void> {
+  const unconfirmed = ctx.db.query('threadMessages').withIndex('by_run_seq', (q) => q.eq('runId', runId).gt('seq', 0))
+  for (const { _id, seq = 0 } of await takeFitting(unconfirmed, MOST_UNCONFIRMED, MOST_UNCONFIRMED_BYTES)) {
+    if (machine.unlinkedAt === undefined && (await findQueued(ctx, machine._id, seq))) continue
+    await ctx.db.patch(_id, { status: 'failed', error: 'Its machine stopped before it was sent.', seq: undefined })
+  }
 }
 
 /** By the id that it has in T3 Code. */

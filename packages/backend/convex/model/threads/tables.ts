@@ -57,7 +57,11 @@ export const threadsTables = {
     attachments: v.optional(v.array(vAttachment)),
     status: oneOf('queued', 'sent', 'failed'),
     error,
-  }).index('by_run', ['runId']),
+    /** Its number in the bridge's inbox, until the bridge has said what became of it. */
+    seq: v.optional(v.number()),
+  })
+    .index('by_run', ['runId'])
+    .index('by_run_seq', ['runId', 'seq']),
 
   threadDiffs: defineTable({
     runId,

@@ -9,6 +9,7 @@ import { whyBarredFrom } from '../runs/startChecks'
 import { keepWithinMachine } from '../surfaces/access'
 import { leaveSurface } from '../surfaces/leaving'
 import { endThread, giveUpThread } from './ending'
+import { failLostMessages } from './messages'
 import { keepModeWithinCap } from './modes'
 import { threadSurface } from './surface'
 import { openThreadsIn } from './threads'
@@ -18,6 +19,7 @@ export async function loseThreadsOn(ctx: MutationCtx, { _id, teamId }: Doc<'mach
   for (const thread of await openThreadsIn(ctx, teamId, _id)) {
     const { run, machine, startSeq = 0 } = thread
     const isUnlinked = machine.unlinkedAt !== undefined
+    await failLostMessages(ctx, thread)
     if (thread.starting) {
       const stillWaits = !isUnlinked && !machine.sharingStopped && (await findQueued(ctx, _id, startSeq))
       if (!stillWaits) await giveUpThread(ctx, thread, failReason)

@@ -44,14 +44,15 @@ export async function answerQuestion(
   const questions = kept?.prompt.questions
   if (!kept || !questions) return 'no_pending_question'
   if (kept.prompt.promptId !== promptId) return 'stale_prompt'
-  const given = Object.entries(answers)
+  const ownIds = new Map(questions.map(({ id }, index) => [id, kept.questionIds?.[index]]))
+  const given = Object.entries(answers).map(([id, answer]) => [ownIds.get(id) ?? '', answer] as const)
   const fits = ([id, answer]: (typeof given)[number]) =>
-    questions.some((question) => question.id === id) &&
-    [answer].flat().every(({ length }) => length <= ANSWER_LENGTH_MAX)
+    id !== '' && [answer].flat().every(({ length }) => length <= ANSWER_LENGTH_MAX)
   if (given.length === 0 || !given.every(fits)) return 'invalid_answer'
 
   const isUnchanged = states.whileUnchanged(threadId)
-  const outcome = await respond(client, threadId, kept, { commandId: `varlo-room:answer:${promptId}`, answers })
+  const response = { commandId: `varlo-room:answer:${promptId}`, answers: Object.fromEntries(given) }
+  const outcome = await respond(client, threadId, kept, response)
   if (outcome !== 'taken') return outcome === 'gone' ? 'stale_prompt' : 'answer_failed'
   // What the thread has said since is newer: it may have finished already, or be asking again.
   if (isUnchanged()) reportWorking(client, threadId)

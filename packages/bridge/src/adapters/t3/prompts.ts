@@ -6,7 +6,16 @@ import type { T3Item, T3Question } from './records'
 import { approvalText, questionsText } from './t3thread'
 
 /** The room can answer it only when its prompt has an id. */
-export type PendingPrompt = { requestId: string; prompt: Prompt; decisions?: (string | undefined)[] }
+export type PendingPrompt = {
+  requestId: string
+  prompt: Prompt
+  decisions?: (string | undefined)[]
+  /** T3 Code's own, in the order of the prompt's questions. */
+  questionIds?: string[]
+}
+
+// Answers travel in an object keyed by question id, and the room takes only such names for an object's fields.
+const FIELD_NAME = /^(?![$_])[ -~]{1,200}$/
 
 export const UNREADABLE_PROMPT: Prompt = {
   kind: 'question',
@@ -42,8 +51,13 @@ export class Prompts {
       if (!isLive || asked.length === 0 || !asked.every(({ id }) => id)) {
         return onlyInT3(text || 'The agent asked a question. Answer it in T3 Code.')
       }
-      const form = { promptId: this.keptId(requestId), questions: asked.slice(0, 20).map(toQuestion) }
-      return { requestId, prompt: { kind: 'question', text: text || 'The agent asked a question.', ...form } }
+      const questions = asked.slice(0, 20).map(toQuestion)
+      const form = { promptId: this.keptId(requestId), questions: withIdsForRoom(questions) }
+      return {
+        requestId,
+        questionIds: questions.map(({ id }) => id),
+        prompt: { kind: 'question', text: text || 'The agent asked a question.', ...form },
+      }
     }
 
     const text = approvalText(item, request.kind)
@@ -76,6 +90,12 @@ function secretOrLinkText(item: T3Item | undefined): string | undefined {
   if (item?.type === 'link_request' && item.linkStatus === 'pending') {
     return 'The agent asks to link another machine to T3 Code. Answer it in T3 Code.'
   }
+}
+
+/** An agent may use a question's whole text as its id. All are numbered then, so that no two ids fall together. */
+function withIdsForRoom(questions: Question[]): Question[] {
+  if (questions.every(({ id }) => FIELD_NAME.test(id))) return questions
+  return questions.map((question, index) => ({ ...question, id: `question-${index + 1}` }))
 }
 
 function toQuestion({ id = '', question = '', header, options, multiSelect, allowCustomAnswer }: T3Question): Question {
