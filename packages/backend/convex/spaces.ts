@@ -82,7 +82,7 @@ export const openView = teamMutation({
   scope: 'zozu.read',
   description: "Ask for a view of a Space's screen, in place of your last. Its addresses come in spaces.myView.",
   args: { spaceId },
-  handler: async (ctx, { spaceId }) => openViewOf(ctx, ctx.caller, await requireSpace(ctx, spaceId)),
+  handler: async (ctx, { spaceId }) => openViewOf(ctx, await requireSpace(ctx, spaceId)),
 })
 
 export const myView = teamQuery({
@@ -91,7 +91,7 @@ export const myView = teamQuery({
   args: { spaceId },
   handler: async (ctx, { spaceId }) => {
     const space = await findSpace(ctx, ctx.caller, spaceId)
-    return space && showGrant(ctx, ctx.caller._id, space)
+    return space && showGrant(ctx, space)
   },
 })
 

@@ -2,6 +2,7 @@ import type { Access } from '@varlo/protocol'
 import { describe, expect, it } from 'vitest'
 import { api } from '../convex/_generated/api'
 import { DAY_MS } from '../convex/lib/durations'
+import type { Scope } from '../convex/lib/scopes'
 import { addAgentWithKey, callOverHttp, openWorkshop, refusalOf, type TestMember } from '.'
 
 const spaceRef = 'local:a'
@@ -85,6 +86,19 @@ describe('a Space', () => {
     expect(await machine.take()).toMatchObject([{ type: 'close_space_view', viewId: bens }])
     await machine.send({ type: 'space_rejected', spaceId, memberId: ana.memberId, reason: 'driver_change_rejected' })
     expect((await shown()).driver?.memberId).toBe(ben.memberId)
+  })
+
+  it('gives no view with input to a key that only reads, though its agent is in control', async () => {
+    const { room, ben, machine, spaceId } = await openSpace()
+    const { agentId, memberId, call } = await addAgentWithKey(room, ben, 'Scout', ['zozu.read'])
+    await ben.mutation(api.spaces.passWheel, { spaceId, to: memberId })
+    await call('spaces.openView', { spaceId })
+    const scopes: Scope[] = ['zozu.read', 'spaces.drive']
+    const { secret } = await ben.mutation(api.agents.createKey, { agentId, name: 'Driving', scopes })
+    await callOverHttp(room, secret, 'spaces.openView', { spaceId })
+    const opened = (await machine.take()).filter(({ type }) => type === 'open_space_view')
+    expect(opened).toMatchObject([{ interactive: false }, { interactive: true }])
+    expect(await call('spaces.myView', { spaceId })).toBeNull()
   })
 
   type Opened = Awaited<ReturnType<typeof openSpace>>

@@ -79,6 +79,24 @@ it('a thread found on the machine is one run until it is closed, and a new one w
   ])
 })
 
+it('a picked thread that was filed under a private task stays private when it goes on as a new run', async () => {
+  const { room, ana, ben, machine } = await openWorkshop()
+  const thread = playThread(machine, 'picked')
+  const openRun = async () => ((await ben.query(api.runs.live, {}))[0] ?? expect.fail()).runId
+  const channelId = await ben.mutation(api.channels.createPrivate, { name: 'board', memberIds: [] })
+  const taskId = await ben.mutation(api.tasks.create, { title: 'Plan' })
+  await room.run((ctx) => ctx.db.patch(taskId, { channelId }))
+  await thread.report('working')
+  await ben.mutation(api.runs.file, { runId: await openRun(), taskId })
+  await ben.mutation(api.runs.stop, { runId: await openRun() })
+  await thread.report('stopped')
+  await thread.report('waiting', { title: 'Layoffs', prompt: approval })
+  const runId = await openRun()
+  const read = (member: typeof ana) => refusalOf(member.query(api.threads.items, { runId, paginationOpts }))
+  expect([await read(ben), await read(ana)]).toEqual(['accepted', 'not_found'])
+  expect(JSON.stringify(await ana.query(api.runs.unfiled, {}))).not.toContain('Layoffs')
+})
+
 describe('the conversation', () => {
   it('is asked for from the first watcher to the last, and again by a new bridge', async () => {
     const { room, ana, ben, machine, runId, threadRef, asked } = await openThread()

@@ -86,6 +86,12 @@ it('answers for a daemon that says too much or nothing', async () => {
   expect([silent.status, await silent.text()]).toEqual([502, "The Space didn't answer."])
 })
 
+it('outlives a daemon that answers with a status that there is not', async () => {
+  const { gateway, base } = await started()
+  const daemon = await serveHttp(({ socket }) => socket.end('HTTP/1.1 099 Odd\r\ncontent-length: 0\r\n\r\n'))
+  expect((await fetch(`${base}/v/${gateway.open(daemon)}/viewer/`)).status).toBe(502)
+})
+
 it('finds media tickets in either form of an answer, but not in its trailer', () => {
   const frame = (flag: number, ...bytes: number[]) => Buffer.from([flag, 0, 0, 0, bytes.length, ...bytes])
   const frames = [

@@ -23,6 +23,11 @@ export function relayRequest({ route, upstream, path }: Resolved, request: Incom
   const send = upstream.protocol === 'https:' ? httpsRequest : httpRequest
   const asked = send(upstream, { method: request.method, headers }, (answer) => {
     answer.on('error', fail)
+    // Node reads a status that it throws at when writing it, and whoever drives a Space may be answering here.
+    if ((answer.statusCode ?? 0) < 100) {
+      fail()
+      return answer.destroy()
+    }
     if (opensMedia) return relayOpenMedia(route, answer, response)
     answer.pipe(response.writeHead(answer.statusCode ?? 502, without(answer.headers, [...DROPPED, 'set-cookie'])))
   })

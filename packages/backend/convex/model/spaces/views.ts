@@ -1,6 +1,7 @@
 import type { Doc, Id } from '../../_generated/dataModel'
 import type { MutationCtx, QueryCtx } from '../../_generated/server'
 import { queueToBridge } from '../bridge/inbox'
+import type { Callers } from '../call/realms'
 import { named } from '../members/memberRefs'
 import { getMember, MAX_MEMBERS } from '../members/members'
 import { getRow } from '../rows'
@@ -8,17 +9,19 @@ import { recordWatching, stopWatching } from '../surfaces/watching'
 import { findSpace, MAX_SPACES, requireRunning, type Space } from './spaces'
 
 type View = Doc<'spaceViews'>
+type Caller = Callers['team']
 
 export interface ViewGrant extends Pick<View, 'status' | 'interactive' | 'failReason' | 'closedReason'> {
   /** Where its page may be loaded, in the order to try. Empty unless it is ready. */
   urls: string[]
 }
 
-export async function openViewOf(ctx: MutationCtx, member: Doc<'members'>, space: Space): Promise<void> {
+export async function openViewOf(ctx: MutationCtx & Caller, space: Space): Promise<void> {
+  const member = ctx.caller
   requireRunning(space)
   const earlier = await findView(ctx, space._id, member._id)
   if (earlier) await dropView(ctx, earlier)
-  const grant = { spaceId: space._id, interactive: space.driver === member._id }
+  const grant = { spaceId: space._id, interactive: space.driver === member._id && mayGiveInput(ctx) }
   const viewId = await ctx.db.insert('spaceViews', { ...grant, memberId: member._id, status: 'opening' })
   await recordWatching(ctx, member._id, space._id)
   const machine = await getRow(ctx, space.machineId)
@@ -32,9 +35,9 @@ export async function closeViewOf(ctx: MutationCtx, memberId: Id<'members'>, spa
 }
 
 /** Its path and ticket are the right to see the screen, so only the member whose grant it is may be given this. */
-export async function showGrant(ctx: QueryCtx, memberId: Id<'members'>, space: Space): Promise<ViewGrant | null> {
-  const view = await findView(ctx, space._id, memberId)
-  if (!view) return null
+export async function showGrant(ctx: QueryCtx & Caller, space: Space): Promise<ViewGrant | null> {
+  const view = await findView(ctx, space._id, ctx.caller._id)
+  if (!view || (view.interactive && !mayGiveInput(ctx))) return null
   const { status, interactive, failReason, closedReason, path, ticket = '' } = view
   const urls = space.gateway.map((address) => `${address}${path}#ticket=${encodeURIComponent(ticket)}`)
   return { status, interactive, failReason, closedReason, urls: status === 'ready' ? urls : [] }
@@ -72,6 +75,11 @@ export async function closeBarredViews(ctx: MutationCtx, of: { spaceId: Id<'spac
 export async function spaceWatcherLeft(ctx: MutationCtx, { memberId, surface }: Doc<'watchers'>): Promise<void> {
   const spaceId = ctx.db.normalizeId('spaces', surface)
   if (spaceId) await closeViewOf(ctx, memberId, spaceId)
+}
+
+/** Any key may watch. With a view that takes input, one that only reads would drive the desktop. */
+function mayGiveInput({ credential }: Caller): boolean {
+  return credential.kind !== 'agentKey' || credential.key.scopes.includes('spaces.drive')
 }
 
 async function dropView(ctx: MutationCtx, view: View): Promise<void> {

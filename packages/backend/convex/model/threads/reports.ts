@@ -7,6 +7,7 @@ import { queueToBridge } from '../bridge/inbox'
 import { getMember } from '../members/members'
 import { getRow } from '../rows'
 import { addRun, changeRun, takeReportedState } from '../runs/lifecycle'
+import { isKnownToTeam } from '../runs/rights'
 import { isFinished } from '../runs/runs'
 import { tellBridgeOfWaiting } from '../runs/waitingMessages'
 import { takeClampedAccess } from '../surfaces/access'
@@ -114,6 +115,8 @@ async function addFoundThread(
   earlier: Thread | null,
 ): Promise<Thread | null> {
   const starter = await getMember(ctx, machine.linkedBy)
+  // The new run shows the whole conversation, so one that was filed under a private task stays with those who saw it.
+  const staysPrivate = earlier && !earlier.closed && !(await isKnownToTeam(ctx, earlier.run))
   const run = await addRun(ctx, {
     teamId: machine.teamId,
     machineId: machine._id,
@@ -122,6 +125,7 @@ async function addFoundThread(
     startedBy: starter._id,
     starterName: starter.name,
     hearing: earlier?.run.hearing,
+    taskChannelId: staysPrivate ? earlier.run.taskChannelId : undefined,
   })
   // A bridge tells a mode only when it changes, or when the thread is shared anew.
   const mode = earlier && !earlier.closed && { mode: earlier.mode, modes: earlier.modes }
@@ -133,7 +137,7 @@ async function addFoundThread(
   // The bridge still knows the driver and the access of the earlier run.
   if (earlier) await queueToBridge(ctx, machine, surface.accessMessage(thread.access))
   if (earlier || hasLeft) await setDriver(ctx, surface, hasLeft ? undefined : starter)
-  if (!hasLeft) await logActivity(ctx, starter, 'run.started', run._id)
+  if (!hasLeft && !staysPrivate) await logActivity(ctx, starter, 'run.started', run._id)
   return findThreadOn(ctx, machine._id, run._id)
 }
 
