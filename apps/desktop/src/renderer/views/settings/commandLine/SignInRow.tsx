@@ -1,24 +1,19 @@
 import { api } from '@varlo/backend/api'
-import { useMutation } from 'convex/react'
 import { useState } from 'react'
 import { Button } from '../../../components/Button'
 import type { CommandLineSignIn } from '../../../lib/room/records'
-import { errorMessage, useToast } from '../../../lib/session'
+import { useAccountAct } from '../../../lib/session'
 import { agoText } from '../../../lib/words/format'
 import { StatusRow } from '../pieces/StatusRow'
 
 export function SignInRow({ signIn, now }: { signIn: CommandLineSignIn; now: number }) {
   const { signInId, name, prefix } = signIn
-  const { show } = useToast()
-  const revokeSignIn = useMutation(api.people.revokeSignIn)
+  const revokeSignIn = useAccountAct(api.people.revokeSignIn, { success: `Signed out ${name}` })
   // Once it has been asked, the button that comes back takes the focus again.
   const [question, setQuestion] = useState<'open' | 'closed'>()
 
   async function revoke() {
-    await revokeSignIn({ signInId }).then(
-      () => show(`Signed out ${name}`, true),
-      (error) => show(errorMessage(error)),
-    )
+    await revokeSignIn({ signInId })
     setQuestion('closed')
   }
 
