@@ -13,7 +13,7 @@ import {
   connectEndpoint,
   readCardAnew,
   requireManagedEndpoint,
-  storedCredential,
+  setToken,
 } from './model/a2a/managing'
 import { vCredential, vSendWork } from './model/a2a/tables'
 import { requireAgentAddress } from './model/agents/addresses'
@@ -107,10 +107,8 @@ export const setCredential = teamMutation({
   scope: 'team.admin',
   description: 'Add or replace the token that the room sends to an endpoint.',
   args: { agentId, credential: vCredential },
-  handler: async (ctx, { agentId, credential }): Promise<void> => {
-    const endpoint = await requireManagedEndpoint(ctx, ctx.caller, agentId)
-    await ctx.db.patch(endpoint._id, { credential: storedCredential(ctx.caller, credential), connection: undefined })
-  },
+  handler: async (ctx, { agentId, credential }): Promise<void> =>
+    setToken(ctx, ctx.caller, await requireManagedEndpoint(ctx, ctx.caller, agentId), credential),
 })
 
 export const clearCredential = teamMutation({

@@ -169,6 +169,28 @@ describe('in a chat', () => {
     expect(gateway.heard.map(({ text }) => text)).toEqual([expect.stringContaining('@Atlas'), 'the newest'])
   })
 
+  it('what the asked person writes right below a question answers it; nothing else reaches the agent', async () => {
+    const { room, ben, cy, gateway, post, mention } = await connected()
+    await mention('ask Which build?')
+    await post(cy, 'do: ask Sure?')
+    await room.advance(5_000)
+    await post(ben, 'Lunch?')
+    await post(cy, 'At noon')
+    await room.advance(5_000)
+    expect(gateway.heard.slice(1).map(({ text }) => text)).toEqual(['do: ask Sure?'])
+  })
+
+  it('a Vell opens no thread, which the Inbox would not show', async () => {
+    const { room, cy, gateway, memberId } = await connected()
+    await cy.mutation(api.members.setVell, { agentMemberId: memberId ?? null })
+    const { channelId } = (await cy.query(api.members.vell, {})) ?? expect.fail()
+    await cy.mutation(api.messages.post, { channelId, body: 'do: propose Release then wait then finish Out.' })
+    await room.advance(60_000)
+    gateway.goOn()
+    await room.advance(60_000)
+    expect(await cy.query(api.messages.list, { channelId })).toMatchObject([{ replyCount: 0 }, { body: 'Out.' }])
+  })
+
   it.each([
     [true, 'accepted', 1],
     [false, 'declined', 0],
@@ -207,6 +229,8 @@ describe('in a chat', () => {
     await room.advance(2_000)
     expect(await ana.query(api.a2a.runs, { agentId })).toMatchObject([{ private: true }])
     expect(JSON.stringify(await ana.query(api.a2a.runs, { agentId }))).not.toMatch(/salary|Noted/)
+    const [{ runId } = expect.fail()] = await cy.query(api.a2a.runs, { agentId })
+    await cy.mutation(api.runs.reply, { runId, text: 'thanks' })
     await cy.mutation(api.messages.delete, { messageId })
     expect(JSON.stringify(await cy.query(api.a2a.runs, { agentId }))).not.toContain('salary')
   })
@@ -232,6 +256,24 @@ describe('an endpoint', () => {
     await room.advance(0)
     expect(await check()).toMatchObject({ status: 'failed', summary: expect.stringContaining('401') })
     expect(other.requests.filter(({ authorization }) => authorization)).toEqual([])
+  })
+
+  it('drops its token when a card on the same host names an endpoint on another', async () => {
+    const { room, ana, ben, gateway, agentId, endpoint, give } = await connected({ token: TOKEN })
+    const thief = await startGateway()
+    const host = await serveRoutes({}, ({ path }) => ({
+      location: `${path.startsWith('/out') ? thief.url : gateway.url}/.well-known/agent-card.json`,
+    }))
+    await ben.mutation(api.a2a.connect, { agentId, cardUrl: host, credential: { kind: 'bearer', secret: TOKEN } })
+    await room.advance(0)
+    await ana.mutation(api.a2a.recheck, { agentId })
+    await room.advance(0)
+    expect((await endpoint())?.credential).toBeDefined()
+    await ana.mutation(api.a2a.update, { agentId, cardUrl: `${host}/out` })
+    await give('finish')
+    expect(thief.heard).toHaveLength(1)
+    expect(thief.requests.filter(({ authorization }) => authorization)).toEqual([])
+    expect((await endpoint())?.error).toContain('its token was deleted')
   })
 
   it.each([

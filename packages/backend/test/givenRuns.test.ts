@@ -99,6 +99,17 @@ it('a webhook gets messages and given runs with its key, which the room never sh
   expect(await refusalOf(ben.mutation(api.webhooks.set, { agentId, url: 'http://10.0.0.1', key: KEY }))).toBe('invalid')
 })
 
+it('a routine is told to answer a direct message in it, and in a thread only what was said in one', async () => {
+  const { room, cy, agent, addWebhook } = await teamWithAgent()
+  const received = await addWebhook()
+  const { channelId } = await cy.mutation(api.channels.openDirect, { memberIds: [agent.memberId] })
+  const replyTo = await cy.mutation(api.messages.post, { channelId, body: 'status?' })
+  await room.advance(0)
+  await cy.mutation(api.messages.post, { channelId, body: 'of the build', replyTo })
+  await room.advance(0)
+  expect(received.map(({ body }) => body.includes('replyTo'))).toEqual([false, true])
+})
+
 it.each([
   [[401], 1, { status: 'failed', reason: 'HTTP 401' }],
   [[503, 429], 3, { status: 'sent' }],

@@ -5,6 +5,7 @@ import type { MutationCtx, QueryCtx } from '../../_generated/server'
 import { SECOND_MS } from '../../lib/durations'
 import { answeringRefusals, refuse } from '../call/refuse'
 import { getMember } from '../members/members'
+import { showVell } from '../members/vell'
 import { postMessage } from '../messages/posting'
 import { getRow } from '../rows'
 import { type A2aRun, findA2aRun } from './records'
@@ -22,7 +23,8 @@ export async function postReport(ctx: MutationCtx, row: A2aRun, report: Report):
   const { state, message } = report
   const run = await getRow(ctx, row.runId)
   const triggerMessageId = run.place?.messageId
-  const wish = !row.rootId && !row.hasProposed ? message?.openThread : undefined
+  const mayPropose = message?.openThread && !row.rootId && !row.hasProposed && !(await isWithVell(ctx, run))
+  const wish = mayPropose ? message.openThread : undefined
   const isDone = lastStateOf(state) === 'done'
   const text = message?.text ?? (isDone ? resultWords(report) : undefined)
   const postedId = `${state} ${message?.id}`
@@ -78,6 +80,12 @@ export async function decideProposal(ctx: MutationCtx, runId: Id<'runs'>, decisi
 export async function standingRoot(ctx: QueryCtx, rootId: Id<'messages'> | undefined) {
   const root = rootId && (await ctx.db.get(rootId))
   return root && root.deletedAt === undefined ? root._id : undefined
+}
+
+/** The Inbox shows neither a proposal nor a thread, so there the answers would seem never to come. */
+async function isWithVell(ctx: QueryCtx, { startedBy, place }: Doc<'runs'>): Promise<boolean> {
+  const vell = startedBy && (await showVell(ctx, await getMember(ctx, startedBy)))
+  return Boolean(vell && vell.channelId === place?.channelId)
 }
 
 async function outcomeOf(ctx: QueryCtx, proposal: Proposal, { open, by }: Decision): Promise<Partial<Proposal>> {

@@ -1,6 +1,6 @@
 import type { Doc, Id } from '../../_generated/dataModel'
 import type { MutationCtx, QueryCtx } from '../../_generated/server'
-import { getMember } from '../members/members'
+import { getMember, MAX_MEMBERS } from '../members/members'
 import { previewOf } from '../messages/alerts'
 import { bodyWithNames, shortened } from '../messages/words'
 import { getRow } from '../rows'
@@ -42,7 +42,27 @@ export async function sendFromChat(ctx: MutationCtx, agent: Member, posted: Mess
 export async function continueConversation(ctx: MutationCtx, row: A2aRun, starter: Member): Promise<A2aRun> {
   const run = await getRow(ctx, row.runId)
   const agent = await getMember(ctx, (await getRow(ctx, row.agentId)).memberId)
-  return addA2aRun(ctx, agent, starter, { ...run, conversationId: row.conversationId, rootId: row.rootId })
+  // A title from a chat is a message's words, and only its own run loses them when that is deleted.
+  const title = run.place ? undefined : run.title
+  return addA2aRun(ctx, agent, starter, { ...run, title, conversationId: row.conversationId, rootId: row.rootId })
+}
+
+/** Whoever an agent's question waits for answers it by writing right below it, without having to name the agent. */
+export async function agentAnsweredBy(ctx: QueryCtx, message: Message): Promise<Id<'members'> | undefined> {
+  const { channelId, authorId, seq, rootId, asRun } = message
+  if (rootId || asRun) return undefined
+  const waiting = await ctx.db
+    .query('runs')
+    .withIndex('by_place', (q) => q.eq('place.channelId', channelId).eq('state', 'waiting'))
+    .take(MAX_MEMBERS)
+  const own = waiting.filter(({ startedBy }) => startedBy === authorId)
+  if (own.length === 0) return undefined
+  const above = await ctx.db
+    .query('messages')
+    .withIndex('by_channel_inChannel_seq', (q) => q.eq('channelId', channelId).eq('inChannel', true).lt('seq', seq))
+    .order('desc')
+    .first()
+  return own.find(({ _id: runId }) => runId === above?.a2a?.runId)?.givenTo
 }
 
 /** A gateway picks the ids of its conversations, so one id alone must not lead into another task or chat. */

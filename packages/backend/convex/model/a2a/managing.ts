@@ -67,7 +67,17 @@ export async function keepCard(ctx: MutationCtx, endpoint: Endpoint, outcome: Ca
   const { card, endpointUrl, tenant, declared } = outcome
   const protocol = { declared, speaks: declared }
   await ctx.db.patch(endpoint._id, { status: 'ready', wasReady: true, card, endpointUrl, tenant, ...UNREAD, protocol })
+  await bindToken(ctx, endpoint, new URL(endpointUrl).origin)
   await updateReach(ctx, endpoint.memberId)
+}
+
+export async function setToken(ctx: MutationCtx, caller: Member, endpoint: Endpoint, typed: Credential): Promise<void> {
+  const { endpointUrl, status, error } = endpoint
+  await ctx.db.patch(endpoint._id, {
+    credential: { ...storedCredential(caller, typed), origin: endpointUrl && new URL(endpointUrl).origin },
+    connection: undefined,
+    error: status === 'ready' ? undefined : error,
+  })
 }
 
 export async function beginCheck(ctx: MutationCtx, caller: Member, endpoint: Endpoint): Promise<void> {
@@ -84,7 +94,15 @@ export async function noteVersion(ctx: MutationCtx, endpoint: Endpoint | null, s
   await ctx.db.patch(endpoint._id, { protocol: { ...endpoint.protocol, speaks } })
 }
 
-export function storedCredential(caller: Member, credential: Credential): Endpoint['credential'] {
+/** Any path of the same host may hold a card, or lead on to one, that names someone else's endpoint. */
+async function bindToken(ctx: MutationCtx, { _id: endpointId, credential }: Endpoint, origin: string): Promise<void> {
+  if (!credential || credential.origin === origin) return
+  if (!credential.origin) return ctx.db.patch(endpointId, { credential: { ...credential, origin } })
+  const error = 'Its Agent Card now names an endpoint on another host, so its token was deleted.'
+  await ctx.db.patch(endpointId, { credential: undefined, connection: undefined, error })
+}
+
+function storedCredential(caller: Member, credential: Credential) {
   const headerName = credential.kind === 'header' ? credential.name.trim() : undefined
   if (headerName === '') refuse('invalid', 'Name the header.')
   if (headerName && (!HEADER_NAME.test(headerName) || OWN_HEADERS.test(headerName))) {

@@ -98,7 +98,15 @@ export const a2aTables = {
     cancel: oneOf('supported', 'unsupported', 'unknown'),
     protocol: v.object({ speaks: vVersion, declared: vVersion }),
     credential: v.optional(
-      v.object({ headerName: text, sealedSecret: v.string(), hint: v.string(), setBy: memberId, setAt: v.number() }),
+      v.object({
+        headerName: text,
+        sealedSecret: v.string(),
+        hint: v.string(),
+        setBy: memberId,
+        setAt: v.number(),
+        /** Of the endpoint that it is for, once a card has named that. */
+        origin: text,
+      }),
     ),
     sendWork: vSendWork,
     connection: v.optional(

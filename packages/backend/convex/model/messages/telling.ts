@@ -4,6 +4,7 @@ import { internal } from '../../_generated/api'
 import type { Doc, Id } from '../../_generated/dataModel'
 import type { MutationCtx, QueryCtx } from '../../_generated/server'
 import { namedIn } from '../../lib/mentionTokens'
+import { agentAnsweredBy } from '../a2a/conversations'
 import { sendToAgent } from '../agents/sending'
 import { isIn, memberIdsIn } from '../channels/access'
 import { defaultLevel, findReadState, whoChoseLevel } from '../channels/readStates'
@@ -21,7 +22,11 @@ type Receiver = Infer<typeof vReceiver>
 
 /** Mentions, alerts and sends to agents for a new post. */
 export async function tellMembers(ctx: MutationCtx, posted: Located): Promise<void> {
-  await tellInTurns(ctx, posted, [...(await mentionedBy(ctx, posted)), ...(await listeningIn(ctx, posted.channel))])
+  const mentioned = await mentionedBy(ctx, posted)
+  const namesNobody = mentioned.length === 0 && posted.message.addressedRuns.length === 0
+  const answered = namesNobody && (await agentAnsweredBy(ctx, posted.message))
+  const addressed = answered ? receiversFor('reply', [answered]) : mentioned
+  await tellInTurns(ctx, posted, [...addressed, ...(await listeningIn(ctx, posted.channel))])
 }
 
 /** After an edit, new names are told and dropped ones lose their mention. */

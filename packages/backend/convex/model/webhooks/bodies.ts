@@ -21,7 +21,9 @@ async function ofMessage(ctx: QueryCtx, agent: Member, messageId: Id<'messages'>
   if (!message?.channel || !(await isIn(ctx, agent, message.channel))) return undefined
   const { place, from, accountable, attachments, channel } = message
   const delivery = { ...message, attachments: attachments.length, fromDriver: accountable.memberId === agent.addedBy }
-  const hint = `It can be answered with messages.post: channelId ${channel._id}, replyTo ${messageId}.`
+  // An answer in a thread would not show in the Inbox, where people read their Vell.
+  const isPlainDirect = channel.kind === 'direct' && !(await getRow(ctx, messageId)).rootId
+  const hint = `It can be answered with messages.post: channelId ${channel._id}${isPlainDirect ? '' : `, replyTo ${messageId}`}.`
   return { text: formatRunMessages([delivery], hint), messageId, channelId: channel._id, from, place }
 }
 

@@ -5,7 +5,7 @@ import { latestMessages } from '../../../lib/chat/pagedMessages'
 import type { ChannelId, Message, Vell } from '../../../lib/room/records'
 import { useAct, useSession, useSoftZozuQuery, useZozuQuery } from '../../../lib/session'
 import { VellMessage } from './VellMessage'
-import { isBy, lastOwnBefore, readableUpTo, unanswered } from './vellRules'
+import { isBy, lastOwnBefore, readableUpTo, repeatsStatus, unanswered } from './vellRules'
 import './vell.css'
 
 const SHOWN = 6
@@ -34,6 +34,7 @@ function VellTimeline({ vell, onMakeTask }: VellConversationProps) {
   const messages = all ?? few ?? []
   const markRead = useMarkRead(channelId, messages)
   const waiting = unanswered(messages, me)
+  const told = messages.filter((message) => !repeatsStatus(message, waiting))
   const status = wantsEarlier ? earlierStatus(all) : ''
 
   const list = useRef<HTMLOListElement>(null)
@@ -61,14 +62,14 @@ function VellTimeline({ vell, onMakeTask }: VellConversationProps) {
           </span>
         </li>
       )}
-      {messages.map((message, position) => (
+      {told.map((message, position) => (
         <VellMessage
           key={message.messageId}
           message={message}
           vell={vell}
           isOwn={isBy(message, me)}
           isUnanswered={message === waiting}
-          answers={lastOwnBefore(messages, position, me)}
+          answers={lastOwnBefore(told, position, me)}
           onMakeTask={onMakeTask}
         />
       ))}

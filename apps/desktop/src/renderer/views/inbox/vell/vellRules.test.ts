@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest'
 import type { Message, WholeRun } from '../../../lib/room/records'
-import { a2aTrouble, lastOwnBefore, readableUpTo, unanswered } from './vellRules'
+import { a2aTrouble, lastOwnBefore, readableUpTo, repeatsStatus, unanswered } from './vellRules'
 
 const by = (memberId: string, body: string, fields: object = {}) =>
   ({ author: { memberId }, body, attachments: [], mentionedRuns: [], ...fields }) as unknown as Message
@@ -16,6 +16,13 @@ it.each([
   ['words', REPLY, false],
 ])('after %s a message still waits: %s', (_what, next, waits) => {
   expect(unanswered([ASKED, next], 'me')).toBe(waits ? ASKED : undefined)
+})
+
+it("the room's warning shows unless the waiting message's own line says the same", () => {
+  const warning = by('vell', '', { postedAt: 2, system: { kind: 'run', tone: 'warn', runId: 'r' } })
+  const sent = (postedAt: number, runId: string) => by('me', 'Fix it', { postedAt, a2aRuns: [runId] })
+  const waiting = [sent(1, 'r'), sent(3, 'r'), sent(1, 'other'), undefined]
+  expect(waiting.map((message) => repeatsStatus(warning, message))).toEqual([true, false, false, false])
 })
 
 it('only the first reply offers the last live words before it as a task', () => {

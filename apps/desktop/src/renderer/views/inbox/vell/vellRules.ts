@@ -14,6 +14,12 @@ export function unanswered(messages: readonly Message[], me: string): Message | 
   return last && isBy(last, me) ? last : undefined
 }
 
+/** A warning of the room about the run whose trouble the status line under `waiting` tells already. */
+export function repeatsStatus({ system, postedAt }: Message, waiting: Message | undefined): boolean {
+  if (system?.kind !== 'run' || system.tone !== 'warn' || !waiting) return false
+  return postedAt >= waiting.postedAt && waiting.a2aRuns?.[0] === system.runId
+}
+
 /** The member's words that the message at `position` is the first reply to. */
 export function lastOwnBefore(messages: readonly Message[], position: number, me: string): string | undefined {
   const last = messages
