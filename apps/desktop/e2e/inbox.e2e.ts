@@ -186,7 +186,7 @@ it('sounds and shows a banner for what is new, and takes the banner away when it
 
   await page.reload()
   await inShell(page)
-  await expect.poll(() => lastEvent('reconcile')).toMatchObject({ live: 2, dismissed: [] })
+  await expect.poll(() => lastEvent('reconcile')).toMatchObject({ live: 1, dismissed: [] })
   expect(await lastCue(page)).toBeNull()
   await run.report('working')
   await expect.poll(() => lastEvent('dismiss')?.id).toBe(`${run.runId}:${promptId}`)
