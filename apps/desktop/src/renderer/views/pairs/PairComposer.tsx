@@ -15,13 +15,12 @@ import { useAccountAct } from '../../lib/session'
 interface PairComposerProps {
   pairId: PairId
   title: string
-  initialMissed?: string[]
   autoFocus: boolean
 }
 
-export function PairComposer({ pairId, title, initialMissed = [], autoFocus }: PairComposerProps) {
+export function PairComposer({ pairId, title, autoFocus }: PairComposerProps) {
   const [text, setText] = useState('')
-  const [missed, setMissed] = useState(initialMissed)
+  const [missed, setMissed] = useState<string[]>([])
   const post = useAccountAct(api.pairs.post)
   const attachUrl = useAccountAct(api.pairs.attachUrl)
   const uploads = useUploads(() => attachUrl({ pairId }))

@@ -17,12 +17,10 @@ interface PairConversationProps {
   pairId: PairId
   /** Opens with a fresh code showing. */
   showCode?: boolean
-  /** The runs that missed the last message. */
-  initialMissed?: string[]
   onLeft: () => void
 }
 
-export function PairConversation({ pairId, showCode = false, initialMissed, onLeft }: PairConversationProps) {
+export function PairConversation({ pairId, showCode = false, onLeft }: PairConversationProps) {
   // Whoever leaves must not be told that they are no longer in it.
   const [isLeaving, setLeaving] = useState(false)
   const [isCodeOpen, setCodeOpen] = useState(showCode)
@@ -67,7 +65,7 @@ export function PairConversation({ pairId, showCode = false, initialMissed, onLe
           {pairEndedLine(pair)}
         </p>
       ) : (
-        <PairComposer pairId={pairId} title={title} initialMissed={initialMissed} autoFocus={!showCode} />
+        <PairComposer pairId={pairId} title={title} autoFocus={!showCode} />
       )}
     </>
   )

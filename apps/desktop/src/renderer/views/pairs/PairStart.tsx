@@ -17,15 +17,13 @@ interface JoinState {
 
 interface PairStartProps {
   anchor: HTMLElement
-  /** Opens it at the form for a code. */
-  initialJoin?: JoinState
   onClose: () => void
   /** `code`: the Pair is new, and should show its first code. */
   onOpened: (pairId: PairId, shown: { code: boolean }) => void
 }
 
-export function PairStart({ anchor, initialJoin, onClose, onOpened }: PairStartProps) {
-  const [mode, setMode] = useState(initialJoin ? 'join' : 'menu')
+export function PairStart({ anchor, onClose, onOpened }: PairStartProps) {
+  const [mode, setMode] = useState<'menu' | 'join'>('menu')
   const create = useAccountAct(api.pairs.create)
 
   async function startPair() {
@@ -36,11 +34,7 @@ export function PairStart({ anchor, initialJoin, onClose, onOpened }: PairStartP
   return (
     <AnchoredPopover label="Start or join a Pair" anchor={anchor} onClose={onClose}>
       {mode === 'join' ? (
-        <JoinWithCode
-          initial={initialJoin}
-          onJoined={(pairId) => onOpened(pairId, { code: false })}
-          onBack={() => setMode('menu')}
-        />
+        <JoinWithCode onJoined={(pairId) => onOpened(pairId, { code: false })} onBack={() => setMode('menu')} />
       ) : (
         <div className="pair-stack">
           <h2>Pairs</h2>
@@ -58,13 +52,12 @@ export function PairStart({ anchor, initialJoin, onClose, onOpened }: PairStartP
 }
 
 interface JoinWithCodeProps {
-  initial?: JoinState
   onJoined: (pairId: PairId) => void
   onBack: () => void
 }
 
-function JoinWithCode({ initial = { code: '' }, onJoined, onBack }: JoinWithCodeProps) {
-  const [{ code: typed, error }, setState] = useState(initial)
+function JoinWithCode({ onJoined, onBack }: JoinWithCodeProps) {
+  const [{ code: typed, error }, setState] = useState<JoinState>({ code: '' })
   const join = useAccountAct(api.pairs.join)
   const [alone, isBusy] = useOneAtATime()
   const noteId = useId()

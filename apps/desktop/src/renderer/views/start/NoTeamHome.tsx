@@ -26,7 +26,6 @@ type HomeRoute = { name: 'home' } | Extract<Route, { name: 'pair' | 'settings' }
 
 interface NoTeamHomeProps {
   prefs: Preferences
-  initialRoute?: HomeRoute
   onJoined: (teamId: TeamId) => void
 }
 
@@ -43,11 +42,11 @@ export function NoTeamHome(props: NoTeamHomeProps) {
   )
 }
 
-function Home({ prefs, initialRoute = { name: 'home' }, onJoined }: NoTeamHomeProps) {
+function Home({ prefs, onJoined }: NoTeamHomeProps) {
   const name = useSoftAccountQuery(api.people.me, {})?.name
   const pairList = usePairs()
   const { dialog, setDialog } = useShellDialogs()
-  const [route, go] = useState(initialRoute)
+  const [route, go] = useState<HomeRoute>({ name: 'home' })
   const goHome = () => go({ name: 'home' })
   const openPair = (pairId: PairId) => go({ name: 'pair', pairId })
   const openSettings = useCallback(() => go({ name: 'settings', section: 'commandLine' }), [])
