@@ -79,7 +79,7 @@ it('a thread found on the machine is one run until it is closed, and a new one w
   ])
 })
 
-it('a picked thread that was filed under a private task stays private when it goes on as a new run', async () => {
+it.each(['stopped', 'archived'])('a picked thread of a private task that was %s goes on privately', async (end) => {
   const { room, ana, ben, machine } = await openWorkshop()
   const thread = playThread(machine, 'picked')
   const openRun = async () => ((await ben.query(api.runs.live, {}))[0] ?? expect.fail()).runId
@@ -88,8 +88,9 @@ it('a picked thread that was filed under a private task stays private when it go
   await room.run((ctx) => ctx.db.patch(taskId, { channelId }))
   await thread.report('working')
   await ben.mutation(api.runs.file, { runId: await openRun(), taskId })
-  await ben.mutation(api.runs.stop, { runId: await openRun() })
+  if (end === 'stopped') await ben.mutation(api.runs.stop, { runId: await openRun() })
   await thread.report('stopped')
+  if (end === 'archived') await machine.send({ type: 'thread_closed', threadRef: 'picked' })
   await thread.report('waiting', { title: 'Layoffs', prompt: approval })
   const runId = await openRun()
   const read = (member: typeof ana) => refusalOf(member.query(api.threads.items, { runId, paginationOpts }))

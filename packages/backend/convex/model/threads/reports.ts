@@ -7,8 +7,9 @@ import { queueToBridge } from '../bridge/inbox'
 import { getMember } from '../members/members'
 import { getRow } from '../rows'
 import { addRun, changeRun, takeReportedState } from '../runs/lifecycle'
-import { isKnownToTeam } from '../runs/rights'
+import { isKnownToTeam, isPrivateTo } from '../runs/rights'
 import { isFinished } from '../runs/runs'
+import { openViewer } from '../runs/viewer'
 import { tellBridgeOfWaiting } from '../runs/waitingMessages'
 import { takeClampedAccess } from '../surfaces/access'
 import { driverRejected, setDriver } from '../surfaces/control'
@@ -115,8 +116,7 @@ async function addFoundThread(
   earlier: Thread | null,
 ): Promise<Thread | null> {
   const starter = await getMember(ctx, machine.linkedBy)
-  // The new run shows the whole conversation, so one that was filed under a private task stays with those who saw it.
-  const staysPrivate = earlier && !earlier.closed && !(await isKnownToTeam(ctx, earlier.run))
+  const staysPrivate = earlier && (await keepsPrivacy(ctx, earlier, starter))
   const run = await addRun(ctx, {
     teamId: machine.teamId,
     machineId: machine._id,
@@ -139,6 +139,15 @@ async function addFoundThread(
   if (earlier || hasLeft) await setDriver(ctx, surface, hasLeft ? undefined : starter)
   if (!hasLeft && !staysPrivate) await logActivity(ctx, starter, 'run.started', run._id)
   return findThreadOn(ctx, machine._id, run._id)
+}
+
+/**
+ * A new run shows the whole conversation, so one that was filed under a private task stays with those who saw it.
+ * Only its person, when shut out of it themselves, gets it back by sharing it anew.
+ */
+async function keepsPrivacy(ctx: MutationCtx, { run, closed }: Thread, starter: Doc<'members'>): Promise<boolean> {
+  if (await isKnownToTeam(ctx, run)) return false
+  return !closed || !(await isPrivateTo(openViewer(ctx, starter), run))
 }
 
 async function takeState(ctx: MutationCtx, thread: Thread, report: StateReport): Promise<void> {
