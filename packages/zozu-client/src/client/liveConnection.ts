@@ -1,29 +1,61 @@
-import { acceptingRefusals, refusalReason } from '@varlo/protocol/refusals'
-import { ConvexClient } from 'convex/browser'
-import { makeFunctionReference } from 'convex/server'
+import { messageOf } from '@varlo/protocol/messageOf'
+import { refusalReason, unwrapRefusal, withAcceptsRefusals } from '@varlo/protocol/refusals'
+import { type BaseConvexClient, ConvexClient, type QueryToken } from 'convex/browser'
+import type { Value } from 'convex/values'
 import { ZozuApiError } from '../errors'
 
 export type WatchRequest = { key: string; fn: string; args: Record<string, unknown> }
 
-const LIVE_QUERY = makeFunctionReference<'query', WatchRequest, unknown>('live:query')
+const LIVE_QUERY = 'live:query'
 
-/** The connection itself is not signed in: the credential travels in the arguments of each watch. */
+/**
+ * The connection itself is not signed in: the credential travels in the arguments of each watch. The client's own
+ * `onUpdate` won't do: at every update it parses the arguments of all watches, and the board bridge holds ten thousand.
+ */
 export class LiveConnection {
-  readonly #convex: ConvexClient
+  readonly #convex: BaseConvexClient
+  readonly #watchers = new Map<QueryToken, Set<() => void>>()
 
   constructor(clientUrl: string) {
     // Its notes on reconnecting would land in a command's output.
-    this.#convex = new ConvexClient(clientUrl, { logger: false })
-  }
-
-  watch(request: WatchRequest, onUpdate: (result: unknown) => void, onError?: (error: ZozuApiError) => void) {
-    return acceptingRefusals(this.#convex).onUpdate(LIVE_QUERY, request, onUpdate, (cause) => {
-      const { code, message } = refusalReason(cause) ?? { code: 'watch_failed', message: cause.message }
-      onError?.(new ZozuApiError(code, 0, message, { cause }))
+    this.#convex = new ConvexClient(clientUrl, { logger: false }).client
+    this.#convex.addOnTransitionHandler(({ queries }) => {
+      for (const { token } of queries) for (const tell of this.#watchers.get(token) ?? []) tell()
     })
   }
 
+  watch(request: WatchRequest, onUpdate: (result: unknown) => void, onError?: (error: ZozuApiError) => void) {
+    const args = withAcceptsRefusals(request) as Record<string, Value>
+    const { queryToken, unsubscribe } = this.#convex.subscribe(LIVE_QUERY, args)
+    const watchers = this.#watchers.get(queryToken) ?? new Set()
+    let isTold = false
+
+    const tell = () => {
+      let result: unknown
+      try {
+        result = unwrapRefusal(this.#convex.localQueryResult(LIVE_QUERY, args))
+      } catch (cause) {
+        isTold = true
+        const { code, message } = refusalReason(cause) ?? { code: 'watch_failed', message: messageOf(cause) }
+        return onError?.(new ZozuApiError(code, 0, message, { cause }))
+      }
+      if (result === undefined) return
+      isTold = true
+      onUpdate(result)
+    }
+
+    this.#watchers.set(queryToken, watchers.add(tell))
+    // The same query may be watched already, and then no update comes to give its present result.
+    setImmediate(() => !isTold && watchers.has(tell) && tell())
+    return () => {
+      if (!watchers.delete(tell)) return
+      if (watchers.size === 0) this.#watchers.delete(queryToken)
+      unsubscribe()
+    }
+  }
+
   close(): Promise<void> {
+    for (const watchers of this.#watchers.values()) watchers.clear()
     return this.#convex.close()
   }
 }

@@ -112,11 +112,17 @@ export function serializeState(memory: Memory, scope: Scope, tasks: TaskSyncStat
 }
 
 function serializeRecord(record: MessageRecord): SavedRecord {
+  const { boardActorsByEmoji: actors } = record
   return {
     ...record,
-    boardToZozuReactions: [...record.boardToZozuReactions],
-    zozuToBoardReactions: [...record.zozuToBoardReactions],
-    userOwnedZozuReactions: [...record.userOwnedZozuReactions],
-    boardActorsByEmoji: Array.from(record.boardActorsByEmoji, ([name, actors]) => [name, [...actors]]),
+    boardToZozuReactions: listOf(record.boardToZozuReactions),
+    zozuToBoardReactions: listOf(record.zozuToBoardReactions),
+    userOwnedZozuReactions: listOf(record.userOwnedZozuReactions),
+    boardActorsByEmoji: actors.size > 0 ? Array.from(actors, ([name, holders]) => [name, [...holders]]) : [],
   }
+}
+
+/** Most are empty, and every save goes through thousands. */
+function listOf(names: Set<string>): string[] {
+  return names.size > 0 ? [...names] : []
 }
