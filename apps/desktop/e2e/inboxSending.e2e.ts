@@ -53,7 +53,8 @@ it('a chosen Vell answers above the list, and another agent gets a task', async 
   const { ana } = await openTeam(['Ana'])
   const { page } = ana
   const agentId = await ana.mutation(api.agents.add, { name: 'Atlas', connection: 'a2a' })
-  await ana.mutation(api.a2a.connect, { agentId, cardUrl: (await startGateway()).url })
+  const gateway = await startGateway()
+  await ana.mutation(api.a2a.connect, { agentId, cardUrl: gateway.url })
   await ana.mutation(api.agents.add, { name: 'Scout', connection: 'cli' })
   const main = page.getByRole('main')
   const talk = page.getByRole('list', { name: 'Your conversation with Atlas' })
@@ -63,7 +64,7 @@ it('a chosen Vell answers above the list, and another agent gets a task', async 
   await page.getByRole('textbox', { name: 'Message Atlas' }).fill('Why is the early sailing always full?')
   await button(main, 'Send').click()
   await button(talk, 'Make it a task').waitFor()
-  const { channelId } = (await ana.query(api.members.vell, {})) ?? expect.fail()
+  const { channelId, memberId } = (await ana.query(api.members.vell, {})) ?? expect.fail()
   const unread = async () => (await ana.query(api.channels.list, {})).find((row) => row.channelId === channelId)?.unread
   expect(await unread()).toBeGreaterThan(0)
   await button(talk, 'Make it a task').click()
@@ -85,6 +86,15 @@ it('a chosen Vell answers above the list, and another agent gets a task', async 
   expect(await accessibilityFaults(page)).toEqual([])
   await button(main, 'Scout').click()
   for (const theme of ['dark', 'light'] as const) await ana.app.screenshot(`.cache/shots/vell-${theme}.png`, { theme })
+
+  gateway.behaviour.onMessage = 'fail The timetable is locked.'
+  await ana.mutation(api.messages.post, { channelId, body: `Go on, <@${memberId}>` })
+  await shows(talk, 'Go on, @Atlas')
+  const trouble = "Atlas couldn't finish: The timetable is locked."
+  await talk.locator('[data-own]').getByText(trouble).waitFor()
+  expect(await talk.getByText(trouble).count()).toBe(1)
+  await ana.mutation(api.a2a.disconnect, { agentId })
+  await shows(main, "Can't reach Atlas, your Vell, so messages start a thread until it can.")
   await page.getByRole('menuitem', { name: 'No Vell (start a thread)' }).click()
   await talk.waitFor({ state: 'detached' })
   await button(main, 'New thread').waitFor()

@@ -110,6 +110,10 @@ it('a Pair is read only once its first unread message is loaded, and not under S
   await page.keyboard.press('Escape')
   await expect.poll(() => unreadOf(ana, pairId), { timeout: 15_000 }).toBe(0)
 
+  await button(page, /^Who's in this Pair/).click()
+  await button(page, 'End this Pair for everyone').click()
+  await button(page, 'End Pair').click()
+  await shows(page, 'This Pair has ended. History is read-only.')
   await ana.mutation(api.pairs.leave, { pairId })
   await shows(page, "You're no longer in this Pair.")
 }, 120_000)

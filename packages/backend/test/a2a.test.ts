@@ -258,6 +258,17 @@ describe('an endpoint', () => {
     expect(other.requests.filter(({ authorization }) => authorization)).toEqual([])
   })
 
+  it('sends a token in the header that was named for it', async () => {
+    const { room, ben, agentId, endpoint } = await connected({ token: TOKEN })
+    const credential = { kind: 'header', name: 'Authorization', secret: `Bearer ${TOKEN}` } as const
+    await ben.mutation(api.a2a.setCredential, { agentId, credential })
+    await ben.mutation(api.a2a.checkConnection, { agentId })
+    await room.advance(0)
+    expect(await endpoint()).toMatchObject({ credential: { kind: 'header' }, connection: { status: 'passed' } })
+    const smuggled = { ...credential, name: 'Host' }
+    expect(await refusalOf(ben.mutation(api.a2a.setCredential, { agentId, credential: smuggled }))).toBe('invalid')
+  })
+
   it('drops its token when a card on the same host names an endpoint on another', async () => {
     const { room, ana, ben, gateway, agentId, endpoint, give } = await connected({ token: TOKEN })
     const thief = await startGateway()

@@ -3,6 +3,7 @@ import { VellMascot } from '../../../characters/VellMascot'
 import { Button } from '../../../components/Button'
 import { Attachments } from '../../../components/chat/attachments/Attachments'
 import { ConversationFace } from '../../../components/chat/ConversationFace'
+import { useMemberNames } from '../../../components/chat/useMemberNames'
 import { MessageBody } from '../../../components/MessageBody'
 import type { Message, Vell } from '../../../lib/room/records'
 import { useAct } from '../../../lib/session'
@@ -24,6 +25,7 @@ interface VellMessageProps {
 }
 
 export function VellMessage({ message, vell, isOwn, isUnanswered, answers, onMakeTask }: VellMessageProps) {
+  const mentions = useMemberNames()
   const { system, deletedAt, author, body, format } = message
   if (deletedAt || (system && system.kind !== 'run')) return null
   if (system) {
@@ -51,7 +53,7 @@ export function VellMessage({ message, vell, isOwn, isUnanswered, answers, onMak
             </span>
           )}
           <div className="bubble" data-page={format === 'html' || undefined}>
-            <MessageBody format={format} body={body} title={`${name}'s message`} />
+            <MessageBody format={format} body={body} mentions={mentions} title={`${name}'s message`} />
           </div>
         </>
       )}

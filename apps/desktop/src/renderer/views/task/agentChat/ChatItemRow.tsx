@@ -1,7 +1,7 @@
-import { useMemo } from 'react'
 import { Tag } from '../../../components/Chip'
 import { AgentResults } from '../../../components/chat/agents/AgentResults'
 import { ConversationFace } from '../../../components/chat/ConversationFace'
+import { useMemberNames } from '../../../components/chat/useMemberNames'
 import { Icon } from '../../../components/Icon'
 import { IconButton } from '../../../components/IconButton'
 import { MessageBody } from '../../../components/MessageBody'
@@ -85,11 +85,7 @@ function AnswerRow({ item, before, isLatest }: ChatItemRowProps<'answer'>) {
 }
 
 function Words({ text }: { text: string }) {
-  const { members, me } = useSession()
-  const mentions = useMemo(
-    () => ({ nameOf: (id: string) => members.find(({ memberId }) => memberId === id)?.name, me: me.memberId }),
-    [members, me.memberId],
-  )
+  const mentions = useMemberNames()
   return (
     <div className="bubble">
       <MessageBody format="markdown" body={text} mentions={mentions} />
