@@ -1,9 +1,8 @@
-import { once } from 'node:events'
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http'
-import type { AddressInfo } from 'node:net'
 import { buffer } from 'node:stream/consumers'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { onTestFinished } from 'vitest'
+import { listenOnLoopback } from '../shared/loopback'
 import { Posts, Refusal } from './posts'
 import { Bytes, type Request, router } from './routes'
 import { Tasks } from './tasks'
@@ -31,9 +30,9 @@ export async function startBoard() {
   const planned: { line: RegExp; fault: Fault }[] = []
 
   const server = createServer((incoming, response) => void serve(incoming, response).catch(() => response.destroy()))
-  await once(server.listen(0, '127.0.0.1'), 'listening')
+  const port = await listenOnLoopback(server)
   onTestFinished(() => server.close().closeAllConnections())
-  const url: string = `http://127.0.0.1:${(server.address() as AddressInfo).port}`
+  const url: string = `http://127.0.0.1:${port}`
 
   const board = {
     url,

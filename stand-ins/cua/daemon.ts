@@ -1,12 +1,11 @@
 import { randomUUID } from 'node:crypto'
-import { once } from 'node:events'
 import { readFileSync } from 'node:fs'
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http'
-import type { AddressInfo } from 'node:net'
 import type { Duplex } from 'node:stream'
 import { text } from 'node:stream/consumers'
 import { gzipSync } from 'node:zlib'
 import { type WebSocket, WebSocketServer } from 'ws'
+import { listenOnLoopback } from '../shared/loopback'
 
 const VIEWER = readFileSync(new URL('./viewer.html', import.meta.url))
 const UNFRAMABLE = { 'x-frame-options': 'DENY', 'content-security-policy': "img-src 'none'; frame-ancestors 'none'" }
@@ -40,8 +39,8 @@ export class SpaceDaemon {
 
   /** On a new port each time. */
   async start(): Promise<void> {
-    await once(this.server.listen(0, '127.0.0.1'), 'listening')
-    this.url = `http://127.0.0.1:${(this.server.address() as AddressInfo).port}`
+    const port = await listenOnLoopback(this.server)
+    this.url = `http://127.0.0.1:${port}`
   }
 
   stop(): void {

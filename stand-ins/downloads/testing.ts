@@ -1,13 +1,12 @@
 import { execFileSync } from 'node:child_process'
-import { once } from 'node:events'
 import { existsSync, mkdtempSync, readFileSync, rmSync } from 'node:fs'
 import { createServer } from 'node:https'
-import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
 import { basename, dirname, join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { onTestFinished } from 'vitest'
 import { makeCertificate } from '../issuer/certificate'
+import { listenOnLoopback } from '../shared/loopback'
 
 const PACKAGES = fileURLToPath(new URL('../../node_modules', import.meta.url))
 
@@ -19,8 +18,8 @@ export async function startDownloads(folder: string) {
     const body = answer(decodeURIComponent(request.url ?? '').slice(1))
     response.writeHead(body ? 200 : 404).end(body)
   })
-  await once(server.listen(0, '127.0.0.1'), 'listening')
-  const url = `https://127.0.0.1:${(server.address() as AddressInfo).port}`
+  const port = await listenOnLoopback(server)
+  const url = `https://127.0.0.1:${port}`
   onTestFinished(() => {
     server.close().closeAllConnections()
     rmSync(own, { recursive: true })

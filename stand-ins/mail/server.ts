@@ -1,7 +1,7 @@
-import { once } from 'node:events'
-import { type AddressInfo, createServer, type Socket } from 'node:net'
+import { createServer, type Socket } from 'node:net'
 import { createInterface } from 'node:readline'
 import { onTestFinished } from 'vitest'
+import { listenOnLoopback } from '../shared/loopback'
 
 export interface Mail {
   to: string
@@ -13,9 +13,9 @@ export interface Mail {
 export async function startMailServer({ refuses = false } = {}): Promise<{ url: string; mails: Mail[] }> {
   const mails: Mail[] = []
   const server = createServer((socket) => converse(socket, refuses, (mail) => mails.push(mail)))
-  await once(server.listen(0, '127.0.0.1'), 'listening')
+  const port = await listenOnLoopback(server)
   onTestFinished(() => void server.close())
-  return { url: `smtp://127.0.0.1:${(server.address() as AddressInfo).port}`, mails }
+  return { url: `smtp://127.0.0.1:${port}`, mails }
 }
 
 function converse(socket: Socket, refuses: boolean, take: (mail: Mail) => void): void {

@@ -1,8 +1,7 @@
-import { once } from 'node:events'
 import { createServer } from 'node:http'
-import type { AddressInfo } from 'node:net'
 import { buffer } from 'node:stream/consumers'
 import { gunzipSync } from 'node:zlib'
+import { listenOnLoopback } from '../shared/loopback'
 
 const PROJECT_SETTINGS = { sessionRecording: { endpoint: '/s/' }, supportedCompression: ['gzip-js'] }
 
@@ -45,8 +44,8 @@ export async function startCollector() {
     })
     response.end(JSON.stringify(url.includes('/config') ? PROJECT_SETTINGS : { results: {} }))
   })
-  await once(server.listen(0, '127.0.0.1'), 'listening')
-  const host = `127.0.0.1:${(server.address() as AddressInfo).port}`
+  const port = await listenOnLoopback(server)
+  const host = `127.0.0.1:${port}`
 
   return {
     buildSettings: {

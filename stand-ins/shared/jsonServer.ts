@@ -1,8 +1,7 @@
-import { once } from 'node:events'
 import { createServer } from 'node:http'
-import type { AddressInfo } from 'node:net'
 import { text } from 'node:stream/consumers'
 import { onTestFinished } from 'vitest'
+import { listenOnLoopback } from './loopback'
 
 export interface Asked {
   method: string
@@ -35,9 +34,9 @@ export async function serveRoutes(routes: Routes, first?: (asked: Asked) => Repl
     )
     response.end(JSON.stringify(json))
   })
-  await once(server.listen(0, '127.0.0.1'), 'listening')
+  const port = await listenOnLoopback(server)
   onTestFinished(() => server.close().closeAllConnections())
-  return `http://127.0.0.1:${(server.address() as AddressInfo).port}`
+  return `http://127.0.0.1:${port}`
 }
 
 function route(routes: Routes, asked: Asked): Reply | Promise<Reply> {

@@ -2,11 +2,11 @@ import { randomUUID } from 'node:crypto'
 import { once } from 'node:events'
 import { writeFileSync } from 'node:fs'
 import { createServer, type IncomingMessage } from 'node:http'
-import type { AddressInfo } from 'node:net'
 import { join } from 'node:path'
 import { buffer } from 'node:stream/consumers'
 import { fileURLToPath } from 'node:url'
 import { WebSocketServer } from 'ws'
+import { listenOnLoopback } from '../shared/loopback'
 import { Orchestration } from './orchestration'
 import { type Fault, serveSocket } from './socket'
 
@@ -67,8 +67,7 @@ export async function serveT3(folder: string) {
     else if (behaviour.opensSockets)
       sockets.handleUpgrade(request, stream, head, (socket) => serveSocket(socket, orchestration, faults))
   })
-  await once(server.listen(0, '127.0.0.1'), 'listening')
-  const { port } = server.address() as AddressInfo
+  const port = await listenOnLoopback(server)
   const url = `http://127.0.0.1:${port}`
   writeFileSync(join(folder, 'server.json'), JSON.stringify({ url, secret }))
 

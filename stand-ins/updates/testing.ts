@@ -1,7 +1,6 @@
 import { createHash, generateKeyPairSync, randomBytes, sign } from 'node:crypto'
-import { once } from 'node:events'
 import { createServer } from 'node:http'
-import type { AddressInfo } from 'node:net'
+import { listenOnLoopback } from '../shared/loopback'
 
 export interface Release {
   version: string
@@ -32,7 +31,7 @@ export async function startFeed() {
     const status = name.endsWith('.sig') ? behaviour.onSignature?.() : undefined
     response.writeHead(status ?? (files.has(name) ? 200 : 404)).end(files.get(name))
   })
-  await once(server.listen(0, '127.0.0.1'), 'listening')
+  const port = await listenOnLoopback(server)
 
   function publish({ version, signedAs, signers: names = ['release'], tampered }: Release): void {
     const file = appImageName(version)
@@ -55,7 +54,7 @@ export async function startFeed() {
   }
 
   return {
-    site: `http://127.0.0.1:${(server.address() as AddressInfo).port}`,
+    site: `http://127.0.0.1:${port}`,
     /** For `VARLO_BUILD_UPDATE_KEYS`. */
     trustedKeys: `${keys.release.id}:${keys.release.publicKey.export({ format: 'jwk' }).x}`,
     asked,

@@ -1,5 +1,6 @@
 import { mkdir } from 'node:fs/promises'
 import { join } from 'node:path'
+import { Queue } from '@varlo/protocol/queue'
 import { defaultAdapters } from './adapters'
 import { Bridge } from './bridge'
 import { type BridgeConfig, forgetPairing, PROFILES_FOLDER, updateConfig } from './config'
@@ -11,7 +12,6 @@ import { spacesOption } from './spaces/spacesOption'
 import { ptyHost, windows } from './terminals/ptyHost'
 import { endOrphanedHelpers } from './terminals/spawnHelper'
 import { savedT3Pairing } from './threads/t3Pairing'
-import { Queue } from './timing/queue'
 import { vudExecutable } from './vud/vudCli'
 
 type OnError = (error: unknown) => void

@@ -1,7 +1,8 @@
+import { LONGEST_TIMER_MS } from '@varlo/protocol/longestTimer'
+import { Queue } from '@varlo/protocol/queue'
 import type { Outbox } from '../link/outbox'
 import type { BridgePart } from '../sharing/part'
 import type { Terminals } from '../terminals/terminals'
-import { Queue } from '../timing/queue'
 import { waitAtMost } from '../timing/waitAtMost'
 import { type Pairing, scopeProfiles } from './scope'
 import { Profiles } from './store'
@@ -9,7 +10,6 @@ import { Profiles } from './store'
 export const PROFILE_KILL_WAIT_MS = 3000
 export const PROFILE_EXIT_WAIT_MS = 5000
 export const PROFILE_RETRY_MS = 30_000
-const TIMER_MS_MAX = 2 ** 31 - 1
 
 type ProfileNeeds = {
   profilesDir: string
@@ -98,7 +98,7 @@ export class ProfileKeeper implements BridgePart {
     clearTimeout(this.expiryTimer)
     const expiries = [...this.store.entries].flatMap(([id, expiresAt]) => (this.deleting.has(id) ? [] : [expiresAt]))
     if (this.isClosed || expiries.length === 0) return
-    this.expiryTimer = this.expireIn(Math.min(Math.max(Math.min(...expiries) - Date.now(), 1), TIMER_MS_MAX))
+    this.expiryTimer = this.expireIn(Math.min(Math.max(Math.min(...expiries) - Date.now(), 1), LONGEST_TIMER_MS))
   }
 
   private expireIn(ms: number): NodeJS.Timeout {

@@ -1,7 +1,7 @@
 import type { Access, ActorRef, SpacePower } from '@varlo/protocol'
+import { Queue } from '@varlo/protocol/queue'
 import type { Outbox } from '../link/outbox'
 import type { Machine } from '../sharing/machineRules'
-import { Queue } from '../timing/queue'
 import type { SpaceGateway } from './gateway'
 import type { SpaceEndpoint, SpaceHost } from './spaceHost'
 

@@ -1,11 +1,11 @@
 import type { Received } from '@varlo/protocol'
+import { LONGEST_TIMER_MS } from '@varlo/protocol/longestTimer'
 import { reasonOf, type SpaceEndpoint } from './spaceHost'
 import type { SpaceNeeds, SpaceShare, SpaceViewGrant } from './spaceShare'
 
 const TICKET_TTL_SECONDS = 300
 const RENEW_BEFORE_MS = 60_000
 const SOONEST_RENEWAL_MS = 1000
-const LONGEST_TIMER_MS = 2 ** 31 - 1
 const RENEWAL_RETRY_MS = 5000
 
 type Grant = Pick<SpaceViewGrant, 'viewer' | 'interactive'>

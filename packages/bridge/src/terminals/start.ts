@@ -1,12 +1,12 @@
 import { randomUUID } from 'node:crypto'
 import type { Received } from '@varlo/protocol'
+import type { Queue } from '@varlo/protocol/queue'
 import { LocalRequestError } from '../local/localErrors'
 import type { Environment, ShellChoice } from '../platform'
 import type { ProfileKeeper } from '../profiles/keeper'
 import { PROFILE_HARNESSES } from '../profiles/store'
 import { refusesStart, usesSlot } from '../sharing/machineRules'
 import type { SharingState } from '../sharing/sharingState'
-import type { Queue } from '../timing/queue'
 import { type LaunchNeeds, launch, prepareProgram, type TerminalRequest } from './launch'
 
 export const SHARING_HAS_STOPPED =

@@ -1,9 +1,9 @@
 import { rm } from 'node:fs/promises'
 import { messageOf } from '@varlo/protocol/messageOf'
+import { Queue } from '@varlo/protocol/queue'
 import type { T3Catalog, T3Pick, T3ThreadList } from '@varlo/protocol/t3Sharing'
 import type { AdapterBridge, T3Selection } from '../adapters/threadTypes'
 import { LocalRequestError } from '../local/localErrors'
-import { Queue } from '../timing/queue'
 import type { PairingIds } from './savedFile'
 import { loadT3Sharing, parseShareRequest, pickOf, saveT3Sharing, type T3Choice } from './t3Sharing'
 

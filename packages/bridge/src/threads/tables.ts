@@ -9,8 +9,8 @@ import {
   vActorRef,
 } from '@varlo/protocol'
 import { readIfThere } from '@varlo/protocol/node/readIfThere'
+import { Queue } from '@varlo/protocol/queue'
 import { allowedAccess, type Machine } from '../sharing/machineRules'
-import { Queue } from '../timing/queue'
 import { isSavedFor, type PairingIds, saveCompactJson } from './savedFile'
 
 const FILE_VERSION = 3

@@ -1,10 +1,10 @@
 import type { Received } from '@varlo/protocol'
+import type { Queue } from '@varlo/protocol/queue'
 import { LocalRequestError } from '../local/localErrors'
 import { allowedAccess, refusesStart, usesSlot } from '../sharing/machineRules'
 import type { SharingState } from '../sharing/sharingState'
 import { isOneShot } from '../terminals/launch'
 import { SHARING_HAS_STOPPED } from '../terminals/start'
-import type { Queue } from '../timing/queue'
 import { type ShareNeeds, shareHost } from './shareHost'
 import { VudTabError } from './tabs'
 

@@ -1,5 +1,5 @@
+import { Queue } from '@varlo/protocol/queue'
 import type { ProcessExit, TerminalProcess } from '../terminals/types'
-import { Queue } from '../timing/queue'
 import type { HostLink } from './hostLink'
 import type { VudCall } from './vudCli'
 

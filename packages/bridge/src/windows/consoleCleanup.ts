@@ -1,6 +1,6 @@
 import { setTimeout as sleep } from 'node:timers/promises'
 import { isRunning } from '@varlo/protocol/node/isRunning'
-import { Queue } from '../timing/queue'
+import { Queue } from '@varlo/protocol/queue'
 import { ConsoleRecords, type OtherRecord } from './consoleRecords'
 import { bind, type ConsoleTalk, clean, type Look, nextRecheckMs } from './consoleSteps'
 import { type ShellRecord, type TerminalEntry, terminalKey } from './shellRecord'

@@ -3,7 +3,7 @@ import { dirname, resolve } from 'node:path'
 import { isRecord } from '@varlo/protocol'
 import { jsonLine, parseJson } from '@varlo/protocol/json'
 import { replaceFile } from '@varlo/protocol/node/replaceFile'
-import { Queue } from '../timing/queue'
+import { Queue } from '@varlo/protocol/queue'
 import { pruneZozuFiles } from './remove'
 
 /** The workspaces that hold saved files, so that a start after a crash can find what was left behind. */

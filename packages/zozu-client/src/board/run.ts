@@ -1,5 +1,5 @@
 import { setMaxListeners } from 'node:events'
-import { Queue } from '@varlo/bridge/timing/queue'
+import { Queue } from '@varlo/protocol/queue'
 import { withoutTrailingSlashes } from '../client/addresses'
 import type { Fetch } from '../client/requests'
 import type { Upload, ZozuClient } from '../client/zozuClient'

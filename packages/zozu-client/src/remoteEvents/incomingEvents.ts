@@ -1,5 +1,5 @@
-import { Queue } from '@varlo/bridge/timing/queue'
 import { shouldAdvanceEventCursor } from '@varlo/protocol/mcp/remoteCursors'
+import { Queue } from '@varlo/protocol/queue'
 import type { SeenIds } from '../events/seenIds'
 import type { RemoteEvent } from '../webhooks/remoteEvent'
 

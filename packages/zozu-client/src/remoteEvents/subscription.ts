@@ -1,5 +1,6 @@
-import { Queue } from '@varlo/bridge/timing/queue'
+import { LONGEST_TIMER_MS } from '@varlo/protocol/longestTimer'
 import { MCP_EVENTS_ERROR } from '@varlo/protocol/mcp/events'
+import { Queue } from '@varlo/protocol/queue'
 import { withoutTrailingSlashes } from '../client/addresses'
 import type { TerminationError, WebhookHook } from '../webhooks/delivery'
 import type { WebhookReceiver } from '../webhooks/receiver'
@@ -14,7 +15,6 @@ import { SigningSecrets } from './signingSecrets'
 const RENEW_LEAD_MS = 60_000
 const SOONEST_RENEWAL_MS = 250
 const LONGEST_RETRY_MS = 60_000
-const LONGEST_TIMER_MS = 2 ** 31 - 1
 const FINAL_CODES: number[] = [MCP_EVENTS_ERROR.FORBIDDEN, MCP_EVENTS_ERROR.NOT_FOUND]
 
 export interface SubscriptionOptions extends RemoteStream {

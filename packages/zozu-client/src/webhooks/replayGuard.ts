@@ -1,6 +1,6 @@
-import { Queue } from '@varlo/bridge/timing/queue'
 import { isRecord } from '@varlo/protocol/isRecord'
 import { nowInSeconds } from '@varlo/protocol/node/webhookSignatures'
+import { Queue } from '@varlo/protocol/queue'
 
 const MAX_ENTRIES = 1000
 const MAX_AGE_SEC = 7 * 24 * 60 * 60

@@ -1,3 +1,4 @@
+import { LONGEST_TIMER_MS } from '@varlo/protocol/longestTimer'
 import { messageOf } from '@varlo/protocol/messageOf'
 import type { BridgeEvents, T3Status } from '../threadTypes'
 import type { T3Settings } from './options'
@@ -7,7 +8,6 @@ import { T3Rpc } from './t3rpc'
 
 // A day before the app begins to warn people of the end.
 const T3_RENEW_MS = 8 * 24 * 60 * 60 * 1000
-const TIMER_MS_MAX = 2 ** 31 - 1
 
 interface Listener {
   /** The environment is known, and nothing of it has been read yet. */
@@ -172,7 +172,7 @@ export class T3Connection {
     clearTimeout(this.renew)
     if (this.session.expiresAt === undefined || this.rpc !== rpc) return
     const waitMs = this.session.expiresAt - T3_RENEW_MS - this.settings.now()
-    if (waitMs > 0) this.renew = later(Math.min(waitMs, TIMER_MS_MAX), () => this.renewWhenDue(rpc))
+    if (waitMs > 0) this.renew = later(Math.min(waitMs, LONGEST_TIMER_MS), () => this.renewWhenDue(rpc))
     else void this.renewSession(rpc)
   }
 

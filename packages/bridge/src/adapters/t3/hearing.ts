@@ -1,5 +1,5 @@
 import type { RunHearing } from '@varlo/protocol'
-import { Queue } from '../../timing/queue'
+import { Queue } from '@varlo/protocol/queue'
 import type { BridgeEvents } from '../threadTypes'
 import type { T3Connection } from './connection'
 import type { T3Projection, T3Thread, T3Turns } from './records'

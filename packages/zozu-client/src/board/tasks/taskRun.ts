@@ -1,4 +1,4 @@
-import { Queue } from '@varlo/bridge/timing/queue'
+import { Queue } from '@varlo/protocol/queue'
 import type { Args } from '../../client/zozuClient'
 import { Backoff } from '../backoff'
 import { createKey } from '../keys'

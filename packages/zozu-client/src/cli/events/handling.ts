@@ -1,5 +1,5 @@
-import { Queue } from '@varlo/bridge/timing/queue'
 import type { EventOccurrence } from '@varlo/protocol/mcp/events'
+import { Queue } from '@varlo/protocol/queue'
 import type { ZozuClient } from '../../client/zozuClient'
 import { prepareEventStreams } from '../../events/preparation'
 import { tailAnyZozuEvents } from '../../events/severalStreams'

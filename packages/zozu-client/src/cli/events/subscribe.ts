@@ -1,6 +1,6 @@
-import { Queue } from '@varlo/bridge/timing/queue'
 import { jsonLine } from '@varlo/protocol/json'
 import { messageOf } from '@varlo/protocol/messageOf'
+import { Queue } from '@varlo/protocol/queue'
 import { CliError } from '../../errors'
 import { printable } from '../../events/eventLine'
 import { switchUnder, whenStopped } from '../../events/stopping'

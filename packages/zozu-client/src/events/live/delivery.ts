@@ -1,5 +1,5 @@
-import { Queue } from '@varlo/bridge/timing/queue'
 import type { EventOccurrence, EventsProtocolError, LocalMcpEventName } from '@varlo/protocol/mcp/events'
+import { Queue } from '@varlo/protocol/queue'
 import { formatCursor, positionOf } from '../cursors'
 import { SeenIds } from '../seenIds'
 import { switchUnder, whenStopped } from '../stopping'

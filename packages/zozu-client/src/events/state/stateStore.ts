@@ -1,8 +1,8 @@
-import { Queue } from '@varlo/bridge/timing/queue'
 import { isRecord } from '@varlo/protocol/isRecord'
 import { messageOf } from '@varlo/protocol/messageOf'
 import { readIfThere } from '@varlo/protocol/node/readIfThere'
 import { replaceFile } from '@varlo/protocol/node/replaceFile'
+import { Queue } from '@varlo/protocol/queue'
 import { usageError } from '../../errors'
 
 /** The only writer of one state file. Nothing guards a file against a second process: the last write wins. */

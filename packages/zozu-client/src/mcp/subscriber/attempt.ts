@@ -1,4 +1,3 @@
-import { Queue } from '@varlo/bridge/timing/queue'
 import { isRecord } from '@varlo/protocol/isRecord'
 import {
   type EventOccurrence,
@@ -7,6 +6,7 @@ import {
   SUBSCRIPTION_ID_META_KEY,
 } from '@varlo/protocol/mcp/events'
 import { requestMeta } from '@varlo/protocol/mcp/revisions'
+import { Queue } from '@varlo/protocol/queue'
 import { switchUnder, whenStopped } from '../../events/stopping'
 import type { Message } from '../jsonLines'
 import type { Transport } from './stdioTransport'

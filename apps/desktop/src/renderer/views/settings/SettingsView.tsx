@@ -18,7 +18,7 @@ interface SettingsViewProps {
 }
 
 export function SettingsView({ section, prefs, only, onSection }: SettingsViewProps) {
-  const shown = SETTINGS_SECTIONS.filter((key) => PAGES[key] && (only?.includes(key) ?? true))
+  const shown = SETTINGS_SECTIONS.filter((key) => only?.includes(key) ?? true)
   const rows = shown.map((key) => ({ key, ...SECTIONS[key] }))
   const Page = PAGES[section]
   useEffect(() => {
@@ -39,7 +39,9 @@ export function SettingsView({ section, prefs, only, onSection }: SettingsViewPr
         ))}
       </nav>
       <div className="settings-pane">
-        <ViewBoundary key={section}>{Page && <Page prefs={prefs} />}</ViewBoundary>
+        <ViewBoundary key={section}>
+          <Page prefs={prefs} />
+        </ViewBoundary>
       </div>
     </div>
   )

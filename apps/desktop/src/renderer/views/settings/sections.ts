@@ -22,8 +22,8 @@ export const SECTIONS: Record<SettingsSection, { label: string; icon: IconName; 
   activity: { label: 'Activity', icon: 'clock', group: 'App' },
 }
 
-/** Each is a `SettingsPage`. A section is listed once it has one. */
-export const PAGES: Partial<Record<SettingsSection, OnDemand<{ prefs: Preferences }>>> = {
+/** Each is a `SettingsPage`. */
+export const PAGES: Record<SettingsSection, OnDemand<{ prefs: Preferences }>> = {
   machines: onDemand(async () => (await import('./machines/Machines')).Machines),
   profiles: onDemand(async () => (await import('./profiles/Profiles')).Profiles),
   setup: onDemand(async () => (await import('./SetupSettings')).SetupSettings),

@@ -1,7 +1,8 @@
+import { Queue } from '@varlo/protocol/queue'
 import type { LocalTrack, LocalVideoTrack } from 'livekit-client'
 import { errorMessage } from '../../room/errorMessage'
 import type { MediaParts } from './mediaParts'
-import { bounded, Lane } from './opening'
+import { bounded } from './opening'
 import type { Publications } from './Publications'
 import { type CameraQuality, effectiveCamera } from './quality'
 import { switchDevice } from './switchDevice'
@@ -9,7 +10,7 @@ import { cameraOptions, SOURCE } from './trackSettings'
 
 /** The camera in one media room. */
 export class Camera {
-  private readonly lane = new Lane()
+  private readonly lane = new Queue()
   private own?: { track: LocalVideoTrack; quality: CameraQuality }
   /** The failure of an older request doesn't turn off a newer one. */
   private newestRequest = 0

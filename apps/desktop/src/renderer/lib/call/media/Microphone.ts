@@ -1,7 +1,8 @@
+import { Queue } from '@varlo/protocol/queue'
 import type { LocalAudioTrack, LocalTrack } from 'livekit-client'
 import { errorMessage } from '../../room/errorMessage'
 import type { MediaParts } from './mediaParts'
-import { bounded, Lane } from './opening'
+import { bounded } from './opening'
 import type { Publications } from './Publications'
 import { VOICE, type VoiceQuality } from './quality'
 import { needsDevice, switchDevice } from './switchDevice'
@@ -11,7 +12,7 @@ const MAX_SETTLE_PASSES = 4
 
 /** The microphone in one media room. */
 export class Microphone {
-  private readonly lane = new Lane()
+  private readonly lane = new Queue()
   private own?: { track: LocalAudioTrack; quality: VoiceQuality }
   /** On its way to being published, where a mute must reach it too. */
   private publishing?: LocalAudioTrack

@@ -1,7 +1,8 @@
+import { Queue } from '@varlo/protocol/queue'
 import type { Track } from 'livekit-client'
 import { errorMessage } from '../../room/errorMessage'
 import type { Capture, MediaParts, ShareSource } from './mediaParts'
-import { bounded, Lane } from './opening'
+import { bounded } from './opening'
 import type { Publications } from './Publications'
 import { effectiveShare, type ShareQuality } from './quality'
 import { SHARE_AUDIO_PUBLISH, SOURCE, sharePublish } from './trackSettings'
@@ -17,7 +18,7 @@ export class Share {
   wish?: ShareWish
   /** What the room was last told. */
   isReported = false
-  private readonly lane = new Lane()
+  private readonly lane = new Queue()
   private applied?: { wish: ShareWish; capture: Capture }
 
   constructor(
