@@ -24,7 +24,7 @@ export async function whenPainted(page: Page, selector: string, text: string): P
 export async function timeToOpen(page: Page, name: string, text: string): Promise<number> {
   const painted = await whenPainted(page, '.row-list', text)
   const clickedAt = await page
-    .locator('.sidebar .row')
+    .locator('.sidebar .row:not([role="option"])')
     .filter({ hasText: name })
     .evaluate((row: HTMLElement) => {
       const now = performance.timeOrigin + performance.now()
