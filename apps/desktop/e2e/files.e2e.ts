@@ -80,7 +80,8 @@ it('a Doc loses no text to a crash, a teammate or an agent, and keeps its commen
   await docText(page).press('ControlOrMeta+Home')
   await page.keyboard.type('Our ')
   await shows(docText(ben.page), 'Our Winter plan')
-  for (const on of [page, ben.page]) expect(await markedLine(on)).toEqual(['The last ferry leaves at dusk. Always.'])
+  for (const on of [page, ben.page])
+    await expect.poll(() => markedLine(on)).toEqual(['The last ferry leaves at dusk. Always.'])
 
   const agentId = await ben.mutation(api.agents.add, { name: 'Scout', connection: 'cli' })
   const scopes = ['zozu.read', 'work.manage', 'messages.post'] as const
