@@ -34,7 +34,8 @@ export function withTeam(): Readonly<typeof room> {
     markOnboarded()
     const { name, email } = personCalled('Ana')
     room.client = new ZeroVizizuZuzude(room.host.url)
-    room.client.setAuth(() => room.host.signIn(name, email))
+    // The client asks again by itself, and nobody hears of a failure: the last test may have stopped the room by then.
+    room.client.setAuth(() => room.host.signIn(name, email).catch(() => null))
     return () => {
       cleanup()
       return room.client.close()
