@@ -11,6 +11,7 @@ crons.interval('look after cloud machines', { minutes: 1 }, internal.cloudMachin
 crons.interval('sync GitHub accounts', { hours: 6 }, internal.github.syncAll, { cursor: null })
 crons.interval('forget expired pairing codes', { hours: 24 }, internal.machines.sweepCodes, {})
 crons.interval('forget the output of terminals that ended long ago', { hours: 24 }, internal.terminals.sweepHistory, {})
+crons.interval('forget the conversation of threads that ended long ago', { hours: 24 }, internal.threads.sweepItems, {})
 crons.interval('forget expired pair codes', { hours: 1 }, internal.pairs.sweepCodes, {})
 crons.interval('end joined runs that fell silent', { minutes: 1 }, internal.joined.sweepSilent, {})
 

@@ -36,7 +36,8 @@ export const found = teamQuery({
   scope: 'zozu.read',
   description: 'The Spaces, remote desktops, that Cua knows on a machine. A shared one has its spaceId.',
   args: { machineId },
-  handler: async (ctx, { machineId }) => listFound(ctx, (await requireMachine(ctx, ctx.caller, machineId))._id),
+  handler: async (ctx, { machineId }) =>
+    listFound(ctx, openViewer(ctx, ctx.caller), (await requireMachine(ctx, ctx.caller, machineId))._id),
 })
 
 export const list = teamQuery({

@@ -1,6 +1,7 @@
 import { vAccess, vRuntimeMode } from '@varlo/protocol'
 import { paginationOptsValidator } from 'convex/server'
 import { v } from 'convex/values'
+import { internal } from './_generated/api'
 import { internalMutation } from './_generated/server'
 import { teamMutation, teamQuery } from './model/call'
 import { requireMember } from './model/members/members'
@@ -18,6 +19,7 @@ import { requireSuggestion, showSuggestions } from './model/surfaces/suggestions
 import { giveUpAttempt } from './model/threads/answering'
 import { checkPendingStop } from './model/threads/ending'
 import { interruptThread, sendIntoThread, sentMessagesPage, suggestMessage } from './model/threads/messages'
+import { forgetSomeItems } from './model/threads/forgetting'
 import { askForMode, checkLowering } from './model/threads/modes'
 import { itemsPage } from './model/threads/showItems'
 import { showThread } from './model/threads/showThread'
@@ -207,4 +209,11 @@ export const checkMode = internalMutation({
 export const checkAnswer = internalMutation({
   args: { runId, requestId: v.string() },
   handler: (ctx, { runId, requestId }): Promise<void> => giveUpAttempt(ctx, runId, requestId),
+})
+
+export const sweepItems = internalMutation({
+  args: {},
+  handler: async (ctx): Promise<void> => {
+    if (await forgetSomeItems(ctx)) await ctx.scheduler.runAfter(0, internal.threads.sweepItems, {})
+  },
 })

@@ -107,11 +107,12 @@ describe('a Space', () => {
     ['falls silent', ({ room }) => room.advance(46_000)],
     [
       "can't see the task that it is filed under",
-      async ({ room, ben, shown }) => {
+      async ({ room, ben, cleo, machineId, shown }) => {
         const channelId = await ben.mutation(api.channels.createPrivate, { name: 'board', memberIds: [] })
         const taskId = await ben.mutation(api.tasks.create, { title: 'Plan' })
         await room.run((ctx) => ctx.db.patch(taskId, { channelId }))
         await ben.mutation(api.runs.file, { runId: (await shown()).runId, taskId })
+        expect(await cleo.query(api.spaces.found, { machineId })).toEqual([])
       },
     ],
   ])('is cut off at its gateway from a watcher who %s', async (_when, happen) => {

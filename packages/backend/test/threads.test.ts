@@ -1,6 +1,7 @@
 import type { Access, Prompt, ThreadItem, ZozuMessage } from '@varlo/protocol'
 import { describe, expect, it } from 'vitest'
 import { api } from '../convex/_generated/api'
+import { DAY_MS } from '../convex/lib/durations'
 import { openWorkshop, playThread, refusalOf, startThread, uploadTo } from '.'
 
 const paginationOpts = { numItems: 100, cursor: null }
@@ -148,6 +149,20 @@ describe('the conversation', () => {
     expect(orders(await items())).toEqual([1])
     const ask = (turn: number) => refusalOf(ana.mutation(api.threads.requestDiff, { runId, turn }))
     expect([await ask(1), await ask(2)]).toEqual(['accepted', 'invalid'])
+  })
+
+  it("goes a month after the run's end, and again after someone has opened it since", async () => {
+    const { room, ana, cleo, thread, runId, items } = await openThread()
+    await thread.show(said(1, 2))
+    await thread.report('done')
+    await cleo.mutation(api.runs.stop, { runId })
+    await room.advance(31 * DAY_MS)
+    expect(await items()).toEqual([])
+    await ana.mutation(api.threads.watch, { runId })
+    await thread.show(said(2).map((item) => ({ ...item, at: 0 })), { reset: true })
+    expect(orders(await items())).toEqual([2])
+    await room.advance(31 * DAY_MS)
+    expect(await items()).toEqual([])
   })
 
   it('says who sent, suggested and attached what', async () => {

@@ -363,6 +363,7 @@ import type * as model_terminals_withdrawing from "../model/terminals/withdrawin
 import type * as model_threads_adding from "../model/threads/adding.js";
 import type * as model_threads_answering from "../model/threads/answering.js";
 import type * as model_threads_ending from "../model/threads/ending.js";
+import type * as model_threads_forgetting from "../model/threads/forgetting.js";
 import type * as model_threads_items from "../model/threads/items.js";
 import type * as model_threads_messages from "../model/threads/messages.js";
 import type * as model_threads_modes from "../model/threads/modes.js";
@@ -761,6 +762,7 @@ declare const fullApi: ApiFromModules<{
   "model/threads/adding": typeof model_threads_adding;
   "model/threads/answering": typeof model_threads_answering;
   "model/threads/ending": typeof model_threads_ending;
+  "model/threads/forgetting": typeof model_threads_forgetting;
   "model/threads/items": typeof model_threads_items;
   "model/threads/messages": typeof model_threads_messages;
   "model/threads/modes": typeof model_threads_modes;

@@ -31,7 +31,7 @@ export interface Starter {
 export const NO_FREE_SLOTS = 'No free slots.'
 
 /** Why a machine can't take a run now, or nothing. The start dialog reads its tags out of these words. */
-export function machineBlock(machine: MachineFacts, mine: boolean): string | undefined {
+export function machineBlock(machine: MachineFacts, mine: boolean, isThread = false): string | undefined {
   if (isBeingDeleted(machine)) return 'Being deleted.'
   const person = mine ? undefined : personDriving(machine)
   if (person) {
@@ -40,7 +40,8 @@ export function machineBlock(machine: MachineFacts, mine: boolean): string | und
   }
   if (machine.sharingStopped) return 'Sharing is stopped.'
   if (!machine.online && !wakesOnRun(machine)) return 'Bridge is offline.'
-  if (!mine && slotsFree(machine) <= 0) return NO_FREE_SLOTS
+  // Slots are for terminals.
+  if (!mine && !isThread && slotsFree(machine) <= 0) return NO_FREE_SLOTS
   return undefined
 }
 
@@ -48,8 +49,9 @@ export function machineBlock(machine: MachineFacts, mine: boolean): string | und
 export function defaultMachine<M extends MachineFacts>(
   machines: readonly M[],
   isMine: (machine: M) => boolean,
+  isThread = false,
 ): M | undefined {
-  const usable = machines.filter((machine) => !machineBlock(machine, isMine(machine)))
+  const usable = machines.filter((machine) => !machineBlock(machine, isMine(machine), isThread))
   return usable.find((machine) => machine.online && !wakesOnRun(machine)) ?? usable[0]
 }
 

@@ -50,11 +50,14 @@ export async function listSpaces(ctx: QueryCtx, viewer: Viewer, machineId: Id<'m
   return rows
 }
 
-export async function listFound(ctx: QueryCtx, machineId: Id<'machines'>): Promise<ListedSpace[]> {
-  const shared = await goingSpacesOn(ctx, machineId)
-  return ((await spacesFoundOn(ctx, machineId))?.spaces ?? []).map((found) => ({
-    ...found,
-    state: found.state ?? 'running',
-    spaceId: shared.find(({ spaceRef }) => spaceRef === found.spaceRef)?._id,
-  }))
+/** Without those whose share is private: offered once more, they would open nothing. */
+export async function listFound(ctx: QueryCtx, viewer: Viewer, machineId: Id<'machines'>): Promise<ListedSpace[]> {
+  const going = await goingSpacesOn(ctx, machineId)
+  const rows: ListedSpace[] = []
+  for (const found of (await spacesFoundOn(ctx, machineId))?.spaces ?? []) {
+    const shared = going.find(({ spaceRef }) => spaceRef === found.spaceRef)
+    if (shared && (await isPrivateTo(viewer, await getRow(ctx, shared.runId)))) continue
+    rows.push({ ...found, state: found.state ?? 'running', spaceId: shared?._id })
+  }
+  return rows
 }

@@ -10,6 +10,7 @@ import { isFinished, type LastState } from '../runs/runs'
 import { dropWheelRequests } from '../surfaces/control'
 import { dropSuggestions } from '../surfaces/suggestions'
 import { queuedRunDidNotStart } from '../tasks/queue'
+import { forgetLater } from './forgetting'
 import { bridgeTakes, isOpen, type Thread } from './threads'
 
 const STOP_WAIT_MS = MINUTE_MS
@@ -26,6 +27,7 @@ export async function endThread(ctx: MutationCtx, thread: Thread, state: LastSta
   }
   await dropWheelRequests(ctx, runId)
   await dropSuggestions(ctx, runId)
+  await forgetLater(ctx, thread)
   await ctx.db.patch(runId, { stopConfirmation: undefined, stopRequestId: undefined, stopFailure: undefined })
   await endRun(ctx, await getRow(ctx, runId), state, failReason)
 }

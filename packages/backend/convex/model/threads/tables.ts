@@ -36,13 +36,16 @@ export const threadsTables = {
     /** Items before this order aren't shown: between them and the rest some may be missing. */
     wholeFrom: v.optional(v.number()),
     lastTurn: v.optional(v.number()),
+    /** When its conversation goes, after its run's end. */
+    forgetAt: v.optional(v.number()),
     older: v.boolean(),
     history: v.optional(
       v.object({ status: oneOf('loading', 'done', 'failed'), requestId: v.string(), at: v.number(), error }),
     ),
   })
     .index('by_run', ['runId'])
-    .index('by_machine_watched', ['machineId', 'watched']),
+    .index('by_machine_watched', ['machineId', 'watched'])
+    .index('by_forgetAt', ['forgetAt']),
 
   threadItems: defineTable({ runId, order: v.number(), itemId: v.string(), item: vThreadItem })
     .index('by_run_order', ['runId', 'order', 'itemId'])

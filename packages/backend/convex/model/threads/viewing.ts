@@ -8,6 +8,7 @@ import { findRow, getRow } from '../rows'
 import { MAX_LISTED_RUNS } from '../runs/runs'
 import type { SurfaceId } from '../surfaces/surface'
 import { recordWatching, watchersOf } from '../surfaces/watching'
+import { forgetLater } from './forgetting'
 import { itemsBetween, shortened } from './items'
 import { changeThread, isCurrent, isOpen, requireFeature, type Thread, threadOf } from './threads'
 
@@ -16,7 +17,9 @@ const HISTORY_RETRY_MS = 30_000
 /** A bridge sends a thread's items only while someone has it open. */
 export async function watchThread(ctx: MutationCtx, member: Doc<'members'>, thread: Thread): Promise<void> {
   await recordWatching(ctx, member._id, thread.runId)
-  if (!thread.watched) await setWatched(ctx, thread, true)
+  if (thread.watched) return
+  if (!isOpen(thread)) await forgetLater(ctx, thread)
+  await setWatched(ctx, thread, true)
 }
 
 export async function watcherLeft(ctx: MutationCtx, surface: SurfaceId): Promise<void> {

@@ -3,13 +3,14 @@ import { useNav } from '../../lib/navigation/nav'
 import type { Run } from '../../lib/room/records'
 import { stopStatusDetail } from '../../lib/states'
 import { runLabel } from '../../lib/words/format'
-import { hasReadableThread, isFinished, isStopPending, previewTerminal } from '../../lib/work/work'
+import { isFinished, isStopPending, previewTerminal } from '../../lib/work/work'
 import { Button } from '../Button'
 import { Chip } from '../Chip'
 import { Icon, type IconName } from '../Icon'
 import { Tip } from '../Tip'
 import { JoinedNote } from './JoinedNote'
 import { LastAnswer } from './LastAnswer'
+import { OpenWork } from './OpenWork'
 import { RunFace } from './RunFace'
 import { RunFailure } from './RunFailure'
 import { RunOutput } from './RunOutput'
@@ -87,26 +88,10 @@ function Fact({ icon, name, text }: { icon: IconName; name: string; text: string
 }
 
 function RunActions({ run, machineOffline, machinePresencePending, onKeep, onRunAgain }: RunCardProps) {
-  const nav = useNav()
-  const terminalId = previewTerminal(run)
-  const { state, spaceId } = run
+  const { state } = run
   return (
     <footer className="run-actions">
-      {terminalId && (
-        <Button variant="quiet" flush="start" onClick={() => nav.openTerminal(terminalId)}>
-          Open terminal
-        </Button>
-      )}
-      {spaceId && !run.private && (
-        <Button variant="quiet" flush="start" onClick={() => nav.openSpace(spaceId)}>
-          Open Space
-        </Button>
-      )}
-      {hasReadableThread(run) && (
-        <Button variant="quiet" flush="start" onClick={() => nav.openThread(run.runId)}>
-          Open thread
-        </Button>
-      )}
+      <OpenWork run={run} flush="start" />
       {onKeep && (state === 'done' || state === 'stopped') && (
         <Tip label="Keep this run as the result and close the task.">
           <Button onClick={onKeep}>Keep this run</Button>

@@ -61,8 +61,9 @@ export function StartRunDialog({ taskId, projectId, from, onClose, ...agentStart
   const projectRepos = projectId && (projects?.find((project) => project.projectId === projectId)?.repos ?? [])
   const repo = choices.repo ?? projectRepos?.[0] ?? ''
   const machine = machines?.find(({ machineId }) => machineId === choices.machineId)
-  const reason = startReason(machines, me)
   const isThread = choices.via === 'thread'
+  const starting = { me, isThread }
+  const reason = startReason(machines, starting)
   const limited = { choices, machine, onChange: change }
 
   async function start() {
@@ -132,7 +133,7 @@ export function StartRunDialog({ taskId, projectId, from, onClose, ...agentStart
       <RepoField projectRepos={projectRepos} value={repo} onChange={(typed) => change({ repo: typed })} />
       <MachineField
         machines={machines}
-        me={me}
+        start={starting}
         value={choices.machineId}
         onChange={(machineId) => change({ machineId, profileId: undefined })}
       />

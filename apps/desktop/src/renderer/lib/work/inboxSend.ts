@@ -36,7 +36,7 @@ export function threadMachine<Machine extends ThreadMachine>(
   isMine: (machine: Machine) => boolean,
 ): Machine | undefined {
   const ready = machines.filter(
-    (machine) => machine.t3?.state === 'connected' && !machineBlock(machine, isMine(machine)),
+    (machine) => machine.t3?.state === 'connected' && !machineBlock(machine, isMine(machine), true),
   )
   const withClaude = ready.filter(({ tools }) => tools.includes('claude'))
   const choices = withClaude.length > 0 ? withClaude : ready

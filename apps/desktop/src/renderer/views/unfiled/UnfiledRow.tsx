@@ -2,14 +2,13 @@ import { api } from '@varlo/backend/api'
 import { shortRepo } from '@varlo/backend/lib/repos'
 import { Button } from '../../components/Button'
 import { OnMachine } from '../../components/work/OnMachine'
+import { OpenWork } from '../../components/work/OpenWork'
 import { RunFace } from '../../components/work/RunFace'
 import { RunState } from '../../components/work/RunState'
 import type { RunCardClock } from '../../lib/drawing/useNow'
-import { useNav } from '../../lib/navigation/nav'
 import type { UnfiledRun } from '../../lib/room/records'
 import { useAct, useSession } from '../../lib/session'
 import { runLabel, runTitle } from '../../lib/words/format'
-import { previewTerminal } from '../../lib/work/work'
 
 interface UnfiledRowProps {
   run: UnfiledRun
@@ -19,12 +18,10 @@ interface UnfiledRowProps {
 }
 
 export function UnfiledRow({ run, clock, machineOffline, onFile }: UnfiledRowProps) {
-  const nav = useNav()
   const { me } = useSession()
   const fileRun = useAct(api.runs.file, { success: 'Filed' })
   const { runId, driver } = run
   const title = runTitle(run)
-  const terminalId = previewTerminal(run)
   const [project] = run.suggestedProjects
   return (
     <li className="unfiled-row">
@@ -55,11 +52,7 @@ export function UnfiledRow({ run, clock, machineOffline, onFile }: UnfiledRowPro
         <Button variant="quiet" flush={project ? undefined : 'start'} onClick={onFile}>
           File under a task…
         </Button>
-        {terminalId && (
-          <Button variant="quiet" icon="terminal" onClick={() => nav.openTerminal(terminalId)}>
-            Open terminal
-          </Button>
-        )}
+        <OpenWork run={run} hasIcon />
       </div>
     </li>
   )

@@ -3,11 +3,11 @@ import type { Machine } from '../../../lib/room/records'
 import { Field } from '../../Field'
 import { Fold } from '../../Fold'
 import { type ListOption, OptionList } from '../../OptionList'
-import { blockFor, machineLine, machineNote } from './machineWords'
+import { blockFor, machineLine, machineNote, type Start } from './machineWords'
 
 interface MachineFieldProps {
   machines: readonly Machine[] | undefined
-  me: string
+  start: Start
   value: Id<'machines'> | undefined
   onChange: (machineId: Id<'machines'>) => void
 }
@@ -22,8 +22,8 @@ export function MachineField({ machines, ...choice }: MachineFieldProps) {
 }
 
 /** Machines that can't take a run are folded away, unless there are no others. */
-function MachineOptions({ machines, me, ...choice }: MachineFieldProps & { machines: readonly Machine[] }) {
-  const options = machines.map((machine) => toOption(machine, me))
+function MachineOptions({ machines, start, ...choice }: MachineFieldProps & { machines: readonly Machine[] }) {
+  const options = machines.map((machine) => toOption(machine, start))
   const open = options.filter((option) => !option.disabled)
   const blocked = options.filter((option) => option.disabled)
   if (open.length === 0 || blocked.length === 0) return <OptionList {...choice} options={options} />
@@ -35,13 +35,13 @@ function MachineOptions({ machines, me, ...choice }: MachineFieldProps & { machi
   return <OptionList {...choice} options={open} footer={fold} />
 }
 
-function toOption(machine: Machine, me: string): ListOption<Id<'machines'>> {
+function toOption(machine: Machine, start: Start): ListOption<Id<'machines'>> {
   return {
     value: machine.machineId,
     label: machine.name,
     icon: 'machine',
-    note: machineNote(machine, me),
-    help: machineLine(machine, me),
-    disabled: Boolean(blockFor(machine, me)),
+    note: machineNote(machine, start),
+    help: machineLine(machine, start),
+    disabled: Boolean(blockFor(machine, start)),
   }
 }

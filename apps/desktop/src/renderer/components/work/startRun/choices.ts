@@ -53,8 +53,10 @@ export function firstChoices(from: RunAgain | undefined): Choices {
 export function withinLimits(choices: Choices, machines: readonly Machine[], me: string): Choices {
   const { harness, mode, access } = choices
   const isMine = (machine: Machine) => mineOn(machine, me)
+  const isThread = choices.via === 'thread' && !threadRefusal(harness)
   const chosen = machines.find(({ machineId }) => machineId === choices.machineId)
-  const machine = chosen && !machineBlock(chosen, isMine(chosen)) ? chosen : defaultMachine(machines, isMine)
+  const machine =
+    chosen && !machineBlock(chosen, isMine(chosen), isThread) ? chosen : defaultMachine(machines, isMine, isThread)
   const blocks = { terminal: undefined, thread: threadRefusal(harness), vud: vudBlock(machine) }
   const via = blocks[choices.via] ? 'terminal' : choices.via
   const isModeBlocked = modeBlock(mode, { cap: machine?.mostPermissiveMode, modes: modesFor({ harness, via }) })

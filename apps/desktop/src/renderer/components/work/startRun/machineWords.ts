@@ -12,23 +12,27 @@ const BLOCK_TAGS: [sentence: RegExp, tag: string][] = [
   [/deleted/, 'Being deleted'],
 ]
 
-export function blockFor(machine: MachineFacts, me: string): string | undefined {
-  return machineBlock(machine, mineOn(machine, me))
+/** Who starts a run, and whether as a thread, which uses no slot. */
+export type Start = { me: string; isThread: boolean }
+
+export function blockFor(machine: MachineFacts, { me, isThread }: Start): string | undefined {
+  return machineBlock(machine, mineOn(machine, me), isThread)
 }
 
 /** Stands at the end of a machine's row. */
-export function machineNote(machine: MachineFacts, me: string): string {
-  const block = blockFor(machine, me)
+export function machineNote(machine: MachineFacts, start: Start): string {
+  const block = blockFor(machine, start)
   if (block) return BLOCK_TAGS.find(([sentence]) => sentence.test(block))?.[1] ?? 'Unavailable'
-  if (mineOn(machine, me)) return 'Yours (no slot used)'
-  return `${Math.max(0, slotsFree(machine))} of ${counted(machine.slots, 'slot')} free`
+  if (mineOn(machine, start.me)) return 'Yours (no slot used)'
+  if (slotsFree(machine) <= 0) return 'No slot used'
+  return `${slotsFree(machine)} of ${counted(machine.slots, 'slot')} free`
 }
 
 /** Stands under a machine's name. */
-export function machineLine(machine: MachineFacts, me: string): string {
+export function machineLine(machine: MachineFacts, start: Start): string {
   const { belongsTo, mostOpenAccess } = machine
-  const isMine = mineOn(machine, me)
-  const block = machineBlock(machine, isMine)
+  const isMine = mineOn(machine, start.me)
+  const block = blockFor(machine, start)
   if (block && takesOnlyItsPersonsRuns(machine, isMine)) return block
   const whose = belongsTo.kind === 'team' ? 'Team' : isMine ? 'Your' : `${belongsTo.member.name}'s`
   const now = block ?? (wakesOnRun(machine) && 'Starts when you run')
@@ -36,10 +40,12 @@ export function machineLine(machine: MachineFacts, me: string): string {
 }
 
 /** Why no run can be started, or nothing. */
-export function startReason(machines: readonly MachineFacts[] | undefined, me: string): string | undefined {
+export function startReason(machines: readonly MachineFacts[] | undefined, start: Start): string | undefined {
   if (!machines) return 'Loading machines…'
   const [first] = machines
   if (!first) return 'Link a machine in Settings to start a run.'
-  if (machines.some((machine) => !blockFor(machine, me))) return undefined
-  return machines.length === 1 ? `${first.name}: ${blockFor(first, me)}` : 'No machine available. Check the list above.'
+  if (machines.some((machine) => !blockFor(machine, start))) return undefined
+  return machines.length === 1
+    ? `${first.name}: ${blockFor(first, start)}`
+    : 'No machine available. Check the list above.'
 }

@@ -47,6 +47,12 @@ describe('the choices', () => {
       [STUDIO],
       { mode: 'approval-required', profileId: undefined },
     ],
+    [
+      'stay on a machine whose slots are all used, for a thread',
+      { via: 'thread' },
+      [{ ...STUDIO, belongsTo: TEAM, slots: 0 }],
+      {},
+    ],
     ['keep for a thread a mode that a terminal lacks', { harness: 'opencode', via: 'thread' }, [STUDIO], {}],
     [
       'leave the thread for what T3 Code cannot run',
@@ -82,7 +88,8 @@ it.each<[Partial<Machine>, string, string]>([
   [{ sharingStopped: true }, 'Sharing stopped', 'Your machine with up to Take control. Sharing is stopped.'],
 ])('a machine with %j reads "%s"', (fields, note, line) => {
   const machine = { ...STUDIO, ...fields }
-  expect([machineNote(machine, ME), machineLine(machine, ME)]).toEqual([note, line])
+  const start = { me: ME, isThread: false }
+  expect([machineNote(machine, start), machineLine(machine, start)]).toEqual([note, line])
 })
 
 it.each([
@@ -91,5 +98,5 @@ it.each([
   ['No machine available. Check the list above.', [OFFLINE, { ...MINI, slots: 0 }]],
   [undefined, [OFFLINE, MINI]],
 ])('the reason that nothing can start: %s', (reason, machines) => {
-  expect(startReason(machines, ME)).toBe(reason)
+  expect(startReason(machines, { me: ME, isThread: false })).toBe(reason)
 })
