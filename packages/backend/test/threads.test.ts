@@ -159,7 +159,10 @@ describe('the conversation', () => {
     await room.advance(31 * DAY_MS)
     expect(await items()).toEqual([])
     await ana.mutation(api.threads.watch, { runId })
-    await thread.show(said(2).map((item) => ({ ...item, at: 0 })), { reset: true })
+    await thread.show(
+      said(2).map((item) => ({ ...item, at: 0 })),
+      { reset: true },
+    )
     expect(orders(await items())).toEqual([2])
     await room.advance(31 * DAY_MS)
     expect(await items()).toEqual([])
