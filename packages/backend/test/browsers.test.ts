@@ -179,6 +179,17 @@ describe('a browser ends, at the service too', () => {
     await expect.poll(shown, { timeout: 20_000 }).toMatchObject({ status: 'ended', endReason: 'nobody_connected' })
   })
 
+  it('when the service has no way to put out someone who lost the channel', async () => {
+    const { service, room, ana, ben, cleo, channelId, start } = await browsing()
+    const { session, connect, shown } = await start()
+    await connect(ben)
+    await connect(cleo)
+    service.behaviour.trouble = ({ path }) => (path.endsWith('/kick') ? { status: 404 } : undefined)
+    await ana.mutation(api.channels.removeMember, { channelId, memberId: cleo.memberId })
+    await room.advance(MINUTE_MS)
+    expect([(await shown())?.status, session.isOver]).toEqual(['ended', true])
+  })
+
   it('when it is ended while it starts, when the service ends it, and when it never starts', async () => {
     const { service, room, ana, ben, cleo, channelId, start } = await browsing()
     const gate = new AbortController()

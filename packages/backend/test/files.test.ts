@@ -104,15 +104,19 @@ describe('a canvas', () => {
     expect((await scene())?.elements).toEqual([winners[1], shape('z')])
   })
 
-  it('refuses more than its scene could carry', async () => {
+  it('refuses more than its scene could carry, until shapes are removed from it', async () => {
     const { ana, save } = await openProject()
     const fileId = await save('s.excalidraw')
-    const draw = (round: string) => {
-      const elements = Array.from({ length: 70 }, (_, n) => shape(round + n, 1, 1, { text: 'x'.repeat(65_000) }))
+    const draw = (round: string, version = 1, more = {}) => {
+      const text = 'x'.repeat(65_000)
+      const elements = Array.from({ length: 70 }, (_, n) => shape(round + n, version, 1, { text, ...more }))
       return refusalOf(ana.mutation(api.canvas.save, { fileId, elements }))
     }
+    const shown = async () => (await ana.query(api.canvas.scene, { fileId }))?.elements.map(({ id }) => id[0]).join('')
     expect([await draw('a'), await draw('b')]).toEqual(['accepted', 'invalid'])
-    expect((await ana.query(api.canvas.scene, { fileId }))?.elements).toHaveLength(70)
+    expect(await shown()).toBe('a'.repeat(70))
+    expect([await draw('a', 2, { isDeleted: true }), await draw('b')]).toEqual(['accepted', 'accepted'])
+    expect(await shown()).toMatch(/^a{0,69}b{70}$/)
   })
 })
 

@@ -12,7 +12,7 @@ import { requireWebAddress } from './addresses'
 import { goingBrowserIn, isGoing, openBrowsersOf, sessionOf } from './browsers'
 import { isConfigured, type Session } from './service'
 import { countMinutes, limitsOf, requireAllowed } from './settings'
-import { dropTickets, dropViewers, tellService } from './viewers'
+import { dropTickets, dropViewers, isSeenByBarred, tellService } from './viewers'
 
 const TICK_MS = 15 * SECOND_MS
 const START_WAIT_MS = 2 * MINUTE_MS
@@ -122,6 +122,7 @@ async function tend(ctx: MutationCtx, browser: Browser, session: Doc<'browserSes
 
   if (now >= liveAt + longestMinutes * MINUTE_MS) return stopBrowser(ctx, browser, { endReason: 'longest_session' })
   if (now >= watchedAt + UNWATCHED_MS) return stopBrowser(ctx, browser, { endReason: 'nobody_connected' })
+  if (await isSeenByBarred(ctx, browserId)) return stopBrowser(ctx, browser, { endReason: 'ended' })
   await dropTickets(ctx, browserId, now)
   await tellService(ctx, browserId)
   if (isCheckDue)

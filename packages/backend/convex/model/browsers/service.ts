@@ -68,8 +68,11 @@ export function setControl(session: Session, userId: string, isOn: boolean): Pro
   return askSession(session, 'setPermissions', [userId, { control_disabled: !isOn }])
 }
 
-export function removeViewer(session: Session, userId: string): Promise<boolean> {
-  return askSession(session, 'kick', [userId])
+/** Asks whether they are out: a service without this call would answer as it does about a stranger. */
+export async function removeViewer(session: Session, userId: string): Promise<boolean> {
+  await askSession(session, 'kick', [userId])
+  if (await setControl(session, userId, false)) throw new ServiceError("Hyperbeam didn't put a viewer out.")
+  return true
 }
 
 export function openInSession(session: Session, url: string): Promise<boolean> {

@@ -59,6 +59,8 @@ export const browsersTables = {
     /** As the service has it. */
     control: oneOf('on', 'off', 'unsure'),
     isCutOff: v.optional(v.boolean()),
+    /** Since then they may not see the browser any more. */
+    barredAt: v.optional(v.number()),
   }).index('by_browser', ['browserId']),
 
   browserTickets: defineTable({ hash: v.string(), browserId, memberId, expiresAt: v.number() })

@@ -17,6 +17,7 @@ const MAX_CONNECTIONS_EACH = 8
 const BUSY_MS = 70 * SECOND_MS
 // The service may know a viewer only some time after it has asked about them.
 const ARRIVAL_MS = 15 * SECOND_MS
+const CUT_OFF_WAIT_MS = 30 * SECOND_MS
 
 type Viewer = Doc<'browserViewers'>
 
@@ -63,9 +64,15 @@ export async function admitViewer(ctx: MutationCtx, bearer: string, text: string
 
 export async function cutOff(ctx: MutationCtx, memberId: Id<'members'>, browserId: Id<'browsers'>): Promise<void> {
   for (const viewer of await viewersOf(ctx, browserId)) {
-    if (viewer.memberId === memberId) await ctx.db.patch(viewer._id, { isCutOff: true })
+    if (viewer.memberId === memberId) await ctx.db.patch(viewer._id, { isCutOff: true, barredAt: Date.now() })
   }
   await tellService(ctx, browserId)
+}
+
+/** Someone who may not see the browser goes on seeing it: the service doesn't put them out. */
+export async function isSeenByBarred(ctx: QueryCtx, browserId: Id<'browsers'>): Promise<boolean> {
+  const since = Date.now() - CUT_OFF_WAIT_MS
+  return (await viewersOf(ctx, browserId)).some(({ barredAt }) => barredAt !== undefined && barredAt <= since)
 }
 
 /** Has an action set the service's permissions, if they differ from the room's. */

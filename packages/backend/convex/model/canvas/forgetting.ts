@@ -1,11 +1,13 @@
 import type { Id } from '../../_generated/dataModel'
-import type { MutationCtx } from '../../_generated/server'
+import type { MutationCtx, QueryCtx } from '../../_generated/server'
 import { utf8Length } from '../../lib/canvasShapes'
 import { DAY_MS } from '../../lib/durations'
+import { takeFitting } from '../rows'
 import { findCanvasHead } from './scene'
 
 // Others learn of a removal only from the removed shape.
 const REMOVED_LIFE_MS = 30 * DAY_MS
+const MAX_BYTES_AT_ONCE = 4 * 1024 * 1024
 
 /** Gives how many went. */
 export async function dropLongRemoved(ctx: MutationCtx, limit: number): Promise<number> {
@@ -19,6 +21,14 @@ export async function dropLongRemoved(ctx: MutationCtx, limit: number): Promise<
     if (head) await ctx.db.patch(head._id, { shapeCount: head.shapeCount - 1, size: head.size - utf8Length(json) })
   }
   return rows.length
+}
+
+/** On a full canvas these give way to what is drawn now. */
+export function longestRemoved(ctx: QueryCtx, fileId: Id<'files'>, limit: number) {
+  const removed = ctx.db
+    .query('canvasShapes')
+    .withIndex('by_file_removedAt', (q) => q.eq('fileId', fileId).gt('removedAt', 0))
+  return takeFitting(removed, limit, MAX_BYTES_AT_ONCE)
 }
 
 /** Gives how many went. */

@@ -1,9 +1,10 @@
 import type { Doc, Id } from '../../_generated/dataModel'
 import type { MutationCtx, QueryCtx } from '../../_generated/server'
-import { type CanvasShape, isShape, shapeProblem, utf8Length, wins } from '../../lib/canvasShapes'
+import { type CanvasShape, isShape, MAX_SHAPES_AT_ONCE, shapeProblem, utf8Length, wins } from '../../lib/canvasShapes'
 import { refuse } from '../call/refuse'
 import type { FileRow } from '../files/files'
 import { catchUpSoon } from '../files/lastSave'
+import { longestRemoved } from './forgetting'
 import { findCanvasHead, MAX_SCENE_BYTES, MAX_SHAPES } from './scene'
 
 const MAX_ORDER_LENGTH = 500
@@ -31,8 +32,16 @@ export async function mergeShapes(ctx: MutationCtx, member: Doc<'members'>, file
     shapeCount += kept ? 0 : 1
     size += utf8Length(json) - utf8Length(kept?.json ?? '')
   }
-  if (shapeCount > MAX_SHAPES || size > MAX_SCENE_BYTES) refuse('invalid', 'This canvas is full. Start a new one.')
+  const isFull = () => shapeCount > MAX_SHAPES || size > MAX_SCENE_BYTES
+  const removed = isFull() ? await longestRemoved(ctx, fileId, Math.max(MAX_SHAPES_AT_ONCE, winners.length)) : []
+  const givingWay = removed.filter(({ _id }) => !winners.some(({ kept }) => kept?._id === _id))
+  for (const { json } of givingWay) {
+    shapeCount--
+    size -= utf8Length(json)
+  }
+  if (isFull()) refuse('invalid', 'This canvas is full. Start a new one.')
 
+  for (const { _id } of givingWay) await ctx.db.delete(_id)
   revision++
   const updatedAt = Date.now()
   for (const [position, { shape, kept, json }] of winners.entries()) {

@@ -26,5 +26,6 @@ export const canvasTables = {
     .index('by_file_order', ['fileId', 'order'])
     .index('by_file_shape', ['fileId', 'shapeId'])
     .index('by_file_revision', ['fileId', 'revision'])
+    .index('by_file_removedAt', ['fileId', 'removedAt'])
     .index('by_removedAt', ['removedAt']),
 }

@@ -1,4 +1,5 @@
 import { Editor, type JSONContent } from '@tiptap/core'
+import type { EditorProps as EditorEvents } from '@tiptap/pm/view'
 import { useEffect, useLayoutEffect, useRef, useState } from 'react'
 import { Button } from '../../../components/Button'
 import { useSteadyHandlers } from '../../../lib/drawing/useSteady'
@@ -10,6 +11,18 @@ import { keepSpelling, type RichDoc, writeMarkdown } from './richMarkdown'
 const BUBBLE_GAP = 6
 const BUBBLE_WIDTH = 112
 const HIDE_BUBBLE_MS = 150
+
+/**
+ * After a focus the editor puts its old selection back, up to 200 ms later. In a busy window that undid a Ctrl+Home, and
+ * what was typed next took the place of the selected words.
+ */
+const keepsKeysAfterFocus: EditorEvents = {
+  handleDOMEvents: { focus: (view) => view.focus() },
+  handleKeyDown(view) {
+    // It offers no other way to say that the next change of the selection is the person's.
+    Object.assign((view as unknown as { input: object }).input, { lastFocus: 0 })
+  },
+}
 
 export interface EditorProps extends ViewerPins {
   anchors: CommentMarks['anchors']
@@ -30,6 +43,7 @@ export function RichEditor({ doc, anchors, selected, draft, onPlace, ...given }:
       extensions: [...DOC_EXTENSIONS, commentsExtension(on.select, on.found)],
       editorProps: {
         attributes: { class: 'doc-text', role: 'textbox', 'aria-multiline': 'true', 'aria-label': 'Doc' },
+        ...keepsKeysAfterFocus,
       },
       onUpdate: () => on.change(writeMarkdown(made.state.doc)),
       onSelectionUpdate: () => setBubble(bubblePlace(made, scroller.current)),
