@@ -1,12 +1,13 @@
 // Small choices in the data folder. They are saved without waiting for a turn, so a quit can't come between.
 import { readFileSync, renameSync, writeFileSync } from 'node:fs'
+import { systemErrorCode } from '@varlo/protocol/node/systemErrorCode'
 
-/** Nothing when the file is missing, or holds anything but JSON. */
+/** Nothing when there is no file, and null when it can't be read: that one may hold a choice, which no default may undo. */
 export function readJson(file: string): unknown {
   try {
     return JSON.parse(readFileSync(file, 'utf8'))
-  } catch {
-    return undefined
+  } catch (error) {
+    return systemErrorCode(error) === 'ENOENT' ? undefined : null
   }
 }
 

@@ -1,6 +1,4 @@
 import { homedir, tmpdir } from 'node:os'
-import { BUILT_IN_ROOM_URL } from '@varlo/protocol/buildSettings'
-import { siteUrlFor } from '@varlo/protocol/roomAddresses'
 import { launchProperties } from '../shared/analyticsSpec'
 import { POSTHOG_ASSETS_HOST, POSTHOG_HOST } from '../shared/buildSettings'
 import { deepLinkFromArgv, parseDeepLink } from '../shared/deepLinks'
@@ -9,14 +7,14 @@ import { channelOf } from '../shared/updateSpec'
 import { type App, assembleApp } from './app'
 import { appMenuTemplate } from './appMenu'
 import { tellLaunchers } from './bridge/launchers'
-import { APP_VERSION, SIGN_IN_KEY, WEBSITE } from './buildSettings'
+import { APP_VERSION, WEBSITE } from './buildSettings'
 import { runFacts } from './diagnostics'
 import { reportFailure } from './failure'
 import { type Launch, makeDataFolder, realPath } from './launch'
 import { inGym, logsFolder, startPathAllowed } from './launchRules'
 import { log, startLogging } from './log/log'
 import { logAppEvent } from './log/logEvents'
-import { appCsp, clerkHost } from './pages/appCsp'
+import { pagePolicy } from './pages/appCsp'
 import { appResponse, frameOriginResponse } from './pages/origins'
 import { MEDIA_RULES } from './permissions'
 import { startTelemetry } from './reports/telemetry'
@@ -99,13 +97,13 @@ function quitInOrder({ shell, quitGuard, bridge, analytics, spaceForwards }: App
 }
 
 async function runWhenReady(app: App): Promise<void> {
-  const { shell, launch, dataFolder, window, bridge } = app
+  const { shell, launch, dataFolder, window, bridge, localSignIn } = app
   log.info('app', 'ready')
   const run = { packaged: launch.packaged, dataFolder: realPath(dataFolder), tempFolder: realPath(tmpdir()) }
   if (!startPathAllowed(launch.startPath, run)) throw new Error(GYM_REFUSAL)
 
   // The room and the window start side by side; only the page itself waits for the room's addresses.
-  const policy = pagePolicy(app)
+  const policy = pagePolicy(localSignIn && (() => localSignIn.room()))
   shell.serve(APP_SCHEME, async (address) => appResponse(launch, await policy, address))
   shell.serve(FRAME_SCHEME, (address) => frameOriginResponse(launch, address))
   const gate = answerWindow(app)
@@ -142,11 +140,6 @@ function startUpkeep({ shell, launch, updates, loginItem, analytics }: App): voi
   if (!launch.chosenDataFolder) loginItem.applyAtLaunch()
   shell.onPower((event) => event === 'lock-screen' && updates.restartIfQuiet())
   void analytics.capture('app_launched', launchProperties(APP_VERSION, process.platform, process.arch))
-}
-
-async function pagePolicy({ localSignIn }: App): Promise<string> {
-  const hosted = BUILT_IN_ROOM_URL && { url: BUILT_IN_ROOM_URL, siteUrl: siteUrlFor(BUILT_IN_ROOM_URL) }
-  return appCsp(clerkHost(SIGN_IN_KEY), hosted || (await localSignIn?.room()))
 }
 
 function answerWindow(app: App): Gate {

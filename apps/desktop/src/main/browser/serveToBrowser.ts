@@ -5,9 +5,8 @@ import { join } from 'node:path'
 import { json } from 'node:stream/consumers'
 import { BUILT_IN_ROOM_URL } from '@varlo/protocol/buildSettings'
 import { replaceFile } from '@varlo/protocol/node/replaceFile'
-import { SIGN_IN_KEY } from '../buildSettings'
 import type { Launch } from '../launch'
-import { appCsp, clerkHost } from '../pages/appCsp'
+import { pagePolicy } from '../pages/appCsp'
 import { pageFile } from '../pages/pageFiles'
 import { Gate } from '../requests/gate'
 import { localSignInOffer } from '../requests/signInOffers'
@@ -29,7 +28,7 @@ interface Site {
 /** Serves the window's pages, with sign-in but without the desktop interface. Answers the address to open. */
 export async function serveToBrowser(launch: Launch, dataFolder: string): Promise<string> {
   const signIn = BUILT_IN_ROOM_URL ? undefined : new RoomSignIn(dataFolder)
-  const policy = `${appCsp(clerkHost(SIGN_IN_KEY), await signIn?.room())}; frame-ancestors 'none'`
+  const policy = `${await pagePolicy(signIn && (() => signIn.room()))}; frame-ancestors 'none'`
   const server = createServer()
   const port = await listenOnKeptPort(server, join(dataFolder, 'browser-port'))
   const gate = new Gate(signIn ? { varloSignIn: localSignInOffer(signIn) } : {})

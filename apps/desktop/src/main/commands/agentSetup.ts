@@ -49,7 +49,7 @@ export async function installAgentSkill(deps: AgentDeps, target: SkillTarget): P
 export async function addMcpServer(deps: AgentDeps, harness: McpHarness): Promise<McpAnswer> {
   if (deps.appImage) {
     throw new Error(
-      `The AppImage opens from a new temporary folder each time, so a harness can't keep a path to its varlo-mcp. Install the .deb from ${SITE_ORIGIN ?? ''}/download to add it.`,
+      `The AppImage opens from a new temporary folder each time, so a harness can't keep a path to its varlo-mcp. Install the .deb${SITE_ORIGIN ? ` from ${SITE_ORIGIN}/download` : ''} to add it.`,
     )
   }
   // The harness is found where the person's own terminal finds it.

@@ -19,11 +19,12 @@ function computer() {
     return item
   }
   const [autostart, menu] = [join(env.XDG_CONFIG_HOME, 'autostart'), join(env.XDG_DATA_HOME, 'applications')]
-  return { launch, autostart: join(autostart, 'varlo-zozu.desktop'), menu: join(menu, 'varlo-zozu.desktop') }
+  const files = { autostart: join(autostart, 'varlo-zozu.desktop'), menu: join(menu, 'varlo-zozu.desktop') }
+  return { launch, ...files, record: join(home, 'startup.json') }
 }
 
 it('turns itself on at the first launch that can, and never again after someone turned it off', () => {
-  const { launch, autostart } = computer()
+  const { launch, autostart, record } = computer()
   const blocked = dirname(dirname(autostart))
   writeFileSync(blocked, '')
   expect(launch().state()).toEqual({ supported: true, on: false, needsApproval: false })
@@ -39,6 +40,8 @@ it('turns itself on at the first launch that can, and never again after someone 
   expect(launch().set(true).on).toBe(true)
   launch().set(false)
   expect([launch().state().on, existsSync(autostart)]).toEqual([false, false])
+  writeFileSync(record, '{"openAtLogin')
+  expect(launch().state().on).toBe(false)
 })
 
 it('waits for the switch in a clone, and leaves the default to an installed app', () => {

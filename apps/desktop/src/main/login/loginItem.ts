@@ -111,7 +111,7 @@ export class LoginItem {
 
   private isDefaultDone(): boolean {
     const record = readJson(this.defaultFile)
-    return isRecord(record) && record.openAtLoginDefaulted === true
+    return record === null || (isRecord(record) && record.openAtLoginDefaulted === true)
   }
 
   private markDefaultDone(): void {

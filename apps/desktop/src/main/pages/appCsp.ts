@@ -1,6 +1,9 @@
+import { BUILT_IN_ROOM_URL } from '@varlo/protocol/buildSettings'
+import { siteUrlFor } from '@varlo/protocol/roomAddresses'
 import { POSTHOG_ASSETS_HOST, POSTHOG_HOST } from '../../shared/buildSettings'
-import { FRAME_SCHEME } from '../../shared/origins'
+import { FRAME_SCHEME, originOf } from '../../shared/origins'
 import type { RoomAddresses } from '../../shared/signIn'
+import { CALL_SERVER, SIGN_IN_KEY } from '../buildSettings'
 
 const SIGN_IN_DEVELOPMENT = 'https://*.clerk.accounts.dev'
 const SIGN_IN_TELEMETRY = ['https://clerk-telemetry.com', 'https://*.clerk-telemetry.com']
@@ -10,10 +13,17 @@ const HOSTED_ROOMS = ['https://*.convex.cloud', 'wss://*.convex.cloud', 'https:/
 const LIVEKIT = ['wss://*.livekit.cloud', 'https://*.livekit.cloud', 'https://integrations.livekit.io']
 const LOOPBACK = 'http://127.0.0.1:*'
 
-export function appCsp(signInHost: string | undefined, ownRoom?: RoomAddresses): string {
+/** The policy of this build's pages. `localRoom` finds the room on this computer, which may first have to start. */
+export async function pagePolicy(localRoom: (() => Promise<RoomAddresses>) | undefined): Promise<string> {
+  const room = BUILT_IN_ROOM_URL
+    ? { url: BUILT_IN_ROOM_URL, siteUrl: siteUrlFor(BUILT_IN_ROOM_URL) }
+    : await localRoom?.()
+  return appCsp(clerkHost(SIGN_IN_KEY), room, CALL_SERVER)
+}
+
+export function appCsp(signInHost: string | undefined, ownRoom?: RoomAddresses, ownCallServer = ''): string {
   const signIn = [signInHost ? `https://${signInHost}` : SIGN_IN_DEVELOPMENT, SIGN_IN_DEVELOPMENT]
   const room = ownRoom ? [ownRoom.url, ownRoom.siteUrl].map((address) => new URL(address).origin) : []
-  const roomSocket = room.slice(0, 1).map((origin) => origin.replace(/^http/, 'ws'))
   const directives = {
     'default-src': ["'self'"],
     // The noise filter of calls compiles WebAssembly and loads its code from blobs.
@@ -41,7 +51,7 @@ export function appCsp(signInHost: string | undefined, ownRoom?: RoomAddresses):
       LOOPBACK,
       'ws://127.0.0.1:*',
       ...room,
-      ...roomSocket,
+      ...[ownRoom?.url ?? '', ownCallServer].flatMap(requestsAndSockets),
     ],
     'frame-src': [`${FRAME_SCHEME}:`, "'self'", LOOPBACK, BOT_CHALLENGE, BOT_PROTECTION, ...signIn],
     'worker-src': ["'self'", 'blob:'],
@@ -52,6 +62,11 @@ export function appCsp(signInHost: string | undefined, ownRoom?: RoomAddresses):
   return Object.entries(directives)
     .map(([name, sources]) => [name, ...sources].join(' '))
     .join('; ')
+}
+
+function requestsAndSockets(address: string): string[] {
+  const origin = originOf(address)
+  return origin ? [origin.replace(/^ws/, 'http'), origin.replace(/^http/, 'ws')] : []
 }
 
 /** The sign-in service's host, which its publishable key spells out in base64. */

@@ -47,7 +47,7 @@ it.each([
   expect((await respond(address)).status).toBe(status)
 })
 
-it("admits the build's sign-in host and a room on this computer, and nothing that a key smuggles in", () => {
+it("admits the build's own servers and a room on this computer, and nothing that a key smuggles in", () => {
   const key = (host: string) => `pk_test_${btoa(`${host}$`)}`
   const policy = appCsp(clerkHost(key('sign.example.com')), {
     url: 'http://127.0.0.1:1',
@@ -55,7 +55,15 @@ it("admits the build's sign-in host and a room on this computer, and nothing tha
   })
   expect(policy).toMatch(/script-src [^;]* https:\/\/sign\.example\.com /)
   expect(policy).toMatch(/img-src [^;]* http:\/\/127\.0\.0\.1:1 http:\/\/127\.0\.0\.1:2;/)
-  const ownDomain = appCsp(undefined, { url: 'https://room.example.com/', siteUrl: 'https://site.example.com' })
-  expect(ownDomain).toMatch(/connect-src [^;]* https:\/\/site\.example\.com wss:\/\/room\.example\.com;/)
+  const own = { url: 'https://room.example.com/', siteUrl: 'https://site.example.com' }
+  const sources = (appCsp(undefined, own, 'wss://calls.example.com:7880/').match(/connect-src [^;]*/)?.[0] ?? '').split(
+    ' ',
+  )
+  expect(sources).toEqual(
+    expect.arrayContaining([
+      ...['https://site.example.com', 'https://room.example.com', 'wss://room.example.com'],
+      ...['https://calls.example.com:7880', 'wss://calls.example.com:7880'],
+    ]),
+  )
   expect([clerkHost(key('a.com; script-src *')), clerkHost('')]).toEqual([undefined, undefined])
 })

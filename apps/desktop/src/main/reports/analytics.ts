@@ -85,7 +85,8 @@ function loadConsent(file: string): AnalyticsState {
   const stored = readJson(file)
   const { enabled, deviceId } = isRecord(stored) ? stored : {}
   if (typeof enabled === 'boolean' && typeof deviceId === 'string' && deviceId) return { enabled, deviceId }
-  const fresh = { enabled: true, deviceId: randomUUID() }
+  // Sharing is on unless somebody turned it off, and a damaged file doesn't tell.
+  const fresh = { enabled: stored === undefined || enabled === true, deviceId: randomUUID() }
   saveConsent(file, fresh)
   return fresh
 }

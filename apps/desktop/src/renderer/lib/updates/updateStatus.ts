@@ -2,9 +2,11 @@ import { SITE_ORIGIN } from '../../../shared/buildSettings'
 import type { OffReason, UpdateState } from '../../../shared/updateSpec'
 import { agoText } from '../words/format'
 
+const DOWNLOADS = SITE_ORIGIN ? ` Get new versions at ${SITE_ORIGIN}/download.` : ''
+
 const OFF_WORDS: Partial<Record<OffReason, string>> = {
   development: "Development builds don't auto-update.",
-  'linux-package': `This install doesn't update itself. Get new versions at ${SITE_ORIGIN}/download.`,
+  'linux-package': `This install doesn't update itself.${DOWNLOADS}`,
   'turned-off': 'Updates are disabled (VARLO_NO_UPDATES).',
 }
 
