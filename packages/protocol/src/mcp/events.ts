@@ -28,8 +28,9 @@ export class EventsProtocolError extends Error {
     readonly code: number,
     message: string,
     readonly data?: Record<string, unknown>,
+    options?: ErrorOptions,
   ) {
-    super(message)
+    super(message, options)
   }
 
   toJSON() {

@@ -58,6 +58,17 @@ it("calls the room on this computer with an agent's key, and starts that room wh
   expect((await varlo(env, 'join', '--harness', 'aider')).stderr).toMatch(/^not_signed_in: /)
 })
 
+it("a name that somebody else chose can't steer the terminal", async () => {
+  const { host, ana } = await openTidewater()
+  const name = 'Eve\x1b[2J\x9b2J'
+  const agentId = await ana.mutation(api.agents.add, { name, connection: 'cli' })
+  const { secret } = await ana.mutation(api.agents.createKey, { agentId, name: 'Laptop', scopes: ['zozu.read'] })
+  const env = { ...newComputer(), VARLO_URL: host.siteUrl, VARLO_AGENT_KEY: secret }
+  expect((await varlo(env, 'whoami')).stdout).toMatch(/^Eve\\u001b\[2J\\u009b2J, an agent in Tidewater/)
+  const { stdout } = await varlo(env, 'members', 'me')
+  expect([stdout.includes('\x9b'), JSON.parse(stdout).name]).toEqual([false, name])
+})
+
 it("gives each function a command that takes its options from the function's schema", async () => {
   const { ana, channelId, signIn } = await openTidewater()
   const { env, client } = await signIn(ana)

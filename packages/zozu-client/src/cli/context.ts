@@ -5,6 +5,7 @@ import { isCliSignInToken, ZozuClient } from '../client/zozuClient'
 import { zozuCredentials } from '../config'
 import { CliError } from '../errors'
 import type { Env } from '../home'
+import { harmless } from './harmless'
 import { makeStopSignal } from './stopSignal'
 import { processStreams, type Streams } from './streams'
 
@@ -36,15 +37,20 @@ export function commandContext(io: Io, json: () => boolean) {
     return new ZozuClient({ url, key, fetch: surroundings.fetch })
   }
 
+  function printText(text: string): Promise<void> {
+    return surroundings.out(harmless(`${text}\n`))
+  }
+
   /** With `--json` the value on one line, else the text for people. */
   function print(value: unknown, text = renderResult(value)): Promise<void> {
-    return surroundings.out(json() ? jsonLine(value) : `${text}\n`)
+    return json() ? surroundings.out(jsonLine(value)) : printText(text)
   }
 
   return {
     ...surroundings,
     json,
     print,
+    printText,
     exitCode: 0,
     makeStopSignal: () => makeStopSignal(io.signal),
     makeClient: (code = 'not_configured', refusal = NOT_SIGNED_IN) => clientOr(new CliError(code, refusal)),

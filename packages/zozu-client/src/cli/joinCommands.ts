@@ -58,8 +58,8 @@ export function addJoinCommands(program: Command, context: CommandContext): void
       const join = await requireJoin(context)
       const { label, teamId, team } = join.session
       await leave(join, 'left')
-      await context.out(
-        `Left: ${label} is no longer ${teamId ? `a live run in ${team}` : 'in the room or its Pairs'}.\n`,
+      await context.printText(
+        `Left: ${label} is no longer ${teamId ? `a live run in ${team}` : 'in the room or its Pairs'}.`,
       )
     })
 

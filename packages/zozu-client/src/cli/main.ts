@@ -8,6 +8,7 @@ import { addStreamCommands } from './events/streamCommands'
 import { failureLine } from './failure'
 import { addCatalogueCommands, addFunctionCommands } from './functionCommands'
 import { CLI_GUIDE } from './guide'
+import { harmless } from './harmless'
 import { HELP_LAYOUT } from './helpLayout'
 import { addHiddenCommands, addJoinCommands } from './joinCommands'
 import { addMcpCommands } from './mcpCommands'
@@ -48,7 +49,7 @@ function describeProgram(program: Command, { out, err }: CommandContext): void {
     .option('--json', 'print raw JSON')
     .exitOverride()
     .showHelpAfterError()
-    .configureOutput({ writeOut: out, writeErr: err })
+    .configureOutput({ writeOut: (text) => out(harmless(text)), writeErr: (text) => err(harmless(text)) })
     .configureHelp(HELP_LAYOUT)
     .addHelpText('after', `\n${CLI_GUIDE}`)
 }
@@ -58,7 +59,7 @@ function addBuiltinCommands(program: Command, context: CommandContext): void {
   program
     .command('guide')
     .description('Where an agent starts: the functions most work needs, and how they fit together')
-    .action(() => context.out(`${CLI_GUIDE}\n`))
+    .action(() => context.printText(CLI_GUIDE))
   addSignInCommands(program, context)
   addCatalogueCommands(program, context)
   addUploadCommand(program, context)

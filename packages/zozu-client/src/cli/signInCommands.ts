@@ -47,7 +47,7 @@ export function addSignInCommands(program: Command, context: CommandContext): vo
     )
     .option('--pending', "only revoke the sign-ins this computer replaced but couldn't revoke then, and stay signed in")
     .action(async ({ pending }: { pending?: boolean }) => {
-      await context.out(`${await (pending ? revokePending : signOut)(context)}\n`)
+      await context.printText(await (pending ? revokePending : signOut)(context))
     })
 
   program
@@ -67,7 +67,7 @@ async function login(context: CommandContext, options: LoginOptions): Promise<vo
   if (options.key !== undefined) {
     // An unset shell variable must not sign this computer out.
     if (!options.key.trim()) throw usageError('--key is empty. Pass the agent key.')
-    return context.out(`Saved to ${await saveReplacing(context, saved, { url, key: options.key })}\n`)
+    return context.printText(`Saved to ${await saveReplacing(context, saved, { url, key: options.key })}`)
   }
 
   const { signInFromCli } = await import('../signIn/signInFromCli')

@@ -2,6 +2,7 @@ import { isRecord } from '@varlo/protocol/isRecord'
 import { MCP_EVENTS_ERROR, MCP_EVENTS_EXTENSION } from '@varlo/protocol/mcp/events'
 import { requestMeta, STATELESS_REVISION } from '@varlo/protocol/mcp/revisions'
 import type { Fetch } from '../client/requests'
+import { networkError } from '../errors'
 import { cursorOf, numberOf, type RemoteEvent, readRemoteEvent, recordOf, textOf } from '../webhooks/remoteEvent'
 import { encodeMcpRoutingHeader, McpJsonRpcError, readResult } from './jsonRpc'
 
@@ -59,7 +60,13 @@ export class McpRemoteEventsClient {
       ...(this.#token && { authorization: `Bearer ${this.#token}` }),
     }
     const body = JSON.stringify({ jsonrpc: '2.0', id, method, params: { ...params, _meta: META } })
-    return readResult(await this.#fetch(this.url, { method: 'POST', headers, body, signal }), method, id)
+    const response = await this.#fetch(this.url, { method: 'POST', headers, body, signal }).catch((error) => {
+      throw networkError(`Could not reach ${this.url}`, error)
+    })
+    return readResult(response, method, id).catch((error) => {
+      if (response.status === 401 && !this.#token) error.message += ' Pass --token, or set VARLO_MCP_TOKEN.'
+      throw error
+    })
   }
 
   async discover() {

@@ -19,7 +19,10 @@ it('discovers and lists the events of the room, and never sends it the saved key
     'varlo-room 0.1.0 (protocol 2026-07-28)\nMCP Events (supported): delivery=poll, webhook\n',
   )
   expect((await varlo(env, 'events', 'list')).stdout).toMatch(/\nzozu\.run\.changed {8}poll,webhook {2}A run/)
-  expect((await varlo({ ...env, VARLO_MCP_TOKEN: '' }, 'events', 'list')).code).toBe(1)
+  expect(await varlo({ ...env, VARLO_MCP_TOKEN: '' }, 'events', 'list')).toMatchObject({
+    code: 1,
+    stderr: expect.stringContaining('Pass --token'),
+  })
   expect((await varlo(env, 'events', 'list', '--url', 'http://example.com/mcp')).stderr).toMatch(/^insecure_url: /)
 })
 
@@ -134,7 +137,7 @@ it.each([
     ),
     '{"a":1}',
   ],
-  [Response.json({ error: { code: -32024, message: 'No' } }, { status: 401 }), '-32024 No'],
+  [Response.json({ error: { code: -32024, message: 'No.' } }, { status: 403 }), '-32024 No.'],
   [new Response('<html>', { status: 500 }), '-32000 MCP m failed with HTTP 500: <html>'],
   [new Response(''), '-32603 MCP m returned malformed JSON-RPC result.'],
 ])("reads any server's answer (%#)", async (response, outcome) => {

@@ -31,7 +31,7 @@ function valueSchema(validator: GenericValidator): JsonSchema {
     case 'literal':
       return { type: typeof validator.value, enum: [validator.value] }
     case 'array':
-      return { type: 'array', items: valueSchema(validator.element) }
+      return { type: 'array', items: valueSchema(validator.element), description: listHelp(validator.element) }
     case 'object':
       return objectSchema(validator.fields)
     case 'record':
@@ -41,6 +41,13 @@ function valueSchema(validator: GenericValidator): JsonSchema {
     default:
       return {}
   }
+}
+
+/** Command lines take a list as JSON, and show nothing of its items. */
+function listHelp(element: GenericValidator): string {
+  if (element.kind === 'id') return `A JSON list of ${nounFor(element.tableName)} ids.`
+  const choices = element.kind === 'union' ? unionSchema(element.members).enum : undefined
+  return Array.isArray(choices) ? `A JSON list of any of: ${choices.join(', ')}.` : 'A JSON list.'
 }
 
 function unionSchema(members: GenericValidator[]): JsonSchema {

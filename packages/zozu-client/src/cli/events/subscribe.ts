@@ -68,7 +68,7 @@ export async function subscribe(context: CommandContext, names: string[], option
     subscriptions.push(subscription)
     const { id, callbackUrl, path, cursor, refreshBefore } = subscription
     const line = lines.record('subscribed', { url: client.url, id, callbackUrl, path, cursor, refreshBefore })
-    await context.print(line, printable(`Subscribed to ${stream.name} (id ${id}) at ${callbackUrl}`))
+    await context.print(line, `Subscribed to ${stream.name} (id ${id}) at ${callbackUrl}`)
   }
 
   try {
@@ -86,7 +86,7 @@ export async function subscribe(context: CommandContext, names: string[], option
   }
   if (saveFailure) await subscriptions[0]?.save()
   if (termination) {
-    throw new CliError('terminated', printable(termination.message || 'Subscription terminated by remote MCP server.'))
+    throw new CliError('terminated', termination.message || 'Subscription terminated by remote MCP server.')
   }
 }
 
