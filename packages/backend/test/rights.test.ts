@@ -10,11 +10,12 @@ async function generalOf(member: TestMember) {
   return general?.channelId ?? expect.fail('The team has no channel.')
 }
 
-async function privateTask({ room }: Workshop, owner: TestMember, title: string) {
-  const channelId = await owner.mutation(api.channels.createPrivate, { name: 'den', memberIds: [] })
+async function privateTask({ room }: Workshop, owner: TestMember, title: string, others: TestMember[] = []) {
+  const memberIds = others.map(({ memberId }) => memberId)
+  const channelId = await owner.mutation(api.channels.createPrivate, { name: 'den', memberIds })
   const taskId = await owner.mutation(api.tasks.create, { title })
   await room.run((ctx) => ctx.db.patch(taskId, { channelId }))
-  return taskId
+  return { taskId, channelId }
 }
 
 /** The name that a run's post stands under, or the code that it is refused with. */
@@ -45,13 +46,33 @@ describe("owning a run's task", () => {
     expect(await refusalOf(cleo.mutation(api.runs.stop, { runId }))).toBe(outcome)
   })
 
-  it("can't take it out of the sight of whoever keeps the machine", async () => {
-    const workshop = await openWorkshop({ limits: { mostOpenAccess: 'watch' } })
-    const { ben, cleo, machine } = workshop
-    const { runId } = await machine.start(ben)
-    const taskId = await privateTask(workshop, cleo, 'Hidden')
-    expect(await refusalOf(cleo.mutation(api.runs.file, { runId, taskId }))).toBe('forbidden')
-  })
+  it.each(['watch', 'open'] as const)(
+    "can't take it out of the sight of whoever works in it on their machine at %s",
+    async (mostOpenAccess) => {
+      const workshop = await openWorkshop({ limits: { mostOpenAccess } })
+      const { ben, cleo, machine } = workshop
+      const { runId } = await machine.start(ben)
+      const { taskId } = await privateTask(workshop, cleo, 'Hidden')
+      expect(await refusalOf(cleo.mutation(api.runs.file, { runId, taskId }))).toBe('forbidden')
+    },
+  )
+})
+
+it('whoever loses the conversation of a private task loses control of its runs, and is not handed it again', async () => {
+  const workshop = await openWorkshop()
+  const { ben, cleo, machine } = workshop
+  const { taskId, channelId } = await privateTask(workshop, ben, 'Plan', [cleo])
+  const { runId, terminalId } = await machine.start(cleo, { taskId, access: 'drive' })
+  const { terminalId: openId } = await machine.start(cleo, { access: 'drive' })
+  await ben.mutation(api.channels.removeMember, { channelId, memberId: cleo.memberId })
+  expect(await machine.take()).toEqual([{ v: 1, type: 'driver_changed', terminalId }])
+  expect(await cleo.query(api.terminals.driven, {})).toMatchObject([{ terminalId: openId }])
+
+  await ben.mutation(api.terminals.requestWheel, { terminalId })
+  expect(await ben.query(api.runs.get, { runId })).toMatchObject({ driver: { name: 'Ben' } })
+  await expect(ben.mutation(api.terminals.passWheel, { terminalId, to: cleo.memberId })).rejects.toThrow(
+    "Cleo can't see this terminal",
+  )
 })
 
 describe('a run that was handed to someone', () => {
@@ -201,7 +222,7 @@ describe('a guard keeps', () => {
   it("a private run's titles from those outside", async () => {
     const workshop = await openWorkshop()
     const { ben, cleo, machine } = workshop
-    const taskId = await privateTask(workshop, ben, 'Secret plan')
+    const { taskId } = await privateTask(workshop, ben, 'Secret plan')
     await machine.start(ben, { taskId, title: 'Secret step' })
     expect(await ben.query(api.runs.live, {})).toMatchObject([{ title: 'Secret step', task: { title: 'Secret plan' } }])
     expect(JSON.stringify(await cleo.query(api.runs.live, {}))).toMatch(/^(?!.*Secret).*"private":true/)

@@ -2,8 +2,11 @@ import type { Doc, Id } from '../../_generated/dataModel'
 import type { MutationCtx } from '../../_generated/server'
 import { putOutOfBrowserIn } from '../browsers/leaving'
 import { putOutOfCallIn } from '../calls/leaving'
+import { getMember } from '../members/members'
 import { dropAlertsOf } from '../messages/alerts'
-import { closeBarredViews } from '../spaces/views'
+import { leaveSpaces } from '../spaces/surface'
+import { leaveTerminals } from '../terminals/surface'
+import { leaveThreads } from '../threads/upkeep'
 import { findSeat, privateChannelsOf } from './access'
 import { findReadState } from './readStates'
 
@@ -13,7 +16,10 @@ export async function channelLost(ctx: MutationCtx, memberId: Id<'members'>, cha
   await dropAlertsOf(ctx, memberId, channelId)
   await putOutOfCallIn(ctx, memberId, channelId)
   await putOutOfBrowserIn(ctx, memberId, channelId)
-  await closeBarredViews(ctx, { memberId })
+  const member = await getMember(ctx, memberId)
+  await leaveTerminals(ctx, member)
+  await leaveThreads(ctx, member)
+  await leaveSpaces(ctx, member)
 }
 
 /** For one who leaves the team. Their direct messages stay as they are for the others. */

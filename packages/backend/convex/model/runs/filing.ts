@@ -1,8 +1,9 @@
 import type { Doc, Id } from '../../_generated/dataModel'
 import type { MutationCtx, QueryCtx } from '../../_generated/server'
 import { refuse } from '../call/refuse'
-import { canRead, getChannel } from '../channels/access'
+import { getChannel, isIn } from '../channels/access'
 import { isKeptByItsPerson } from '../machines/machines'
+import { getMember } from '../members/members'
 import { getRow } from '../rows'
 import { closeBarredViews } from '../spaces/views'
 import { createTask } from '../tasks/creating'
@@ -29,10 +30,19 @@ export async function fileRun(ctx: MutationCtx, member: Doc<'members'>, run: Doc
   return task._id
 }
 
-/** Under a private task the run would go on at someone's own computer where they can't see it. */
-async function requireStaysInSight(ctx: QueryCtx, { machineId }: Doc<'runs'>, { channelId }: Doc<'tasks'>) {
+/** A private task must take a run neither from those at work in it nor from whoever keeps its computer to themselves. */
+async function requireStaysInSight(
+  ctx: QueryCtx,
+  { machineId, driver, startedBy }: Doc<'runs'>,
+  { channelId }: Doc<'tasks'>,
+) {
+  if (!channelId) return
+  const channel = await getChannel(ctx, channelId)
   const machine = machineId && (await getRow(ctx, machineId))
-  if (!channelId || !machine?.ownerId || !isKeptByItsPerson(machine)) return
-  if (await canRead(ctx, machine.ownerId, await getChannel(ctx, channelId))) return
-  refuse('forbidden', `Whoever ${machine.name} belongs to can't see that task. Choose one that they can.`)
+  const keeper = machine && isKeptByItsPerson(machine) ? machine.ownerId : undefined
+  for (const memberId of new Set([driver, startedBy, keeper])) {
+    const member = memberId && (await getMember(ctx, memberId))
+    if (!member || member.removedAt !== undefined || (await isIn(ctx, member, channel))) continue
+    refuse('forbidden', `${member.name} would lose sight of this run. Choose a task that they can see.`)
+  }
 }

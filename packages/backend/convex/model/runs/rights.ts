@@ -25,6 +25,11 @@ export async function isPrivateTo(viewer: Viewer, origin: Origin): Promise<boole
   return false
 }
 
+/** A member who has left the team sees nothing of it any more. */
+export async function isOutOfSight(ctx: QueryCtx, member: Member, origin: Origin): Promise<boolean> {
+  return member.removedAt !== undefined || isPrivateTo(openViewer(ctx, member), origin)
+}
+
 export async function requireRun(ctx: QueryCtx, caller: Member, runId: Id<'runs'>): Promise<Run> {
   const run = await ctx.db.get(runId)
   return run && maySeeRun(caller, run) ? run : refuseNotFound()

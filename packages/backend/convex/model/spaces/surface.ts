@@ -1,5 +1,7 @@
 import type { Doc } from '../../_generated/dataModel'
 import type { MutationCtx, QueryCtx } from '../../_generated/server'
+import { getRow } from '../rows'
+import { isOutOfSight } from '../runs/rights'
 import { keepWithinMachine } from '../surfaces/access'
 import { leaveSurface } from '../surfaces/leaving'
 import type { Surface, SurfaceId } from '../surfaces/surface'
@@ -31,7 +33,11 @@ export async function keepSpacesWithin(ctx: MutationCtx, machine: Doc<'machines'
   for (const space of await goingSpacesOn(ctx, machine._id)) await keepWithinMachine(ctx, spaceSurface(space), machine)
 }
 
+/** Those that the member may no longer see. */
 export async function leaveSpaces(ctx: MutationCtx, member: Doc<'members'>): Promise<void> {
   await closeBarredViews(ctx, { memberId: member._id })
-  for (const space of await goingSpacesIn(ctx, member.teamId)) await leaveSurface(ctx, member, spaceSurface(space))
+  for (const space of await goingSpacesIn(ctx, member.teamId)) {
+    const run = await getRow(ctx, space.runId)
+    if (await isOutOfSight(ctx, member, run)) await leaveSurface(ctx, member, spaceSurface(space))
+  }
 }

@@ -9,6 +9,7 @@ import { memberRef, named } from '../members/memberRefs'
 import { getMember, MAX_MEMBERS, requireMember } from '../members/members'
 import { getRow } from '../rows'
 import { acceptControl, changeRun } from '../runs/lifecycle'
+import { isOutOfSight } from '../runs/rights'
 import type { Control, Surface, SurfaceId } from './surface'
 
 type Member = Doc<'members'>
@@ -43,6 +44,9 @@ export async function passControl(ctx: MutationCtx, member: Member, surface: Sur
   await requireReachable(ctx, surface)
   await requireDriver(ctx, member, surface)
   if (to._id === member._id) return
+  if (await isOutOfSight(ctx, to, await getRow(ctx, surface.runId))) {
+    refuse('forbidden', `${to.name} can't see this ${surface.noun}: its task is private.`)
+  }
   await requireMayDrive(ctx, to, surface)
   const hasAsked = (await wheelRequestsOf(ctx, surface._id)).some((request) => request.from === to._id)
   await (hasAsked ? setWillingDriver : setDriver)(ctx, surface, to)

@@ -6,7 +6,7 @@ import { dropSuggestions } from './suggestions'
 import type { Surface, SurfaceId } from './surface'
 import { dropWatchers } from './watching'
 
-/** The work of a member who leaves the team goes on, with nobody in control or with the machine's person. */
+/** The work of a member who may no longer see it goes on, with nobody in control or with the machine's person. */
 export async function leaveSurface(ctx: MutationCtx, member: Doc<'members'>, surface: Surface): Promise<void> {
   await dropWheelRequests(ctx, surface._id, member._id)
   await dropSuggestions(ctx, surface._id, member._id)

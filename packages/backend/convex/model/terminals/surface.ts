@@ -1,5 +1,6 @@
 import type { Doc } from '../../_generated/dataModel'
 import type { MutationCtx, QueryCtx } from '../../_generated/server'
+import { isOutOfSight } from '../runs/rights'
 import { keepWithinMachine } from '../surfaces/access'
 import { leaveSurface } from '../surfaces/leaving'
 import type { Surface, SurfaceId } from '../surfaces/surface'
@@ -28,8 +29,9 @@ export async function keepTerminalsWithin(ctx: MutationCtx, machine: Doc<'machin
   }
 }
 
+/** Those that the member may no longer see. */
 export async function leaveTerminals(ctx: MutationCtx, member: Doc<'members'>): Promise<void> {
   for (const terminal of await goingTerminalsIn(ctx, member.teamId)) {
-    await leaveSurface(ctx, member, terminalSurface(terminal))
+    if (await isOutOfSight(ctx, member, terminal)) await leaveSurface(ctx, member, terminalSurface(terminal))
   }
 }

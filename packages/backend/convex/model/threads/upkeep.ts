@@ -4,6 +4,7 @@ import { findQueued } from '../bridge/inbox'
 import { getMember } from '../members/members'
 import { getRow } from '../rows'
 import { changeRun } from '../runs/lifecycle'
+import { isOutOfSight } from '../runs/rights'
 import { isFinished } from '../runs/runs'
 import { whyBarredFrom } from '../runs/startChecks'
 import { keepWithinMachine } from '../surfaces/access'
@@ -41,9 +42,11 @@ export async function keepThreadsWithin(ctx: MutationCtx, machine: Doc<'machines
   }
 }
 
+/** Those that the member may no longer see. */
 export async function leaveThreads(ctx: MutationCtx, member: Doc<'members'>): Promise<void> {
   for (const thread of await openThreadsIn(ctx, member.teamId)) {
-    const isTheirStart = thread.starting && thread.run.startedBy === member._id
+    if (!(await isOutOfSight(ctx, member, thread.run))) continue
+    const isTheirStart = thread.starting && thread.run.startedBy === member._id && member.removedAt !== undefined
     if (isTheirStart) await giveUpThread(ctx, thread, `${member.name} left the team before it started.`)
     else await leaveSurface(ctx, member, threadSurface(thread))
   }
