@@ -48,6 +48,10 @@ export async function startGateway({ speaks = '1.0', declares = speaks, token }:
     requests.push({ path: request.path, method: request.body?.method, authorization })
     if (agent.behaviour.isAway) return void request.socket.destroy()
     if (request.method === 'POST' && token && authorization !== `Bearer ${token}`) return void response.sendStatus(401)
+    if (!agent.behaviour.takesFiles && request.body?.params?.message?.parts.length > 1) {
+      const error = { code: -32005, message: 'Incompatible content types' }
+      return void response.json({ jsonrpc: '2.0', id: request.body.id, error })
+    }
     // A gateway of the old version knows only its own form of the card.
     if (request.method === 'GET' && declares === '0.3') request.headers['a2a-version'] = '0.3'
     next()
@@ -63,8 +67,8 @@ export async function startGateway({ speaks = '1.0', declares = speaks, token }:
 export type Gateway = Awaited<ReturnType<typeof startGateway>>
 
 class ScriptedAgent implements AgentExecutor {
-  readonly heard: { text: string; taskId: string; contextId: string }[] = []
-  readonly behaviour = { isAway: false, takesCancel: true, onMessage: 'finish Noted.' }
+  readonly heard: { text: string; files: string[]; taskId: string; contextId: string }[] = []
+  readonly behaviour = { isAway: false, takesCancel: true, takesFiles: true, onMessage: 'finish Noted.' }
   private readonly waiting: (() => void)[] = []
 
   goOn(): void {
@@ -73,7 +77,8 @@ class ScriptedAgent implements AgentExecutor {
 
   async execute({ userMessage, taskId, contextId, task }: RequestContext, bus: ExecutionEventBus): Promise<void> {
     const text = userMessage.parts.map(({ content }) => (content?.$case === 'text' ? content.value : '')).join('')
-    this.heard.push({ text, taskId, contextId })
+    const files = userMessage.parts.flatMap(({ content }) => (content?.$case === 'url' ? content.value : []))
+    this.heard.push({ text, files, taskId, contextId })
     const ids = { taskId, contextId }
     const script = /\bdo: (.*)/s.exec(text)?.[1] ?? this.behaviour.onMessage
     let isBegun = false

@@ -6,7 +6,7 @@ import { internal } from './_generated/api'
 import { internalAction } from './_generated/server'
 import { cardAddresses, readCard as cardIn } from './model/a2a/cards'
 import { lastStateOf } from './model/a2a/states'
-import { type Answer, type CardReading, type Gateway, vGateway } from './model/a2a/tables'
+import { type Answer, type CardReading, type Gateway, vGateway, vSentFile } from './model/a2a/tables'
 import { type Request, RPC_ERROR, readAnswer, requestBody } from './model/a2a/wire'
 import { isAgentAddress } from './model/outbound/addressRules'
 import { requestAgent } from './model/outbound/agentRequests'
@@ -45,11 +45,16 @@ export const check = internalAction({
 export const send = internalAction({
   args: {
     ...{ sentId: v.id('a2aMessages'), runId, turn: v.number(), gateway: vGateway, timeLimitMs: v.number() },
-    ...{ text: v.string(), taskId: v.optional(v.string()), conversationId: v.optional(v.string()) },
+    ...{ text: v.string(), files: v.array(vSentFile) },
+    ...{ taskId: v.optional(v.string()), conversationId: v.optional(v.string()) },
   },
-  handler: async (ctx, { gateway, timeLimitMs, text, taskId, conversationId, ...send }): Promise<void> => {
-    const request = { kind: 'send', messageId: `${send.sentId}-${send.runId}`, text, taskId, conversationId } as const
-    const { answer, speaks } = await askInEitherVersion(gateway, request, timeLimitMs)
+  handler: async (ctx, { gateway, timeLimitMs, text, files, taskId, conversationId, ...send }): Promise<void> => {
+    const messageId = `${send.sentId}-${send.runId}`
+    const words = { kind: 'send', messageId, text, taskId, conversationId } as const
+    const whole = await askInEitherVersion(gateway, { ...words, files }, timeLimitMs)
+    // Some agents read only text, which names the files too.
+    const isTooMuch = files.length > 0 && codeOf(whole.answer) === RPC_ERROR.WRONG_CONTENT
+    const { answer, speaks } = isTooMuch ? await askInEitherVersion(gateway, words, timeLimitMs) : whole
     const standing = taskId && codeOf(answer) ? await ask(gateway, { kind: 'get', taskId }) : undefined
     const cameLate = standing?.kind === 'report' && lastStateOf(standing.report.state) !== undefined
     const outcome = cameLate ? { answer: standing, cameLate } : { answer }

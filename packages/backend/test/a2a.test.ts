@@ -4,7 +4,7 @@ import { type GatewayOptions, startGateway } from '../../../stand-ins/gateway/te
 import { serveRoutes } from '../../../stand-ins/shared/jsonServer'
 import { api } from '../convex/_generated/api'
 import type { Id } from '../convex/_generated/dataModel'
-import { makeTeam, refusalOf, talkingTeam } from '.'
+import { makeTeam, refusalOf, talkingTeam, uploadTo } from '.'
 
 const TOKEN = 'gateway-token-4711'
 const HOUR_MS = 3_600_000
@@ -179,6 +179,26 @@ describe('in a chat', () => {
     await room.advance(5_000)
     expect(gateway.heard.slice(1).map(({ text }) => text)).toEqual(['do: ask Sure?'])
   })
+
+  it.each(['1.0', '0.3'] as const)(
+    'the agent can fetch what is attached, and one that takes only text is told its name, over A2A %s',
+    async (speaks) => {
+      const { room, cy, gateway, general, memberId } = await connected({ speaks })
+      const send = async () => {
+        const file = await uploadTo(room, await cy.mutation(api.messages.attachUrl, {}), 'plan.txt')
+        const body = `<@${memberId}> Read this`
+        await cy.mutation(api.messages.post, { channelId: general, body, attachments: [file] })
+        await room.advance(2_000)
+        return gateway.heard.at(-1) ?? expect.fail()
+      }
+      const [address = ''] = (await send()).files
+      expect(await (await room.fetch(address)).text()).toBe('in plan.txt')
+      gateway.behaviour.takesFiles = false
+      expect(await send()).toMatchObject({ text: expect.stringContaining('plan.txt'), files: [] })
+      await room.advance(60 * 60_000)
+      expect((await room.fetch(address)).status).toBe(404)
+    },
+  )
 
   it('a Vell opens no thread, which the Inbox would not show', async () => {
     const { room, cy, gateway, memberId } = await connected()

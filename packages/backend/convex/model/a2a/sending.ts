@@ -1,15 +1,20 @@
 import { internal } from '../../_generated/api'
 import type { Doc, Id } from '../../_generated/dataModel'
 import type { MutationCtx } from '../../_generated/server'
-import { SECOND_MS } from '../../lib/durations'
+import { MINUTE_MS, SECOND_MS } from '../../lib/durations'
+import { fileUrl } from '../http/fileLinks'
+import { reachesRoom } from '../outbound/addressRules'
 import { getRow } from '../rows'
 import { addRun } from '../runs/lifecycle'
 import { findEndpoint, gatewayOf } from './endpoints'
 import { type A2aMessage, type A2aRun, MAX_UNSENT, messagesThatAre } from './records'
+import type { Gateway, SentFile } from './tables'
 
 // Some gateways answer only once their agent has finished, whatever they are asked.
 const ANSWER_SECONDS = 60
 const OUTCOME_MARGIN_MS = 5 * SECOND_MS
+// The agent may come to its files only after other work.
+const FILE_LINK_MS = 60 * MINUTE_MS
 
 type Member = Doc<'members'>
 export type Origin = Pick<Doc<'runs'>, 'taskId' | 'taskChannelId' | 'title' | 'place'> &
@@ -58,8 +63,20 @@ export async function sendNext(ctx: MutationCtx, rowId: Id<'a2aRuns'>): Promise<
   await ctx.db.patch(rowId, { turn, delivery: row.delivery === 'pending' ? 'sending' : row.delivery })
   const send = { sentId: next._id, runId, turn }
   const timeLimitMs = (Number(process.env.A2A_ANSWER_SECONDS) || ANSWER_SECONDS) * SECOND_MS
-  const request = { gateway, text: next.text, taskId, conversationId, timeLimitMs }
+  const files = await filesFor(ctx, next, gateway)
+  const request = { gateway, text: next.text, files, taskId, conversationId, timeLimitMs }
   await ctx.scheduler.runAfter(0, internal.gateways.send, { ...send, ...request })
   const answer = { kind: 'silent', problem: 'No answer in time' } as const
   await ctx.scheduler.runAfter(timeLimitMs + OUTCOME_MARGIN_MS, internal.a2aJobs.takeSend, { ...send, answer })
+}
+
+async function filesFor(ctx: MutationCtx, { messageId }: A2aMessage, gateway: Gateway): Promise<SentFile[]> {
+  const message = messageId && (await ctx.db.get(messageId))
+  if (!message || !reachesRoom(gateway.url)) return []
+  const link = { download: true, expiresAt: Date.now() + FILE_LINK_MS }
+  return message.attachments.map((file) => ({
+    name: file.name,
+    contentType: file.contentType,
+    url: fileUrl(file, link),
+  }))
 }

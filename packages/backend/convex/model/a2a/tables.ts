@@ -37,6 +37,10 @@ export const vGateway = v.object({
 })
 export type Gateway = Infer<typeof vGateway>
 
+/** A message's attachment, to be fetched from the room. */
+export const vSentFile = v.object({ name: v.string(), contentType: v.string(), url: v.string() })
+export type SentFile = Infer<typeof vSentFile>
+
 const vArtifact = v.object({
   artifactId: v.string(),
   name: text,

@@ -1,12 +1,13 @@
 import { isRecord } from '@varlo/protocol/isRecord'
 import { parseJson } from '@varlo/protocol/json'
 import { recordOf, recordsIn, textOf } from './foreignValues'
-import type { Answer, Artifact, Gateway, Report } from './tables'
+import type { Answer, Artifact, Gateway, Report, SentFile } from './tables'
 
 export const RPC_ERROR = {
   TASK_NOT_FOUND: -32001,
   NOT_CANCELABLE: -32002,
   UNSUPPORTED: -32004,
+  WRONG_CONTENT: -32005,
   WRONG_VERSION: -32009,
   NO_SUCH_METHOD: -32601,
 }
@@ -26,7 +27,7 @@ const METHODS = {
 }
 
 export type Request =
-  | { kind: 'send'; messageId: string; text: string; taskId?: string; conversationId?: string }
+  | { kind: 'send'; messageId: string; text: string; files?: SentFile[]; taskId?: string; conversationId?: string }
   | { kind: 'get' | 'cancel'; taskId: string }
 
 type Fields = Record<string, unknown>
@@ -51,12 +52,20 @@ export function readAnswer(status: number, text: string): Answer {
 
 function paramsOf(request: Request, isOld: boolean): Fields {
   if (request.kind !== 'send') return { id: request.taskId, ...(request.kind === 'get' && { historyLength: 0 }) }
-  const { messageId, text, taskId, conversationId: contextId } = request
+  const { messageId, text, files = [], taskId, conversationId: contextId } = request
   const ids = { messageId, taskId, contextId }
   if (!isOld) {
-    return { message: { ...ids, role: 'ROLE_USER', parts: [{ text }] }, configuration: { returnImmediately: true } }
+    const parts = [
+      { text },
+      ...files.map(({ name, contentType, url }) => ({ url, filename: name, mediaType: contentType })),
+    ]
+    return { message: { ...ids, role: 'ROLE_USER', parts }, configuration: { returnImmediately: true } }
   }
-  const message = { ...ids, kind: 'message', role: 'user', parts: [{ kind: 'text', text }] }
+  const fileParts = files.map(({ name, contentType, url }) => ({
+    kind: 'file',
+    file: { uri: url, name, mimeType: contentType },
+  }))
+  const message = { ...ids, kind: 'message', role: 'user', parts: [{ kind: 'text', text }, ...fileParts] }
   return { message, configuration: { blocking: false } }
 }
 

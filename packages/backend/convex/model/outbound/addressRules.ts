@@ -11,5 +11,14 @@ export function isAgentAddress(address: string): boolean {
   if (address.length > MAX_ADDRESS_LENGTH || !URL.canParse(address)) return false
   const { protocol, hostname, username, password } = new URL(address)
   if (username || password) return false
-  return protocol === 'https:' || (protocol === 'http:' && isLocalRoom() && LOOPBACK_HOSTS.includes(hostname))
+  return protocol === 'https:' || (protocol === 'http:' && isLocalRoom() && isLoopbackHost(hostname))
+}
+
+/** Whether an agent at this address can fetch what the room offers. */
+export function reachesRoom(address: string): boolean {
+  return !isLocalRoom() || isLoopbackHost(new URL(address).hostname)
+}
+
+function isLoopbackHost(hostname: string): boolean {
+  return LOOPBACK_HOSTS.includes(hostname)
 }
