@@ -14,6 +14,7 @@ export class Server {
 
   answer(method, params) {
     if (method === 'initialize') return { userAgent: `${params.clientInfo.name}/0.166.0 (stand-in)` }
+    if (method === 'config/read') return { config: { projects: null } }
     if (method === 'hooks/list') return { data: [{ hooks: this.hooks.listed }] }
     if (method === 'thread/loaded/list')
       return { data: this.#threads.filter(({ isLoaded }) => isLoaded).map(({ id }) => id) }
@@ -51,6 +52,7 @@ export class Server {
     if (fault?.startsWith('swallow')) return undefined
     if (how === 'steer' && thread.runningTurn?.id !== expectedTurnId) throw new Error('That turn is not running.')
     thread.put(how, text)
+    this.note({ type: 'taken', how })
     return fault ? undefined : {}
   }
 }

@@ -6,6 +6,7 @@ export type CodexEntry = { at: number } & (
   | { type: 'typed'; line: string }
   | { type: 'waiting' | 'turn' }
   | ({ type: 'ran'; command: string; context?: string } & Output)
+  | { type: 'taken'; how: 'steer' | 'start' }
   | { type: 'heard'; how: 'steer' | 'start'; text: string; threadId: string }
   | { type: 'asking'; command: string }
   | { type: 'decision'; command: string; behavior: 'allow' | 'deny' }

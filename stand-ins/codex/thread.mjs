@@ -108,7 +108,9 @@ export class Thread {
   }
 
   #hear(how, text) {
-    this.runningTurn.items.push({ type: 'userMessage', content: [{ type: 'text', text }] })
+    const item = { type: 'userMessage', content: [{ type: 'text', text }] }
+    this.runningTurn.items.push(item)
+    this.server.notify('item/started', { threadId: this.id, item })
     this.server.note({ type: 'heard', how, text, threadId: this.id }, text)
   }
 }

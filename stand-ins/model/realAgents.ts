@@ -8,7 +8,7 @@ const OUR_PROGRAMS = fileURLToPath(new URL('../../node_modules/.bin', import.met
 const MADE_UP_KEY = 'made-up-key-for-the-scripted-model'
 
 export type RealHarness = keyof typeof AGENTS
-type Place = { home: string; workspace: string; url: string }
+type Place = { home: string; workspace: string; url: string; isTrusted: boolean }
 
 const AGENTS = {
   'claude-code': {
@@ -34,7 +34,7 @@ const AGENTS = {
 }
 
 /** A fresh home and workspace for a published agent. `env` is all the environment that it may get. */
-export async function realAgent(harness: RealHarness) {
+export async function realAgent(harness: RealHarness, { isTrusted = true } = {}) {
   const installed = process.env.VARLO_REAL_AGENTS
   if (!installed) throw new Error('Run this with `npm test -- --real`.')
   const [home, workspace, model] = [temporaryFolder(), temporaryFolder(), await startScriptedModel()]
@@ -51,18 +51,18 @@ export async function realAgent(harness: RealHarness) {
     // Whatever it would still fetch from outside ends at the scripted model.
     HTTPS_PROXY: model.url,
     NO_PROXY: '127.0.0.1,localhost',
-    ...setUp({ home, workspace, url: model.url }),
+    ...setUp({ home, workspace, url: model.url, isTrusted }),
   }
   return { ...agent, env, home, workspace, model }
 }
 
-function setUpClaude({ home, workspace, url }: Place): Record<string, string> {
+function setUpClaude({ home, workspace, url, isTrusted }: Place): Record<string, string> {
   const folder = join(home, 'claude')
   mkdirSync(folder)
   const state = {
     hasCompletedOnboarding: true,
     customApiKeyResponses: { approved: [MADE_UP_KEY.slice(-20)] },
-    projects: { [workspace]: { hasTrustDialogAccepted: true } },
+    projects: { [workspace]: { hasTrustDialogAccepted: isTrusted } },
   }
   const permissions = { defaultMode: 'default', disableAutoMode: 'disable' }
   writeFileSync(join(folder, '.claude.json'), JSON.stringify(state))
@@ -78,7 +78,7 @@ function setUpClaude({ home, workspace, url }: Place): Record<string, string> {
   }
 }
 
-function setUpCodex({ home, workspace, url }: Place): Record<string, string> {
+function setUpCodex({ home, workspace, url, isTrusted }: Place): Record<string, string> {
   const folder = join(home, 'codex')
   mkdirSync(folder)
   const config = [
@@ -88,7 +88,7 @@ function setUpCodex({ home, workspace, url }: Place): Record<string, string> {
     'analytics.enabled = false',
     'features = {daemon_auto_start=false, plugins=false, apps=false}',
     `model_providers.s = {name="s", base_url="${url}/v1", wire_api="responses", request_max_retries=0, stream_max_retries=0}`,
-    `projects."${workspace}".trust_level = "trusted"`,
+    ...(isTrusted ? [`projects."${workspace}".trust_level = "trusted"`] : []),
   ]
   writeFileSync(join(folder, 'config.toml'), config.join('\n'))
   return { CODEX_HOME: folder }

@@ -40,9 +40,21 @@ export function refusedBesideRemote(args: string[]): string | undefined {
   const always = given.find(({ name }) => REFUSED_BESIDE_REMOTE.includes(name))
   const subcommand = given.find(({ name }) => !name.startsWith('-'))?.name ?? ''
   if (always || !SESSION_SUBCOMMANDS.includes(subcommand)) return always?.name
+  const option = permissionOption(args)
+  return option && `${subcommand} with ${option}`
+}
+
+/** An option by which the person chooses what the agent may do. */
+export function permissionOption(args: string[]): string | undefined {
   const setsSandbox = overrides(args).some((text) => /^\s*sandbox_mode\s*=/.test(text))
-  const option = given.find(({ name }) => PERMISSION_OPTIONS.includes(name))?.name ?? (setsSandbox && '-c sandbox_mode')
-  return option ? `${subcommand} with ${option}` : undefined
+  const option = readArguments(args).find(({ name }) => PERMISSION_OPTIONS.includes(name))?.name
+  return option ?? (setsSandbox ? '-c sandbox_mode' : undefined)
+}
+
+/** Whether a session begins in the terminal's own folder: neither an earlier one, nor in a folder that was named. */
+export function beginsHere(args: string[]): boolean {
+  const names = readArguments(args).map(({ name }) => name)
+  return ![...SESSION_SUBCOMMANDS, '-C', '--cd'].some((name) => names.includes(name))
 }
 
 /** The person's options that change the configuration, which the server needs as well. */

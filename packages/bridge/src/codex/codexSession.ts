@@ -8,6 +8,7 @@ import { localRequest } from '../local/localClient'
 import { type Environment, spawnExecutable } from '../platform'
 import { codexRunsOwnServer, refusedBesideRemote, serverOptions } from './codexArguments'
 import { type ByEvent, codexServerConfig } from './codexHooks'
+import { folderOptions } from './folderTrust'
 import { hookTrust, type TrustVerdict } from './hookTrust'
 import { freeSocketPath, serverReady, stopServer } from './serverProcess'
 
@@ -43,7 +44,8 @@ export async function runCodexSession([program, ...args]: string[], options: Ses
   const cleanUpAndExit = (signal: NodeJS.Signals) => void server.cleanUp().then(() => process.exit(codeOf(signal)))
   const warning = await handlingSignals(cleanUpAndExit, () => server.start())
   if (warning) return runUnchanged(warning)
-  const code = await runInTerminal(program, ['--remote', `unix://${socket}`, ...args], env)
+  const ownArgs = ['--remote', `unix://${socket}`, ...(await folderOptions(socket, args))]
+  const code = await runInTerminal(program, [...ownArgs, ...args], env)
   await handlingSignals(cleanUpAndExit, () => server.cleanUp())
   return code
 }

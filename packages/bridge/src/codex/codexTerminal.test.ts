@@ -23,14 +23,16 @@ it('hears a message when idle, mid-turn and after Escape, once each, in the conv
   await becomes('working')
   await waitFor('waiting')
   await write('read')
-  await expect.poll(deliveries, PATIENTLY).toHaveProperty('1', 'mid_task')
+  await waitFor('taken', 1)
+  expect(await deliveries()).toEqual(['next_turn', 'waiting'])
   await type('')
   await waitFor('turn', 1)
+  await expect.poll(deliveries, PATIENTLY).toEqual(['next_turn', 'mid_task'])
 
   await type('think')
   await waitFor('waiting', 1)
   await write('dropped')
-  await expect.poll(deliveries, PATIENTLY).toHaveProperty('2', 'mid_task')
+  await waitFor('taken', 2)
   await press(ESCAPE)
   await waitFor('turn', 3)
   await becomes('done')
@@ -40,6 +42,7 @@ it('hears a message when idle, mid-turn and after Escape, once each, in the conv
   await write('later')
   expect((await waitFor('heard', 3)).threadId).toBe(all('started')[1]?.threadId)
   expect(all('heard').map(wordOf)).toEqual(['start idle', 'steer read', 'start dropped', 'start later'])
+  await expect.poll(deliveries, PATIENTLY).toEqual(['next_turn', 'mid_task', 'next_turn', 'next_turn'])
 })
 
 it('counts as delivered only what Codex took, and never puts in twice what it may have', async () => {

@@ -1,31 +1,21 @@
 import { type DrainResult, isRecord } from '@varlo/protocol'
 import { CodexAppServer, readThread } from '@varlo/protocol/node/codexAppServer'
-import {
-  type DeliveryHost,
-  deliveryLoop,
-  type Follower,
-  type PutOutcome,
-  pause,
-  settleStep,
-} from '../runMessages/follower'
+import { type DeliveryHost, deliveryLoop, type Follower, pause, settleStep } from '../runMessages/follower'
 import { KeptConnection } from '../runMessages/keptConnection'
-import { findThread, isInThread, isOwnThread, type Message, putMessage, runningTurn } from './threadCalls'
+import type { HandedClaim } from '../runMessages/runInbox'
+import { findThread, isInThread, isOwnThread, putMessage, runningTurn, type Steered, wasRead } from './threadCalls'
 
 const ARRIVAL_WAIT_MS = 3000
-const ARRIVAL_LOOK_MS = 500
+const LOOK_MS = 500
 const BOUND_MAX = 8
 
 export type CodexHost = DeliveryHost & { failed(): void }
-type Sent = { threadId: string; message: Message }
 
 /** Puts the room's messages into the session on a terminal's own app server: into its running turn, or as a new one. */
 export class CodexTerminal implements Follower {
   /** The threads that the session was in, the current one last. */
   private bound: string[] = []
   private followed: { server: CodexAppServer; threadId: string } | undefined
-  /** Codex took these, but drops what its model hasn't read yet when the turn is cut short. */
-  private readonly unread = new Set<Sent>()
-  private readonly maybeDropped = new Set<Sent>()
   private readonly delivery = deliveryLoop(() => this.step())
   private readonly connection = new KeptConnection((onClose) =>
     CodexAppServer.open(this.socket, undefined, { onClose, onNotification: (...notice) => this.notice(...notice) }),
@@ -83,34 +73,33 @@ export class CodexTerminal implements Follower {
     if (method === 'thread/started' && isRecord(thread) && typeof thread.id === 'string' && isOwnThread(thread)) {
       this.bind(thread.id)
     }
-    if (method !== 'turn/completed' || !isRecord(turn)) return
     // Codex has no hook for this.
-    if (turn.status === 'failed' && threadId === this.thread) this.host.failed()
-    for (const sent of this.unread) {
-      if (sent.threadId !== threadId) continue
-      this.unread.delete(sent)
-      if (turn.status !== 'completed') this.maybeDropped.add(sent)
-    }
-    if (this.maybeDropped.size > 0) this.kick()
+    const hasFailed = method === 'turn/completed' && isRecord(turn) && turn.status === 'failed'
+    if (hasFailed && threadId === this.thread) this.host.failed()
   }
 
   private async step(): Promise<DrainResult> {
-    const [dropped] = this.maybeDropped
-    if (!dropped && !this.host.waiting()) return 'done'
+    if (!this.host.waiting()) return 'done'
     const server = await this.connection.get()
     const target = await this.target(server)
     if (!target) return 'done'
     const named = this.thread
     const turnId = await runningTurn(server, target)
-    if (dropped) return this.putAgain(server, target, turnId, dropped)
-
     const handed = await this.host.claim(turnId ? 'mid_task' : 'next_turn')
     if (!handed) return this.host.waiting() ? 'retry' : 'done'
-    if (!this.connection.isClosed && named === this.thread) {
-      return settleStep(this.host, handed, await this.put(server, target, turnId, handed))
+    if (this.connection.isClosed || named !== this.thread) {
+      this.host.settle(handed.ack, 'released')
+      return 'more'
     }
-    this.host.settle(handed.ack, 'released')
-    return 'more'
+
+    const put = await putMessage(server, target, turnId, handed)
+    if (put && 'turnId' in put) {
+      void this.settleWhenRead(handed, target, put)
+      return this.host.waiting() ? 'more' : 'done'
+    }
+    const hasArrived = put && (put.isAnswered || (await this.arrives(target, handed.text)))
+    if (hasArrived) await this.follow()
+    return settleStep(this.host, handed, hasArrived ? 'next_turn' : put ? 'unsure' : 'released')
   }
 
   private async target(server: CodexAppServer): Promise<string | undefined> {
@@ -127,37 +116,24 @@ export class CodexTerminal implements Follower {
     return this.thread
   }
 
-  private async putAgain(server: CodexAppServer, target: string, turnId: string | undefined, dropped: Sent) {
-    const wasRead = await isInThread(server, dropped.threadId, dropped.message.text)
-    if (!wasRead && (await this.put(server, target, turnId, dropped.message)) === 'released') return 'retry'
-    this.maybeDropped.delete(dropped)
-    return 'more'
-  }
-
-  private async put(
-    server: CodexAppServer,
-    threadId: string,
-    turnId: string | undefined,
-    message: Message,
-  ): Promise<PutOutcome> {
-    const sent = { threadId, message }
-    // Before the call: the turn's end may overtake its answer.
-    this.unread.add(sent)
-    const put = await putMessage(server, threadId, turnId, message)
-    if (put && (put.isAnswered || (await this.arrives(sent)))) {
-      // That end belonged to an earlier turn than the one which this has started.
-      if (put.how === 'next_turn' && this.maybeDropped.delete(sent)) this.unread.add(sent)
-      await this.follow()
-      return put.how
+  /** Codex took it, but drops it when the turn is cut short before its model was given it. Then it waits again. */
+  private async settleWhenRead({ ack, text }: HandedClaim, threadId: string, { turnId, isRead, isAnswered }: Steered) {
+    this.host.hold(ack)
+    const noticed = await isRead
+    // After a lost connection or a lost answer, only what the thread lists is certain.
+    let isDelivered = noticed && !isAnswered ? undefined : noticed
+    while (isDelivered === undefined && !this.connection.isClosed) {
+      const look = async () => wasRead(await this.connection.get(), threadId, turnId, text)
+      isDelivered = await look().catch(() => undefined)
+      if (isDelivered === undefined) await pause(LOOK_MS)
     }
-    this.unread.delete(sent)
-    this.maybeDropped.delete(sent)
-    return put ? 'unsure' : 'released'
+    this.host.settle(ack, isDelivered ? 'mid_task' : 'released')
+    if (!isDelivered) this.kick()
   }
 
-  private async arrives({ threadId, message }: Sent): Promise<boolean> {
-    const look = async () => isInThread(await this.connection.get(), threadId, message.text)
-    for (const end = Date.now() + ARRIVAL_WAIT_MS; !this.connection.isClosed; await pause(ARRIVAL_LOOK_MS)) {
+  private async arrives(threadId: string, text: string): Promise<boolean> {
+    const look = async () => isInThread(await this.connection.get(), threadId, text)
+    for (const end = Date.now() + ARRIVAL_WAIT_MS; !this.connection.isClosed; await pause(LOOK_MS)) {
       if (await look().catch(() => false)) return true
       if (Date.now() >= end) break
     }

@@ -1,17 +1,20 @@
-import type { RunMessageHow } from '@varlo/protocol'
 import { isRecord } from '@varlo/protocol/isRecord'
 import {
   activeTurn,
   type CodexAppServer,
   didNothing,
   readThread,
+  saysToAgent,
   startTurn,
   steerTurn,
+  whenRead,
 } from '@varlo/protocol/node/codexAppServer'
 
 export type Message = { text: string; images?: string[] }
 /** `isAnswered` is false when the call went out and no answer came: Codex may have taken it. */
-export type Put = { how: RunMessageHow; isAnswered: boolean }
+type Put = { isAnswered: boolean }
+/** Into a running turn, which may end before the model was given the text. */
+export type Steered = Put & { turnId: string; isRead: Promise<boolean | undefined> }
 
 /** A conversation of the person's: neither a sub-agent's nor a throwaway one. */
 export function isOwnThread(thread: Record<string, unknown>): boolean {
@@ -42,30 +45,38 @@ export async function putMessage(
   threadId: string,
   turnId: string | undefined,
   { text, images }: Message,
-): Promise<Put | undefined> {
-  const steer = (turn: string) => attempt('mid_task', steerTurn(server, threadId, turn, text, images))
-  const put =
-    (turnId && (await steer(turnId))) || (await attempt('next_turn', startTurn(server, threadId, text, images)))
+): Promise<Put | Steered | undefined> {
+  const steer = async (turn: string) => {
+    const isRead = whenRead(server, threadId, text)
+    const put = await attempt(steerTurn(server, threadId, turn, text, images))
+    return put && { ...put, turnId: turn, isRead }
+  }
+  const put = (turnId && (await steer(turnId))) || (await attempt(startTurn(server, threadId, text, images)))
   if (put) return put
   const newTurnId = await runningTurn(server, threadId).catch(() => undefined)
   return newTurnId && newTurnId !== turnId ? steer(newTurnId) : undefined
+}
+
+/** Whether the model was given a steered text. Nothing while its turn still runs without it. */
+export async function wasRead(server: CodexAppServer, threadId: string, turnId: string, text: string) {
+  const isOver = (await runningTurn(server, threadId)) !== turnId
+  return (await isInThread(server, threadId, text)) || (isOver ? false : undefined)
 }
 
 export async function isInThread(server: CodexAppServer, threadId: string, text: string): Promise<boolean> {
   const turns = await server.call('thread/turns/list', { threadId, limit: 3, sortDirection: 'desc', itemsView: 'full' })
   return recordsOf(isRecord(turns) && turns.data)
     .flatMap((turn) => recordsOf(turn.items))
-    .flatMap((item) => (item.type === 'userMessage' ? recordsOf(item.content) : []))
-    .some((part) => part.type === 'text' && part.text === text)
+    .some((item) => saysToAgent(item, text))
 }
 
 export function recordsOf(list: unknown): Record<string, unknown>[] {
   return Array.isArray(list) ? list.filter(isRecord) : []
 }
 
-function attempt(how: RunMessageHow, call: Promise<void>): Promise<Put | undefined> {
+function attempt(call: Promise<void>): Promise<Put | undefined> {
   return call.then(
-    () => ({ how, isAnswered: true }),
-    (error) => (didNothing(error) ? undefined : { how, isAnswered: false }),
+    () => ({ isAnswered: true }),
+    (error) => (didNothing(error) ? undefined : { isAnswered: false }),
   )
 }

@@ -12,11 +12,11 @@ import { killAppServerOf, teamWithAgent } from '../testing/teamWithAgent'
 const ESCAPE = '\x1b'
 const LONG_PROMPT = 'Please look at the tide tables for the next fortnight, and tell me what stands out in them.'
 
-async function start(harness: RealHarness, { asksInRoom = true } = {}) {
-  const agent = await realAgent(harness)
+async function start(harness: RealHarness, { asksInRoom = true, isTrusted = true } = {}) {
+  const agent = await realAgent(harness, { isTrusted })
   if (harness === 'claude-code' && asksInRoom) giveApprovalHook(agent.workspace)
   const team = await teamWithAgent(harness, agent.workspace, { env: agent.env, hasEmptiedEnv: true })
-  await expect.poll(team.screen).toContain(agent.readySign)
+  await expect.poll(team.screen).toContain(isTrusted ? agent.readySign : 'Trust')
   // Both draw their prompt a moment before they read keys.
   await sleep(1500)
   return { ...team, ...agent }
@@ -136,10 +136,12 @@ describe('Codex', () => {
     await model.next()
     await becomes('working')
     await write('Alpha')
-    await expect.poll(deliveries).toEqual(['mid_task'])
+    await sleep(1000)
+    expect(await deliveries()).toEqual(['waiting'])
     await press(ESCAPE)
     let request = await model.next()
     expect(request.count('Alpha')).toBe(1)
+    await expect.poll(deliveries).toEqual(['next_turn'])
     await becomes('working')
     request.answer('Seen.')
     await becomes('done')
@@ -153,6 +155,16 @@ describe('Codex', () => {
     expect(['Alpha', 'Bravo'].map(request.count)).toEqual([0, 1])
     request.fail()
     await becomes('failed')
+  })
+
+  it('asks whether to trust a new folder, and may edit it at once', async () => {
+    const { model, shell, workspace, press, type } = await start('codex', { isTrusted: false })
+    await press('\r')
+    await sleep(2000)
+    await type('Make it')
+    ;(await model.next()).answer(shell('touch made'))
+    await model.next()
+    expect(existsSync(join(workspace, 'made'))).toBe(true)
   })
 
   it('loses its app server, and the bridge lives and delivers nothing', async () => {

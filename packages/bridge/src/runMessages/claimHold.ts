@@ -7,31 +7,38 @@ const RENEW_MS = RUN_CLAIM_MS / 3
 
 export type ClaimHold = { held(): boolean; stop(): void }
 
-/** Renews a claim's lease until it is stopped, or the room allows no more. */
-export function holdClaim({ link, outbox }: ClaimNeeds, { id, deliveryIds, claimedAt }: Claim): ClaimHold {
+/** Renews a claim's lease until it is stopped. `onOver` hears when the room allows no more. */
+export function holdClaim(
+  { link, outbox }: ClaimNeeds,
+  { id, deliveryIds, claimedAt }: Claim,
+  onOver = () => {},
+): ClaimHold {
   const latestEnd = claimedAt + RUN_CLAIM_HOLD_MAX_MS
   let endsAt = claimedAt + RUN_CLAIM_MS
   let isLost = false
   let isStopped = false
   let timer: NodeJS.Timeout | undefined
 
+  const leftMs = () => (isLost ? 0 : endsAt - CLAIM_MARGIN_MS - Date.now())
   const renewLater = () => {
-    if (!isLost && !isStopped) timer = setTimeout(renew, RENEW_MS).unref()
+    if (isStopped) return
+    if (leftMs() > 0) timer = setTimeout(renew, Math.min(RENEW_MS, leftMs())).unref()
+    else onOver()
   }
 
   async function renew(): Promise<void> {
     const askedAt = Date.now()
-    if (askedAt >= latestEnd) return
-    const answer = await link.holdRunMessages({ claimId: id, deliveryIds }).catch(() => undefined)
+    const asked = outbox.roomTakes('run_message_files') && link.holdRunMessages({ claimId: id, deliveryIds })
+    const answer = await Promise.resolve(asked).catch(() => undefined)
     const held = isRecord(answer) ? answer.held : undefined
     if (held === true) endsAt = Math.min(askedAt + RUN_CLAIM_MS, latestEnd)
     isLost = held === false
     renewLater()
   }
 
-  if (outbox.roomTakes('run_message_files')) renewLater()
+  renewLater()
   return {
-    held: () => !isLost && Date.now() < endsAt - CLAIM_MARGIN_MS,
+    held: () => leftMs() > 0,
     stop() {
       isStopped = true
       clearTimeout(timer)

@@ -12,6 +12,8 @@ export type PutOutcome = RunMessageHow | 'released' | 'unsure'
 export type DeliveryHost = {
   /** Waits for the claim's files. */
   claim(how: RunMessageHow): Promise<HandedClaim | undefined>
+  /** For a session that has taken a claim, and may still drop it. What it has held for too long counts as delivered. */
+  hold(ack: string): void
   /** Messages that were not delivered wait again. */
   settle(ack: string, outcome: PutOutcome): void
   waiting(): boolean

@@ -2,6 +2,7 @@ import type { RunMessageHow } from '@varlo/protocol'
 import type { BridgeTerminal } from '../terminals/terminal'
 import { ANSWER_HINT } from './answerHints'
 import type { Claim } from './claim'
+import { type ClaimHold, holdClaim } from './claimHold'
 import type { DeliveryHost, Follower, PutOutcome } from './follower'
 import type { InboxNeeds } from './terminalClaims'
 import { type TakenClaim, TerminalClaims } from './terminalClaims'
@@ -68,8 +69,17 @@ export class RunInbox {
   }
 
   deliveryHost(hint = ANSWER_HINT): DeliveryHost {
-    const { claims } = this
-    const open = new Map<string, Claim>()
+    const { claims, needs } = this
+    const open = new Map<string, { claim: Claim; hold?: ClaimHold }>()
+    const settle = (ack: string, outcome: PutOutcome) => {
+      const { claim, hold } = open.get(ack) ?? {}
+      open.delete(ack)
+      hold?.stop()
+      if (!claim) return
+      if (outcome === 'released' || outcome === 'unsure') return claims.release(claim, outcome)
+      claim.how = outcome
+      void claim.settle('delivered')
+    }
     claims.hint = hint
     return {
       async claim(how) {
@@ -77,17 +87,14 @@ export class RunInbox {
         if (!taken) return undefined
         const { claim, text, images } = taken
         if (!claims.isShared) return void claims.release(claim)
-        open.set(claim.id, claim)
+        open.set(claim.id, { claim })
         return { text, images, ack: claim.id }
       },
-      settle(ack: string, outcome: PutOutcome) {
-        const claim = open.get(ack)
-        open.delete(ack)
-        if (!claim) return
-        if (outcome === 'released' || outcome === 'unsure') return claims.release(claim, outcome)
-        claim.how = outcome
-        void claim.settle('delivered')
+      hold(ack) {
+        const claim = open.get(ack)?.claim
+        if (claim) open.set(ack, { claim, hold: holdClaim(needs, claim, () => settle(ack, claim.how)) })
       },
+      settle,
       waiting: () => claims.hasMessages && claims.isShared,
       heard: () => this.heard(),
     }

@@ -12,7 +12,12 @@ export async function openCodexDeliverer(codexHome: string) {
   const server = await CodexAppServer.open(controlSocket(codexHome))
   return {
     activeTurn: (threadId: string) => activeTurn(server, threadId),
-    steer: (threadId: string, turnId: string, text: string) => steerTurn(server, threadId, turnId, text),
+    /** Whether the model was given it. Takes as long as that isn't known. */
+    async steer(threadId: string, turnId: string, text: string) {
+      const isRead = whenRead(server, threadId, text)
+      await steerTurn(server, threadId, turnId, text)
+      return isRead
+    },
     start: (threadId: string, text: string) => startTurn(server, threadId, text),
     isLoaded: (threadId: string) => isLoaded(server, threadId),
     close: () => server.close(),
@@ -38,6 +43,24 @@ export async function activeTurn(server: CodexAppServer, threadId: string): Prom
   const turns = await server.call('thread/turns/list', query)
   const newest: unknown = isRecord(turns) && Array.isArray(turns.data) ? turns.data[0] : undefined
   return isRecord(newest) && newest.status === 'inProgress' && typeof newest.id === 'string' ? newest.id : undefined
+}
+
+/**
+ * Codex takes a steered text at once, but drops it when the turn is cut short before the model was given it. Ask this
+ * before the call, whose answer may come later than the notice. Nothing when the connection is lost on the way.
+ */
+export function whenRead(server: CodexAppServer, threadId: string, text: string): Promise<boolean | undefined> {
+  return server.awaitNotice(({ method, params: { threadId: where, item, turn } }) => {
+    if (where !== threadId) return undefined
+    if (method === 'item/started' && saysToAgent(item, text)) return true
+    return method === 'turn/completed' ? isRecord(turn) && turn.status === 'completed' : undefined
+  })
+}
+
+/** Whether this item of a thread is a message with exactly this text. */
+export function saysToAgent(item: unknown, text: string): boolean {
+  if (!isRecord(item) || item.type !== 'userMessage' || !Array.isArray(item.content)) return false
+  return item.content.some((part) => isRecord(part) && part.type === 'text' && part.text === text)
 }
 
 /** Codex takes this only while `turnId` is the thread's running turn. */

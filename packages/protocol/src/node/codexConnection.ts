@@ -9,6 +9,7 @@ const OPEN_TIMEOUT_MS = 5000
 const CLOSED_EARLY = "Codex's app server closed the connection before it answered."
 
 export type CodexEvents = { onNotification?(method: string, params: unknown): void; onClose?(): void }
+type Notice = { method: string; params: Record<string, unknown> }
 type PendingCall = { resolve(result: unknown): void; reject(error: Error): void; timer: NodeJS.Timeout }
 
 export class CodexCallError extends Error {
@@ -30,6 +31,7 @@ export function didNothing(error: unknown): boolean {
 /** JSON-RPC without its `jsonrpc` member, over a WebSocket on a Unix socket. Nothing here tries again. */
 export class CodexAppServer {
   private readonly pending = new Map<number, PendingCall>()
+  private readonly watchers = new Set<(notice: Notice | undefined) => void>()
   private lastId = 0
   private serverName: string | undefined
 
@@ -59,6 +61,7 @@ export class CodexAppServer {
     socket.once('open', () =>
       socket.on('close', () => {
         this.failPending(CLOSED_EARLY)
+        for (const watcher of this.watchers) watcher(undefined)
         events.onClose?.()
       }),
     )
@@ -83,6 +86,19 @@ export class CodexAppServer {
     })
   }
 
+  /** What `pick` makes of the first notice that it doesn't pass over. Nothing once the connection has closed. */
+  awaitNotice<Found>(pick: (notice: Notice) => Found | undefined): Promise<Found | undefined> {
+    return new Promise((resolve) => {
+      const watcher = (notice: Notice | undefined) => {
+        const found = notice && pick(notice)
+        if (notice && found === undefined) return
+        this.watchers.delete(watcher)
+        resolve(found)
+      }
+      this.watchers.add(watcher)
+    })
+  }
+
   close(): void {
     this.socket.terminate()
   }
@@ -92,7 +108,9 @@ export class CodexAppServer {
     const { method, id, params, error, result } = message
     if (typeof method === 'string') {
       // The server's own requests, approvals among them, are for the session's terminal to answer.
-      if (id === undefined) this.events.onNotification?.(method, params)
+      if (id !== undefined) return
+      this.events.onNotification?.(method, params)
+      for (const watcher of this.watchers) watcher({ method, params: isRecord(params) ? params : {} })
       return
     }
     const call = typeof id === 'number' ? this.take(id) : undefined

@@ -1,7 +1,11 @@
-import type { DrainResult } from '@varlo/protocol'
+import { setTimeout as sleep } from 'node:timers/promises'
+import { type DrainResult, RUN_CLAIM_MS } from '@varlo/protocol'
 import { didNothing, openCodexDeliverer } from '@varlo/protocol/node/codexAppServer'
 import type { ZozuClient } from '../client/zozuClient'
 import { formatDeliveries, settleTaken, take } from './claims'
+
+// By then the room is about to take the claim back, and would have the message delivered once more.
+const READ_WAIT_MS = RUN_CLAIM_MS - 20_000
 
 /** Puts one claim into a Codex session. A failure means that it is to be tried again. */
 export async function deliverToCodex(client: ZozuClient, codexHome: string, threadId: string): Promise<DrainResult> {
@@ -16,17 +20,14 @@ export async function deliverToCodex(client: ZozuClient, codexHome: string, thre
     if (taken === 'nothing' || taken === 'ended') return 'done'
     const text = formatDeliveries(taken)
     // Not `codex queue`: after Escape, what is queued waits for the next typed prompt.
-    const start = () => codex.start(threadId, text)
+    const start = () => codex.start(threadId, text).then(() => true)
     const startInstead = (error: unknown) => (didNothing(error) ? start() : Promise.reject(error))
-    try {
-      // The turn may have ended since we asked.
-      await (turnId ? codex.steer(threadId, turnId, text).catch(startInstead) : start())
-    } catch {
-      await settleTaken(client, taken, 'release')
-      return 'retry'
-    }
-    await settleTaken(client, taken, 'ack')
-    return taken.waiting > 0 ? 'more' : 'done'
+    // The turn may have ended since we asked.
+    const put = turnId ? codex.steer(threadId, turnId, text).catch(startInstead) : start()
+    const isTaken = await Promise.race([put, sleep(READ_WAIT_MS, true, { ref: false })]).catch(() => undefined)
+    await settleTaken(client, taken, isTaken ? 'ack' : 'release')
+    if (isTaken === undefined) return 'retry'
+    return !isTaken || taken.waiting > 0 ? 'more' : 'done'
   } finally {
     codex.close()
   }

@@ -214,7 +214,7 @@ describe('a Claude Code session', () => {
 })
 
 describe('the keeper', () => {
-  it('steers messages into a Codex turn, starts one when that fails, and tries again when both do', async () => {
+  it('steers messages into a Codex turn, or starts one when that fails or Escape drops them', async () => {
     const { env, cwd, writeToRun } = await openProject()
     const codex = startCodex({ cwd, env })
     expect(JSON.parse((await codex.run(`${JOIN} --json`)).stdout)).toMatchObject({ via: 'codex', hearing: 'mid_task' })
@@ -228,10 +228,18 @@ describe('the keeper', () => {
     await codex.waitFor('heard', 1)
     await writeToRun('third')
     await codex.waitFor('heard', 2)
-    expect(codex.all('heard').map(({ how, text }) => `${how} ${/first|second|third/.exec(text)}`)).toEqual([
+    codex.type('')
+    codex.type('think')
+    await codex.waitFor('waiting', 1)
+    await writeToRun('fourth')
+    await codex.waitFor('taken', 3)
+    codex.type('\x1b')
+    await codex.waitFor('heard', 3)
+    expect(codex.all('heard').map(({ how, text }) => `${how} ${/first|second|third|fourth/.exec(text)}`)).toEqual([
       'start first',
       'start second',
       'steer third',
+      'start fourth',
     ])
   })
 
