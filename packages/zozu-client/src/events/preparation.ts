@@ -26,10 +26,11 @@ export async function prepareEventStreams(
   selected: EventStreamSpec[],
   { stateFile, resolvesAnchors, signal }: Preparing,
 ): Promise<Prepared> {
+  const saved = stateFile ? await loadEventsState(stateFile, subjectOf(client.url, selected)) : undefined
+  await Promise.all(selected.map((spec) => requireChannel(client, spec, signal)))
   const resolved = () => Promise.all(selected.map((spec) => resolveAnchors(client, spec, signal)))
   if (!stateFile) return withProgress(resolvesAnchors ? await resolved() : selected, {})
 
-  const saved = await loadEventsState(stateFile, subjectOf(client.url, selected))
   const specs = await resolved()
   const scope = await resolveScope(client, specs, signal)
   if (saved && !scopesEqual(saved.scope, scope)) {
@@ -47,6 +48,11 @@ export async function prepareEventStreams(
     })),
   )
   return withProgress(started, saved?.streams ?? {}, { store: new StateStore(stateFile), scope })
+}
+
+/** The room doesn't filter by channel, so it would never tell that there is none like this, such as for a name. */
+async function requireChannel(client: ZozuClient, { teamId, channelId }: EventStreamSpec, signal: AbortSignal) {
+  if (channelId !== undefined) await client.call('channels.whoIsTyping', { teamId, channelId }, signal)
 }
 
 function withProgress(

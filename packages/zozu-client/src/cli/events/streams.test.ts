@@ -36,6 +36,9 @@ it('wait after its own question finds an answer that came before it started, in 
   expect((await varlo(env, 'wait', '--after-message', 'gone')).stderr).toBe(
     'not_found: Message gone was not found or is not visible.\n',
   )
+  expect((await varlo(env, 'wait', '--channel', 'general')).stderr).toBe(
+    "not_found: There's no channel with that channelId.\n",
+  )
 })
 
 it('a state file that is damaged, or is about something else, is refused and stays as it is', async () => {

@@ -60,7 +60,7 @@ function prepareInTime(
 ): Promise<Prepared> {
   const { signal, stopped, end } = startWait(limits)
   return prepareEventStreams(client, selected, { stateFile, signal })
-    .catch((error) => Promise.reject(signal.aborted ? stopped(PREPARING) : error))
+    .catch((error) => Promise.reject(signal.aborted ? stopped(stateFile ? PREPARING : 'looking up --channel') : error))
     .finally(end)
 }
 
