@@ -1,7 +1,7 @@
 import { harnessLabel } from '@varlo/backend/lib/harnesses'
 import { CHECKS_IN, MCP_EVENTS_REACH } from '@varlo/backend/lib/mentionables'
 import type { Member, RosterEntry } from '../../lib/room/records'
-import { STATE_META } from '../../lib/states'
+import { LIVE_LABEL, STATE_META } from '../../lib/states'
 
 const ROSTER_ORDER: RosterEntry['state'][] = ['waiting', 'failed', 'working', 'unknown', 'done', 'stopped', 'idle']
 
@@ -23,8 +23,8 @@ export function rosterLine(entry: RosterEntry): { word: string; detail: string |
 export function rosterHint(entry: RosterEntry, members: Pick<Member, 'memberId' | 'addedBy'>[]): string[] {
   const who = whoItIs(entry, members)
   if (entry.state === 'idle') return [who]
-  const { label } = STATE_META[entry.state]
-  return [who, entry.line ? `${label}: ${entry.line}` : label]
+  const word = stateWord(entry)
+  return [who, entry.line ? `${word}: ${entry.line}` : word]
 }
 
 function reachWords(entry: RosterEntry): string | undefined {
@@ -35,11 +35,15 @@ function reachWords(entry: RosterEntry): string | undefined {
 
 function stateWord(entry: RosterEntry): string {
   if (entry.state === 'idle') return reachWords(entry) ?? 'Idle'
-  if (entry.state === 'unknown' && joinedOnly(entry)) return 'Live'
+  if (entry.state === 'unknown' && reportsNoState(entry)) return LIVE_LABEL
   return STATE_META[entry.state].label
 }
 
-/** Runs that joined by themselves report no state, which is no reason to worry. */
+/** Neither runs that joined by themselves nor plain shells do, which is no reason to worry. */
+function reportsNoState(entry: RosterEntry): boolean {
+  return joinedOnly(entry) || (entry.kind === 'harness' && entry.name === 'shell')
+}
+
 function joinedOnly(entry: RosterEntry): boolean {
   return entry.kind === 'harness' && entry.runs > 0 && entry.joined === entry.runs
 }

@@ -44,6 +44,7 @@ it.each([
   [harness({ state: 'unknown', joined: 1 }), { word: 'Live', detail: 'Joined by itself' }],
   [harness({ state: 'unknown', runs: 2, joined: 2 }), { word: 'Live', detail: '2 joined by themselves' }],
   [harness({ state: 'unknown', runs: 2, joined: 1 }), { word: 'Status unknown', detail: '2 runs, 1 joined' }],
+  [harness({ state: 'unknown', name: 'shell' }), { word: 'Live' }],
 ])('words the roster entry %j', (entry, line) => {
   expect(rosterLine(entry)).toEqual(line)
 })

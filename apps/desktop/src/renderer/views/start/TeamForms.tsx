@@ -78,6 +78,8 @@ function OneLineForm({ label, placeholder, help, primary, autoFocus, isBusy, onS
         <div className="gate-line">
           <Input
             autoFocus={autoFocus}
+            // Whoever has just signed in and has no team can type its name at once.
+            data-focus-heir={primary}
             placeholder={placeholder}
             value={text}
             onChange={(event) => setText(event.target.value)}
