@@ -3,12 +3,15 @@ import { v } from 'convex/values'
 import { internalMutation } from './_generated/server'
 import { logActivity } from './model/activity/activity'
 import { refuse, teamMutation, teamQuery } from './model/call'
+import { endRunsOn, endWorkOn } from './model/machines/endingWork'
+import { keepRunsWithin } from './model/machines/lowering'
 import { requireChangeableMachine } from './model/machines/machines'
 import { forgetExpiredCodes, makePairingCode } from './model/machines/pairingCodes'
 import { publishedRelease } from './model/machines/release'
 import { changeSetting } from './model/machines/settings'
 import { resumeSharingOn, stopSharingOn, unlinkMachine } from './model/machines/sharing'
 import { listMachines } from './model/machines/showMachine'
+import { getRow } from './model/rows'
 import { machineChanged } from './model/tasks/queue'
 
 const machineId = v.id('machines')
@@ -82,6 +85,23 @@ export const unlink = teamMutation({
     await unlinkMachine(ctx, machine)
     await logActivity(ctx, ctx.caller, 'machine.unlinked', machineId)
   },
+})
+
+export const endRest = internalMutation({
+  args: { machineId, runIds: v.optional(v.array(v.id('runs'))), failReason: v.string() },
+  handler: (ctx, { machineId, runIds, failReason }): Promise<void> =>
+    runIds ? endRunsOn(ctx, machineId, runIds, failReason) : endWorkOn(ctx, machineId, failReason),
+})
+
+export const lowerRest = internalMutation({
+  args: { machineId, runIds: v.array(v.id('runs')), narrows: v.boolean() },
+  handler: (ctx, { machineId, runIds, narrows }): Promise<void> => keepRunsWithin(ctx, machineId, runIds, narrows),
+})
+
+/** For a member who has left. */
+export const unlinkLeft = internalMutation({
+  args: { machineId },
+  handler: async (ctx, { machineId }): Promise<void> => unlinkMachine(ctx, await getRow(ctx, machineId)),
 })
 
 export const sweepCodes = internalMutation({ args: {}, handler: forgetExpiredCodes })

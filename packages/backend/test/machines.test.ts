@@ -5,6 +5,7 @@ import { DAY_MS, MINUTE_MS } from '../convex/lib/durations'
 import { makeTeam, openWorkshop, pairMachine, refusalOf } from '.'
 
 const computer = { hostname: 'laptop', os: 'darwin' }
+const atWork = { type: 'run_state_changed', state: 'working' } as const
 const sharedFromComputer = { type: 'terminal_started', title: 'claude', tool: 'claude', access: 'watch' } as const
 
 describe('pairing', () => {
@@ -201,6 +202,30 @@ describe('a machine', () => {
     ])
   }, 120_000)
 
+  it.each([
+    ['terminals', (ref: string) => ({ ...sharedFromComputer, localRef: ref, vud: { sessionRef: 'ses', tabRef: ref } })],
+    ['threads', (threadRef: string) => ({ ...atWork, source: { kind: 'thread', threadRef } as const })],
+  ])(
+    'may run hundreds of %s with vast names: lists go on, and it is lowered, stopped and unlinked',
+    async (_kind, start) => {
+      const { room, ana, ben, machine, machineId } = await openWorkshop()
+      const vast = '漢'.repeat(20_000)
+      for (let count = 0; count < 400; count++) await machine.send(start(count + vast))
+      expect(await ana.query(api.machines.list, {})).toMatchObject([{ machineId }])
+      expect(
+        [await ana.query(api.terminals.list, {}), await ana.query(api.runs.live, {})].flat().length,
+      ).toBeGreaterThan(0)
+
+      await ben.mutation(api.machines.updateSettings, { machineId, mostOpenAccess: 'watch' })
+      await machine.register()
+      await ben.mutation(api.machines.stopSharing, { machineId })
+      await ana.mutation(api.members.remove, { memberId: ben.memberId })
+      expect([await ana.query(api.machines.list, {}), await ana.query(api.runs.live, {})]).toEqual([[], []])
+      expect(await room.run((ctx) => ctx.db.query('pairings').collect())).toMatchObject([{ state: 'unlinking' }])
+    },
+    120_000,
+  )
+
   it('of the team shares terminals with nobody in control once whoever linked it has left', async () => {
     const { ana, ben, machine } = await openWorkshop({ belongsToTeam: true })
     await ana.mutation(api.members.setRole, { memberId: ben.memberId, role: 'admin' })
@@ -209,7 +234,7 @@ describe('a machine', () => {
     for (const { terminalId } of await ben.query(api.terminals.list, {}))
       await ben.mutation(api.terminals.requestWheel, { terminalId })
     expect(await ben.query(api.terminals.list, {})).toMatchObject([{ driver: { name: 'Ben' } }])
-  })
+  }, 120_000)
 
   it('is still heard by its bridge after the room was put back from a backup', async () => {
     const { room, ben, machine, machineId } = await openWorkshop()

@@ -25,7 +25,7 @@ export async function registerMachine(
     await clearInbox(ctx, known._id, afterSeq)
     await numberAfter(ctx, known._id, afterSeq)
   }
-  await endWorkOn(ctx, known, 'Its bridge restarted before it started.', (terminal) => outlives(terminal, afterSeq))
+  await endWorkOn(ctx, known._id, 'Its bridge restarted before it started.', (terminal) => outlives(terminal, afterSeq))
   await recordBeat(ctx, known)
   await takeLimits(ctx, known, limits)
   await bridgeCameUp(ctx, known)

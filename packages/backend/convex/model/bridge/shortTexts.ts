@@ -10,9 +10,11 @@ const LONGEST: Partial<Record<string, number>> = {
   tool: NAME_LENGTH,
   localRef: NAME_LENGTH,
   threadRef: NAME_LENGTH,
+  sessionRef: NAME_LENGTH,
+  tabRef: NAME_LENGTH,
   repo: 1_000,
   reason: 2_000,
-  cwd: 4_096,
+  cwd: 1_000,
 }
 
 /**
@@ -26,7 +28,7 @@ export function withShortTexts<Report extends object>(report: Report): Report {
 function shortened(field: string, value: unknown): unknown {
   const longest = LONGEST[field]
   if (longest && typeof value === 'string') return cutWhole(value, longest)
-  if (field === 'source') return withShortTexts(Object(value))
+  if (field === 'source' || field === 'vud') return withShortTexts(Object(value))
   if (field !== 'tools' && field !== 'features') return value
   return (value as string[]).slice(0, MOST_WORDS).map((word) => cutWhole(word, WORD_LENGTH))
 }

@@ -73,7 +73,7 @@ async function boxStopped(ctx: MutationCtx, cloud: Cloud): Promise<void> {
   if (startsAfterStop) await enter(ctx, cloud, 'starting', { dueAt: Date.now() })
   else await enter(ctx, cloud, 'stopped', { stopReason, stoppedAt: Date.now() })
   // The old bridge may have begun what was meant for the next one.
-  await endWorkOn(ctx, await getRow(ctx, cloud.machineId), 'bridge_stopped', ({ status }) => status === 'starting')
+  await endWorkOn(ctx, cloud.machineId, 'bridge_stopped', ({ status }) => status === 'starting')
 }
 
 async function stopFailed(ctx: MutationCtx, cloud: Cloud, lastError: string): Promise<void> {

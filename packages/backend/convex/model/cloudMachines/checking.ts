@@ -6,7 +6,7 @@ import { MINUTE_MS } from '../../lib/durations'
 import { differs, getRow } from '../rows'
 import { goingSpacesOn } from '../spaces/spaces'
 import { goingTerminalsOn } from '../terminals/terminals'
-import { openThreadsIn } from '../threads/threads'
+import { openThreadsOn } from '../threads/threads'
 import { callFor, failStart } from './answers'
 import { BOOT_LOG } from './bootScript'
 import { stopCloud } from './managing'
@@ -67,9 +67,9 @@ async function checkRunning(ctx: MutationCtx, cloud: Cloud): Promise<void> {
 }
 
 /** One line for each kind of work that keeps a machine awake. */
-async function hasLiveWork(ctx: QueryCtx, { _id: machineId, teamId }: Doc<'machines'>): Promise<boolean> {
+async function hasLiveWork(ctx: QueryCtx, { _id: machineId }: Doc<'machines'>): Promise<boolean> {
   if ((await goingTerminalsOn(ctx, machineId)).length > 0) return true
   if ((await goingSpacesOn(ctx, machineId)).length > 0) return true
-  const threads = await openThreadsIn(ctx, teamId, machineId)
+  const threads = await openThreadsOn(ctx, machineId)
   return threads.some(({ starting, run }) => starting || run.state === 'working' || run.state === 'waiting')
 }

@@ -98,7 +98,7 @@ export async function endCloudWork(ctx: MutationCtx, cloud: Cloud, failReason = 
     await queueToBridge(ctx, machine, { type: 'stop_sharing' })
     await queueToBridge(ctx, machine, { type: 'resume_sharing' })
   }
-  await endWorkOn(ctx, machine, failReason)
+  await endWorkOn(ctx, machine._id, failReason)
 }
 
 async function tryAtOnce(ctx: MutationCtx, cloud: Cloud): Promise<void> {

@@ -1,20 +1,54 @@
-import type { Doc } from '../../_generated/dataModel'
+import { internal } from '../../_generated/api'
+import type { Doc, Id } from '../../_generated/dataModel'
 import type { MutationCtx } from '../../_generated/server'
-import { endSpacesOn } from '../spaces/sharing'
-import { closeTerminalsOn } from '../terminals/ending'
-import { loseThreadsOn } from '../threads/upkeep'
+import { getRow } from '../rows'
+import { endRun } from '../runs/lifecycle'
+import { goingRunsOn } from '../runs/runs'
+import { loseSpace } from '../spaces/sharing'
+import { loseTerminal } from '../terminals/ending'
+import { loseThread } from '../threads/upkeep'
 
-/**
- * The machine stopped sharing, was unlinked or has a new bridge process: one line for each kind of work on it. What is
- * live counts as stopped, and what is still starting fails with `failReason`.
- */
+// Ending or changing one takes a dozen look-ups. A machine may have hundreds, and a function may make about four thousand.
+export const RUNS_AT_ONCE = 50
+
+/** The machine stopped sharing, was unlinked or has a new bridge process. What is too much for one call follows at once. */
 export async function endWorkOn(
   ctx: MutationCtx,
-  machine: Doc<'machines'>,
+  machineId: Id<'machines'>,
   failReason: string,
   isSpared: (terminal: Doc<'terminals'>) => boolean = () => false,
 ): Promise<void> {
-  await closeTerminalsOn(ctx, machine, failReason, isSpared)
-  await endSpacesOn(ctx, machine, failReason)
-  await loseThreadsOn(ctx, machine, failReason)
+  const runIds: Id<'runs'>[] = []
+  for (const { _id, terminalId } of await goingRunsOn(ctx, machineId)) {
+    if (!terminalId || !isSpared(await getRow(ctx, terminalId))) runIds.push(_id)
+  }
+  await endRunsOn(ctx, machineId, runIds, failReason)
+}
+
+export async function endRunsOn(
+  ctx: MutationCtx,
+  machineId: Id<'machines'>,
+  runIds: Id<'runs'>[],
+  failReason: string,
+): Promise<void> {
+  const isGone = (await getRow(ctx, machineId)).unlinkedAt !== undefined
+  for (const runId of runIds.slice(0, RUNS_AT_ONCE)) {
+    await loseRun(ctx, await getRow(ctx, runId), failReason)
+    if (isGone) await endRun(ctx, await getRow(ctx, runId), 'stopped')
+  }
+  const rest = runIds.slice(RUNS_AT_ONCE)
+  // Nothing may stay on a machine that is gone, and one look may not reach all of it: there the next call looks again.
+  if (rest.length === 0 && !(isGone && runIds.length > 0)) return
+  await ctx.scheduler.runAfter(0, internal.machines.endRest, {
+    machineId,
+    runIds: isGone ? undefined : rest,
+    failReason,
+  })
+}
+
+/** One line for each kind of work. What is live counts as stopped, and what is still starting fails with `failReason`. */
+async function loseRun(ctx: MutationCtx, run: Doc<'runs'>, failReason: string): Promise<void> {
+  await loseTerminal(ctx, run, failReason)
+  await loseSpace(ctx, run, failReason)
+  await loseThread(ctx, run, failReason)
 }

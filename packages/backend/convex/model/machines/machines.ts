@@ -66,6 +66,11 @@ export function isOnlyWatched(machine: Doc<'machines'>): boolean {
   return machine.ownerId !== undefined && machine.mostOpenAccess === 'watch'
 }
 
+/** Whoever has left takes their own machine along, and all that runs there ends with it. */
+export function goesWith({ ownerId }: Doc<'machines'>, member: Doc<'members'>): boolean {
+  return member.removedAt !== undefined && ownerId === member._id
+}
+
 export function requireOnline(machine: Doc<'machines'>): void {
   if (!machine.online) refuse('conflict', `${machine.name} is offline.`)
 }

@@ -6,7 +6,7 @@ import type { OwnedMachine } from '../../lib/machineRules'
 import { cloudOf, showCloud } from '../cloudMachines/states'
 import { accountableId, type MemberName, named } from '../members/memberRefs'
 import { getMember } from '../members/members'
-import { goingTerminalsOn } from '../terminals/terminals'
+import { goingTerminalsIn, goingTerminalsOn } from '../terminals/terminals'
 import { MAX_MACHINES } from './machines'
 
 export interface Machine extends OwnedMachine<MemberName> {
@@ -37,11 +37,19 @@ export async function listMachines(ctx: QueryCtx, viewer: Doc<'members'>): Promi
     .take(MAX_MACHINES)
   const distance = ({ ownerId }: Doc<'machines'>) => (ownerId === accountableId(viewer) ? 0 : ownerId ? 2 : 1)
   machines.sort((a, b) => distance(a) - distance(b) || a.name.localeCompare(b.name))
-  return Promise.all(machines.map((machine) => showMachine(ctx, machine)))
+  const terminals = await goingTerminalsIn(ctx, viewer.teamId)
+  return Promise.all(machines.map((machine) => showMachine(ctx, machine, terminals)))
 }
 
-export async function showMachine(ctx: QueryCtx, machine: Doc<'machines'>): Promise<Machine> {
-  const terminals = await goingTerminalsOn(ctx, machine._id)
+/** `known` are terminals that were read already, of other machines too. */
+export async function showMachine(
+  ctx: QueryCtx,
+  machine: Doc<'machines'>,
+  known?: Doc<'terminals'>[],
+): Promise<Machine> {
+  const terminals = (known ?? (await goingTerminalsOn(ctx, machine._id))).filter(
+    ({ machineId }) => machineId === machine._id,
+  )
   const cloud = await cloudOf(ctx, machine)
   return {
     machineId: machine._id,

@@ -13,6 +13,7 @@ import { agentLeavesPairs } from '../pairs/leaving'
 import { removeProfilesOf } from '../profiles/profiles'
 import { stopRunsGivenTo } from '../runs/giving'
 import { leaveSpaces } from '../spaces/surface'
+import { dropWishesOf } from '../surfaces/leaving'
 import { unqueueTasksOf } from '../tasks/queue'
 import { leaveTerminals } from '../terminals/surface'
 import { withdrawStartsOf } from '../terminals/withdrawing'
@@ -48,6 +49,7 @@ export async function clearUpAfter(ctx: MutationCtx, member: Doc<'members'>): Pr
   await removeProfilesOf(ctx, member)
   await unlinkMachinesOf(ctx, member)
   await leaveGitHub(ctx, member)
+  await dropWishesOf(ctx, member)
   await withdrawStartsOf(ctx, member)
   await leaveTerminals(ctx, member)
   await leaveThreads(ctx, member)

@@ -10,7 +10,7 @@ import { differs, getRow } from '../rows'
 import { itemOf, workChanged } from '../tasks/workChanged'
 import { failUndelivered } from './claims'
 import { speakerOf } from './rights'
-import { goingRunsIn, isFinished, type LastState, lastChangeIn } from './runs'
+import { isFinished, type LastState, lastChangeIn } from './runs'
 
 // Far above anything that a person reads, and small enough for an Inbox full of them.
 const MAX_PROMPT_LENGTH = 50_000
@@ -61,13 +61,6 @@ export async function announceRun(ctx: MutationCtx, run: Run): Promise<void> {
 export async function acceptControl(ctx: MutationCtx, runId: Id<'runs'>, member: Doc<'members'>): Promise<void> {
   const run = await getRow(ctx, runId)
   if (run.driver === member._id && speakerOf(run) !== member._id) await ctx.db.patch(runId, { acceptedBy: member._id })
-}
-
-/** For a machine that was just set to View. A driver may open a run to everyone again. */
-export async function narrowHearingOn(ctx: MutationCtx, machine: Doc<'machines'>): Promise<void> {
-  for (const run of await goingRunsIn(ctx, machine.teamId)) {
-    if (run.machineId === machine._id) await changeRun(ctx, run, { hears: 'driver' })
-  }
 }
 
 /** A run whose turn was over keeps its state and time, or work that someone settled would come back to people. */

@@ -5,7 +5,7 @@ import { DAY_MS } from '../../lib/durations'
 import { repoKey } from '../../lib/repos'
 import type { MemberRef } from '../members/memberRefs'
 import { projectsOf } from '../projects/projects'
-import { getRow } from '../rows'
+import { getRow, takeFitting } from '../rows'
 import { isLive, isPrivateTo, isVisibleToTeam, maySeeRun, runHears, speakerOf } from './rights'
 import { goingRunsIn, MAX_LISTED_RUNS } from './runs'
 import { type Run, showRuns } from './showRun'
@@ -67,11 +67,10 @@ export async function countUnfiled(ctx: QueryCtx, member: Doc<'members'>): Promi
 }
 
 async function unfiledIn(ctx: QueryCtx, teamId: Id<'teams'>): Promise<Doc<'runs'>[]> {
-  const going = await ctx.db
+  const going = ctx.db
     .query('runs')
     .withIndex('by_team_task_ended', (q) => q.eq('teamId', teamId).eq('taskId', undefined).eq('endedAt', undefined))
     .order('desc')
-    .take(MAX_LISTED_RUNS)
   const ended = await ctx.db
     .query('runs')
     .withIndex('by_team_task_ended', (q) =>
@@ -82,7 +81,9 @@ async function unfiledIn(ctx: QueryCtx, teamId: Id<'teams'>): Promise<Doc<'runs'
     )
     .order('desc')
     .take(MAX_LISTED_RUNS)
-  return [...going, ...ended].filter((run) => run.settledAt === undefined && !run.place)
+  return [...(await takeFitting(going, MAX_LISTED_RUNS)), ...ended].filter(
+    (run) => run.settledAt === undefined && !run.place,
+  )
 }
 
 async function liveRun(ctx: QueryCtx, viewer: Viewer, run: Doc<'runs'>, driverId: Id<'members'>): Promise<LiveRun> {

@@ -1,10 +1,12 @@
 import type { ReportedRunState, RunSource } from '@varlo/protocol'
 import type { Doc, Id } from '../../_generated/dataModel'
 import type { QueryCtx } from '../../_generated/server'
-import { getRow } from '../rows'
+import { getRow, takeFitting } from '../rows'
 
 export const MAX_LISTED_RUNS = 1_000
 const MAX_RUNS_OF_TASK = 200
+// A bridge may fill every row with a long prompt.
+const MOST_BYTES = 4 * 1024 * 1024
 
 export type LastState = Extract<ReportedRunState, 'done' | 'failed' | 'stopped'>
 
@@ -21,11 +23,20 @@ export function sourceOf({ terminalId, threadRef }: Doc<'runs'>): RunSource | un
 
 /** Those that have not ended, newest first. */
 export function goingRunsIn(ctx: QueryCtx, teamId: Id<'teams'> | undefined): Promise<Doc<'runs'>[]> {
-  return ctx.db
+  const going = ctx.db
     .query('runs')
     .withIndex('by_team_ended', (q) => q.eq('teamId', teamId).eq('endedAt', undefined))
     .order('desc')
-    .take(MAX_LISTED_RUNS)
+  return takeFitting(going, MAX_LISTED_RUNS, MOST_BYTES)
+}
+
+/** Those that have not ended, in its terminals, threads and Spaces, newest first. */
+export function goingRunsOn(ctx: QueryCtx, machineId: Id<'machines'>): Promise<Doc<'runs'>[]> {
+  const going = ctx.db
+    .query('runs')
+    .withIndex('by_machine_ended', (q) => q.eq('machineId', machineId).eq('endedAt', undefined))
+    .order('desc')
+  return takeFitting(going, MAX_LISTED_RUNS, MOST_BYTES)
 }
 
 /** Oldest first. */

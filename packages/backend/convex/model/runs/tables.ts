@@ -95,6 +95,7 @@ export const runsTables = {
     .index('by_team_ended_label', ['teamId', 'endedAt', 'label'])
     .index('by_team_task_ended', ['teamId', 'taskId', 'endedAt'])
     .index('by_task', ['taskId'])
+    .index('by_machine_ended', ['machineId', 'endedAt'])
     .index('by_machine_thread', ['machineId', 'threadRef'])
     .index('by_place', ['place.channelId', 'state']),
 

@@ -4,7 +4,7 @@ import { queueToBridge } from '../bridge/inbox'
 import { getMember } from '../members/members'
 import { getRow } from '../rows'
 import { runHears } from './rights'
-import { goingRunsIn, sourceOf } from './runs'
+import { goingRunsOn, sourceOf } from './runs'
 
 const MAX_WAITING = 200
 const MAX_COPIES = 1_000
@@ -65,9 +65,7 @@ export async function tellBridgeOfWaiting(ctx: MutationCtx, run: Doc<'runs'>): P
 }
 
 export async function repeatWaitingNotices(ctx: MutationCtx, machine: Doc<'machines'>): Promise<void> {
-  for (const run of await goingRunsIn(ctx, machine.teamId)) {
-    if (run.machineId === machine._id) await tellBridgeOfWaiting(ctx, run)
-  }
+  for (const run of await goingRunsOn(ctx, machine._id)) await tellBridgeOfWaiting(ctx, run)
 }
 
 function withStatus(ctx: QueryCtx, runId: Id<'runs'>, status: RunMessage['status']) {

@@ -70,8 +70,9 @@ export async function endSpace(ctx: MutationCtx, space: Space, failReason?: stri
   await endRun(ctx, await getRow(ctx, space.runId), hasFailed ? 'failed' : 'stopped', failReason)
 }
 
-export async function endSpacesOn(ctx: MutationCtx, machine: Doc<'machines'>, failReason: string): Promise<void> {
-  for (const space of await goingSpacesOn(ctx, machine._id)) {
-    await endSpace(ctx, space, space.status === 'starting' ? failReason : undefined)
-  }
+/** Its machine has dropped it. */
+export async function loseSpace(ctx: MutationCtx, { spaceId }: Doc<'runs'>, failReason: string): Promise<void> {
+  const space = spaceId && (await getRow(ctx, spaceId))
+  if (!space || space.endedAt !== undefined) return
+  await endSpace(ctx, space, space.status === 'starting' ? failReason : undefined)
 }

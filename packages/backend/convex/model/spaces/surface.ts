@@ -5,7 +5,7 @@ import { isOutOfSight } from '../runs/rights'
 import { keepWithinMachine } from '../surfaces/access'
 import { leaveSurface } from '../surfaces/leaving'
 import type { Surface, SurfaceId } from '../surfaces/surface'
-import { goingSpacesIn, goingSpacesOn, requireSpace, type Space } from './spaces'
+import { goingSpacesIn, requireSpace, type Space } from './spaces'
 import { closeBarredViews, closeViews } from './views'
 
 export function spaceSurface(space: Space): Surface {
@@ -29,8 +29,8 @@ export async function requireSpaceSurface(ctx: QueryCtx & { caller: Doc<'members
   return spaceSurface(await requireSpace(ctx, spaceId))
 }
 
-export async function keepSpacesWithin(ctx: MutationCtx, machine: Doc<'machines'>): Promise<void> {
-  for (const space of await goingSpacesOn(ctx, machine._id)) await keepWithinMachine(ctx, spaceSurface(space), machine)
+export async function keepSpaceWithin(ctx: MutationCtx, machine: Doc<'machines'>, { spaceId }: Doc<'runs'>) {
+  if (spaceId) await keepWithinMachine(ctx, spaceSurface(await getRow(ctx, spaceId)), machine)
 }
 
 /** Those that the member may no longer see. */

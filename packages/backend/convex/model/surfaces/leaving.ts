@@ -1,17 +1,33 @@
 import type { Doc } from '../../_generated/dataModel'
 import type { MutationCtx } from '../../_generated/server'
-import { getRow } from '../rows'
+import { goesWith } from '../machines/machines'
+import { getRow, takeFitting } from '../rows'
 import { driverInStead, dropWheelRequests, setDriver } from './control'
 import { dropSuggestions } from './suggestions'
 import type { Surface, SurfaceId } from './surface'
 import { dropWatchers } from './watching'
 
+const MAX_WISHES = 2_000
+const MOST_BYTES = 2_000_000
+
 /** The work of a member who may no longer see it goes on, with nobody in control or with the machine's person. */
 export async function leaveSurface(ctx: MutationCtx, member: Doc<'members'>, surface: Surface): Promise<void> {
-  await dropWheelRequests(ctx, surface._id, member._id)
-  await dropSuggestions(ctx, surface._id, member._id)
+  // Of one who has left, `dropWishesOf` drops all at once.
+  if (member.removedAt === undefined) {
+    await dropWheelRequests(ctx, surface._id, member._id)
+    await dropSuggestions(ctx, surface._id, member._id)
+  }
   if (surface.driver !== member._id) return
-  await setDriver(ctx, surface, await driverInStead(ctx, surface, await getRow(ctx, surface.machineId)))
+  const machine = await getRow(ctx, surface.machineId)
+  if (!goesWith(machine, member)) await setDriver(ctx, surface, await driverInStead(ctx, surface, machine))
+}
+
+/** Whatever they asked for or proposed, anywhere. */
+export async function dropWishesOf(ctx: MutationCtx, { _id: memberId }: Doc<'members'>): Promise<void> {
+  for (const table of ['wheelRequests', 'suggestions'] as const) {
+    const wishes = ctx.db.query(table).withIndex('by_from', (q) => q.eq('from', memberId))
+    for (const { _id } of await takeFitting(wishes, MAX_WISHES, MOST_BYTES)) await ctx.db.delete(_id)
+  }
 }
 
 /** It has ended. */

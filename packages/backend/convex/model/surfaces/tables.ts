@@ -13,9 +13,11 @@ export const surfacesTables = {
 
   watchBeats: defineTable({ watcherId: v.id('watchers'), at: v.number() }).index('by_watcher', ['watcherId']),
 
-  wheelRequests: defineTable({ surface, from: memberId, at: v.number() }).index('by_surface', ['surface']),
+  wheelRequests: defineTable({ surface, from: memberId, at: v.number() })
+    .index('by_surface', ['surface'])
+    .index('by_from', ['from']),
 
-  suggestions: defineTable({ surface, from: memberId, text: v.string(), at: v.number() }).index('by_surface', [
-    'surface',
-  ]),
+  suggestions: defineTable({ surface, from: memberId, text: v.string(), at: v.number() })
+    .index('by_surface', ['surface'])
+    .index('by_from', ['from']),
 }

@@ -7,7 +7,7 @@ import { endRun } from '../runs/lifecycle'
 import type { LastState } from '../runs/runs'
 import { clearSurface } from '../surfaces/leaving'
 import { machineChanged, queuedRunDidNotStart, tryQueue } from '../tasks/queue'
-import { goingTerminalsOn } from './terminals'
+import { isOver } from './terminals'
 
 const HISTORY_KEPT_MS = 30 * DAY_MS
 
@@ -46,17 +46,15 @@ export async function closeTerminal(ctx: MutationCtx, terminal: Doc<'terminals'>
   await endRun(ctx, run, state, failReason)
 }
 
-export async function closeTerminalsOn(
-  ctx: MutationCtx,
-  machine: Doc<'machines'>,
-  failReason: string,
-  isSpared: (terminal: Doc<'terminals'>) => boolean,
-): Promise<void> {
-  for (const terminal of await goingTerminalsOn(ctx, machine._id)) {
-    if (isSpared(terminal)) continue
-    const ending: Ending = terminal.status === 'live' ? { state: 'stopped' } : { state: 'failed', failReason }
-    await closeTerminal(ctx, terminal, ending)
-  }
+/** Its machine has dropped it. */
+export async function loseTerminal(ctx: MutationCtx, { terminalId }: Doc<'runs'>, failReason: string): Promise<void> {
+  const terminal = terminalId && (await getRow(ctx, terminalId))
+  if (!terminal || isOver(terminal)) return
+  await closeTerminal(
+    ctx,
+    terminal,
+    terminal.status === 'live' ? { state: 'stopped' } : { state: 'failed', failReason },
+  )
 }
 
 export async function stopTerminal(ctx: MutationCtx, terminal: Doc<'terminals'>): Promise<void> {

@@ -1,10 +1,12 @@
 import type { Doc } from '../../_generated/dataModel'
 import type { MutationCtx, QueryCtx } from '../../_generated/server'
+import { getRow } from '../rows'
 import { isOutOfSight } from '../runs/rights'
 import { keepWithinMachine } from '../surfaces/access'
 import { leaveSurface } from '../surfaces/leaving'
 import type { Surface, SurfaceId } from '../surfaces/surface'
-import { goingTerminalsIn, goingTerminalsOn, requireTerminal } from './terminals'
+import { goingTerminalsIn, requireTerminal } from './terminals'
+import { withdrawBarred } from './withdrawing'
 
 export function terminalSurface(terminal: Doc<'terminals'>): Surface {
   const terminalId = terminal._id
@@ -23,10 +25,10 @@ export async function requireTerminalSurface(ctx: QueryCtx & { caller: Doc<'memb
   return terminalSurface(await requireTerminal(ctx, ctx.caller, terminalId))
 }
 
-export async function keepTerminalsWithin(ctx: MutationCtx, machine: Doc<'machines'>): Promise<void> {
-  for (const terminal of await goingTerminalsOn(ctx, machine._id)) {
-    await keepWithinMachine(ctx, terminalSurface(terminal), machine)
-  }
+export async function keepTerminalWithin(ctx: MutationCtx, machine: Doc<'machines'>, { terminalId }: Doc<'runs'>) {
+  const terminal = terminalId && (await getRow(ctx, terminalId))
+  if (!terminal || (await withdrawBarred(ctx, machine, terminal))) return
+  await keepWithinMachine(ctx, terminalSurface(terminal), machine)
 }
 
 /** Those that the member may no longer see. */

@@ -1,29 +1,29 @@
 import type { Doc } from '../../_generated/dataModel'
 import type { MutationCtx } from '../../_generated/server'
+import { goesWith } from '../machines/machines'
 import { getMember } from '../members/members'
+import { getRow } from '../rows'
 import { whyBarredFrom } from '../runs/startChecks'
 import { askToStop, closeTerminal, endTerminal } from './ending'
-import { goingTerminalsIn, goingTerminalsOn } from './terminals'
+import { goingTerminalsIn } from './terminals'
 
-/** The starts that still wait for the bridge, and that the machine would now refuse. */
-export async function withdrawStartsOn(ctx: MutationCtx, machine: Doc<'machines'>): Promise<void> {
-  for (const terminal of (await goingTerminalsOn(ctx, machine._id)).filter(isStarting)) {
-    const failReason = await whyBarredFrom(ctx, await getMember(ctx, terminal.startedBy), machine)
-    if (!failReason) continue
-    await askToStop(ctx, terminal)
-    await closeTerminal(ctx, terminal, { state: 'failed', failReason })
-  }
+/** True when it still waited for the bridge, and the machine would now refuse it. */
+export async function withdrawBarred(ctx: MutationCtx, machine: Doc<'machines'>, terminal: Doc<'terminals'>) {
+  if (terminal.status !== 'starting') return false
+  const failReason = await whyBarredFrom(ctx, await getMember(ctx, terminal.startedBy), machine)
+  if (!failReason) return false
+  await askToStop(ctx, terminal)
+  await closeTerminal(ctx, terminal, { state: 'failed', failReason })
+  return true
 }
 
 /** Nothing may start in the name of someone who has left. */
 export async function withdrawStartsOf(ctx: MutationCtx, member: Doc<'members'>): Promise<void> {
-  for (const terminal of (await goingTerminalsIn(ctx, member.teamId)).filter(isStarting)) {
-    if (terminal.startedBy !== member._id) continue
+  const failReason = `${member.name} left the team before it started.`
+  for (const terminal of await goingTerminalsIn(ctx, member.teamId)) {
+    if (terminal.status !== 'starting' || terminal.startedBy !== member._id) continue
+    if (goesWith(await getRow(ctx, terminal.machineId), member)) continue
     await askToStop(ctx, terminal)
-    await endTerminal(ctx, terminal, { state: 'failed', failReason: `${member.name} left the team before it started.` })
+    await endTerminal(ctx, terminal, { state: 'failed', failReason })
   }
-}
-
-function isStarting(terminal: Doc<'terminals'>): boolean {
-  return terminal.status === 'starting'
 }

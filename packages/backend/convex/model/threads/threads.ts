@@ -7,7 +7,7 @@ import { named } from '../members/memberRefs'
 import { getMember } from '../members/members'
 import { differs, findRow, getRow } from '../rows'
 import { requireReadableRun } from '../runs/rights'
-import { goingRunsIn } from '../runs/runs'
+import { goingRunsOn } from '../runs/runs'
 import type { SurfaceId } from '../surfaces/surface'
 
 type Row = Doc<'threads'>
@@ -47,9 +47,9 @@ export async function isCurrent(ctx: QueryCtx, thread: Thread): Promise<boolean>
   return (await findThreadOn(ctx, thread.machineId, thread.threadRef))?._id === thread._id
 }
 
-export async function openThreadsIn(ctx: QueryCtx, teamId: Id<'teams'>, machineId?: Id<'machines'>): Promise<Thread[]> {
-  const runs = (await goingRunsIn(ctx, teamId)).filter((run) => !machineId || run.machineId === machineId)
-  return (await Promise.all(runs.map((run) => threadOf(ctx, run)))).filter((thread) => thread !== null)
+export async function openThreadsOn(ctx: QueryCtx, machineId: Id<'machines'>): Promise<Thread[]> {
+  const threads = (await goingRunsOn(ctx, machineId)).map((run) => threadOf(ctx, run))
+  return (await Promise.all(threads)).filter((thread) => thread !== null)
 }
 
 export function isOpen({ run }: Thread): boolean {
