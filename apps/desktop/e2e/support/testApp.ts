@@ -4,6 +4,7 @@ import type { Page } from 'playwright-core'
 import type { Person } from '../../src/shared/signIn'
 import { attachToWindow } from './attach'
 import type { Computer } from './computer'
+import { keepFailure } from './failures'
 import { REPOSITORY, type StartedProgram } from './startedProgram'
 
 export interface Look {
@@ -41,6 +42,7 @@ export class TestApp {
     this.started = this.launch(args)
     await this.main.waitFor('the page to load', () => this.log().includes('[window] loaded', logged))
     this.attached = await attachToWindow(this.computer)
+    keepFailure(this.attached, () => this.log())
     this.attached.on('pageerror', (error) => this.pageErrors.push(error))
     if (this.computer.isFirstStart) return
     // A killed window may have lost the mark, and is showing the setup by now.
