@@ -83,6 +83,8 @@ it('a chosen Vell answers above the list, and another agent gets a task', async 
   const given = runs.find(({ harness }) => harness === 'agent') ?? expect.fail()
   await ana.mutation(api.messages.post, { channelId, body: 'And this one?', mentionedRuns: [given.runId] })
   await shows(talk, 'Gave it to an agent')
+  // Coming later, this answer would pass for one to the next message.
+  await talk.getByText('Noted.').nth(1).waitFor()
   expect(await accessibilityFaults(page)).toEqual([])
   await button(main, 'Scout').click()
   for (const theme of ['dark', 'light'] as const) await ana.app.screenshot(`.cache/shots/vell-${theme}.png`, { theme })
