@@ -80,6 +80,13 @@ it('a Doc loses no text to a crash, a teammate or an agent, and keeps its commen
   await docText(page).press('ControlOrMeta+Home')
   await page.keyboard.type('Our ')
   await shows(docText(ben.page), 'Our Winter plan')
+  // What was selected stays, though Home comes as soon as the text has the focus again.
+  await docText(page).press('ControlOrMeta+End')
+  await page.keyboard.press('Shift+Home')
+  await button(page, 'On the whole file').focus()
+  await docText(page).press('ControlOrMeta+Home')
+  await page.keyboard.type('In ')
+  await shows(docText(ben.page), 'In Our Winter plan')
   for (const on of [page, ben.page])
     await expect.poll(() => markedLine(on)).toEqual(['The last ferry leaves at dusk. Always.'])
 

@@ -1,9 +1,9 @@
 import { Editor, type JSONContent } from '@tiptap/core'
-import type { EditorProps as EditorEvents } from '@tiptap/pm/view'
 import { useEffect, useLayoutEffect, useRef, useState } from 'react'
 import { Button } from '../../../components/Button'
 import { useSteadyHandlers } from '../../../lib/drawing/useSteady'
 import { bringIntoSight, type ViewerPins } from '../comments/viewerPins'
+import { CARET_EVENTS, readCaret } from './caret'
 import { type CommentMarks, commentsExtension, DRAFT_ID, showMarks } from './commentsExtension'
 import { DOC_EXTENSIONS, pinAt } from './docText'
 import { keepSpelling, type RichDoc, writeMarkdown } from './richMarkdown'
@@ -11,18 +11,6 @@ import { keepSpelling, type RichDoc, writeMarkdown } from './richMarkdown'
 const BUBBLE_GAP = 6
 const BUBBLE_WIDTH = 112
 const HIDE_BUBBLE_MS = 150
-
-/**
- * After a focus the editor puts its old selection back, up to 200 ms later. In a busy window that undid a Ctrl+Home, and
- * what was typed next took the place of the selected words.
- */
-const keepsKeysAfterFocus: EditorEvents = {
-  handleDOMEvents: { focus: (view) => view.focus() },
-  handleKeyDown(view) {
-    // It offers no other way to say that the next change of the selection is the person's.
-    Object.assign((view as unknown as { input: object }).input, { lastFocus: 0 })
-  },
-}
 
 export interface EditorProps extends ViewerPins {
   anchors: CommentMarks['anchors']
@@ -43,7 +31,7 @@ export function RichEditor({ doc, anchors, selected, draft, onPlace, ...given }:
       extensions: [...DOC_EXTENSIONS, commentsExtension(on.select, on.found)],
       editorProps: {
         attributes: { class: 'doc-text', role: 'textbox', 'aria-multiline': 'true', 'aria-label': 'Doc' },
-        ...keepsKeysAfterFocus,
+        handleDOMEvents: CARET_EVENTS,
       },
       onUpdate: () => on.change(writeMarkdown(made.state.doc)),
       onSelectionUpdate: () => setBubble(bubblePlace(made, scroller.current)),
@@ -95,7 +83,9 @@ export function RichEditor({ doc, anchors, selected, draft, onPlace, ...given }:
 }
 
 /** Only the stretch that differs, so that the cursor and the scroll stay. It is no edit, and nothing to undo. */
-function replaceDoc({ state, schema, view }: Editor, json: JSONContent): void {
+function replaceDoc({ schema, view }: Editor, json: JSONContent): void {
+  readCaret(view)
+  const { state } = view
   const [before, after] = [state.doc, schema.nodeFromJSON(json)]
   const start = before.content.findDiffStart(after.content)
   const end = before.content.findDiffEnd(after.content)

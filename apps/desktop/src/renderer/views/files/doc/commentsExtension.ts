@@ -3,6 +3,7 @@ import type { Node } from '@tiptap/pm/model'
 import { Plugin, PluginKey } from '@tiptap/pm/state'
 import { Decoration, DecorationSet, type EditorView } from '@tiptap/pm/view'
 import type { QuoteAnchor } from '../sync/quotes'
+import { readCaret } from './caret'
 import { quoteFinder } from './docText'
 
 export const DRAFT_ID = 'draft'
@@ -23,6 +24,7 @@ const commentsKey = new PluginKey<MarksState>('varlo-comments')
 
 /** Finds the passages anew. */
 export function showMarks(view: EditorView, marks = commentsKey.getState(view.state)?.marks): void {
+  readCaret(view)
   view.dispatch(view.state.tr.setMeta(commentsKey, marks))
 }
 

@@ -1,0 +1,28 @@
+import type { EditorView } from '@tiptap/pm/view'
+
+// On a busy computer the browser tells of a moved caret late. What the editor does until then would put the caret back,
+// and the next words would go to the old place, or over the passage that was selected there.
+
+/** What the editor keeps to itself. */
+interface Internals {
+  domObserver: { flush(): void }
+  input: { lastFocus: number }
+}
+
+/** Call it before a change that the person didn't make. */
+export function readCaret(view: EditorView): void {
+  internals(view).domObserver.flush()
+}
+
+export const CARET_EVENTS = {
+  /** The browser may start at the Doc's first letter. The editor would set that right only after the first keys. */
+  focus: (view: EditorView) => view.focus(),
+  /** For a moment after the focus the editor takes a caret at the first letter for the browser's doing, not a key's. */
+  keydown: (view: EditorView) => {
+    internals(view).input.lastFocus = 0
+  },
+}
+
+function internals(view: EditorView): Internals {
+  return view as unknown as Internals
+}
