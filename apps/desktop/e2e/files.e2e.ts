@@ -61,6 +61,22 @@ async function sendComment(page: Page, text: string, n: number): Promise<Locator
   return card
 }
 
+/** As SVG, saved where the person would choose a place for it. */
+async function exportedPicture(page: Page): Promise<string> {
+  const saved = page.evaluate(
+    () =>
+      new Promise<string>((resolve) => {
+        const write = async (picture: Blob) => resolve(await picture.text())
+        const createWritable = async () => ({ write, close() {} })
+        Object.assign(globalThis, { showSaveFilePicker: async () => ({ createWritable }) })
+      }),
+  )
+  await button(page, 'Canvas menu').click()
+  await button(page, 'Export image...').click()
+  await button(page, 'Export to SVG').click()
+  return saved
+}
+
 it('a Doc loses no text to a crash, a teammate or an agent, and keeps its comments on their passages', async () => {
   const { ana, ben, host } = await openTeam(['Ana', 'Ben'])
   const { save, get } = await makeProject(ana)
@@ -229,6 +245,7 @@ it('two people who draw at once end with the same canvas, and nothing is fetched
   await button(ben.page, 'Comment 1').click()
   await photograph(ben, 'canvas')
   await ben.app.screenshot('.cache/shots/files-narrow.png', { width: 960, height: 600 })
+  expect(await exportedPicture(ben.page)).toMatch(/font-family: Excalifont; src: url\(data:font.*>Car deck</s)
   expect(fetched.filter((url) => url.includes('/whiteboard/fonts/'))).not.toEqual([])
   expect(
     fetched.filter(

@@ -26,6 +26,7 @@ export function HtmlFrame({ html, title }: { html: string; title: string }) {
         if (message.type === 'ready') {
           postToFrame(frame, { type: 'render', html: themedPage(html, { dark, ...themeColors() }) })
         } else if (message.type === 'height' && typeof message.height === 'number' && !Number.isNaN(message.height)) {
+          frame.dataset.written = ''
           const fitted = Math.min(MAX_HEIGHT, Math.max(MIN_HEIGHT, message.height)) + BORDERS
           if (lastHeights.size > MAX_REMEMBERED) lastHeights.clear()
           lastHeights.set(html, fitted)

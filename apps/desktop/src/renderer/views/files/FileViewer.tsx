@@ -10,6 +10,7 @@ import { useFirstScene } from './canvas/useScene'
 import type { Comments } from './comments/useComments'
 import type { ViewerPins } from './comments/viewerPins'
 import type { DocHandle } from './doc/DocViewer'
+import { baseName } from './fileKinds'
 import { ImageViewer } from './ImageViewer'
 import { attemptShapeSave, withoutRepeats } from './sync/shapeSaves'
 
@@ -28,7 +29,7 @@ export function FileViewer({ file, comments, doc }: FileViewerProps) {
   const { fileId, name, format, content = '', version = 0, url } = file
   const edit = useZozuMutation(api.files.edit)
   if (url) return <Downloaded key={url} file={file} url={url} comments={comments} />
-  if (format === 'canvas') return <Canvas fileId={fileId} {...comments.viewerPins} />
+  if (format === 'canvas') return <Canvas fileId={fileId} name={baseName(name)} {...comments.viewerPins} />
   if (format === 'html') {
     return (
       <div className="files-page">
@@ -74,7 +75,7 @@ function Picture({
   return src && <ImageViewer {...viewerPins} src={src} name={name} />
 }
 
-function Canvas({ fileId, ...viewerPins }: ViewerPins & { fileId: FileId }) {
+function Canvas({ fileId, name, ...viewerPins }: ViewerPins & { fileId: FileId; name: string }) {
   const scene = useFirstScene(fileId)
   const save = useZozuMutation(api.canvas.save)
   const { show } = useToast()
@@ -82,7 +83,7 @@ function Canvas({ fileId, ...viewerPins }: ViewerPins & { fileId: FileId }) {
   if (!scene) return <Status>Opening the canvas…</Status>
   return (
     <CanvasViewer
-      {...{ fileId, scene, ...viewerPins }}
+      {...{ fileId, name, scene, ...viewerPins }}
       onSave={(batch) => attemptShapeSave(batch, (elements) => save({ fileId, elements }))}
       onRejected={withoutRepeats(show)}
     />

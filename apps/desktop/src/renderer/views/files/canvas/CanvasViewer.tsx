@@ -27,12 +27,14 @@ type ViewTransform = Pick<AppState, 'scrollX' | 'scrollY' | 'zoom' | 'offsetLeft
 
 interface CanvasViewerProps extends ViewerPins {
   fileId: FileId
+  /** For a picture of it that is saved on this computer. */
+  name: string
   scene: Scene
   onSave: (batch: CanvasShape[]) => Promise<ShapeSaveAttempt>
   onRejected: (message: string) => void
 }
 
-export function CanvasViewer({ fileId, scene, onSave, onRejected, ...viewerPins }: CanvasViewerProps) {
+export function CanvasViewer({ fileId, name, scene, onSave, onRejected, ...viewerPins }: CanvasViewerProps) {
   const [{ saver, initialData }] = useState(() => {
     const stash = canvasStash(localStore, fileId)
     const saver = canvasSaver({ save: onSave, onRejected, maxBytes: MAX_ELEMENT_BYTES, stash })
@@ -57,8 +59,9 @@ export function CanvasViewer({ fileId, scene, onSave, onRejected, ...viewerPins 
     const next = { scrollX, scrollY, zoom, offsetLeft, offsetTop }
     if (!sameValue(view, next)) setView(next)
     saver.changed(shapes)
-    // It has no name of its own, and is made anew when the whiteboard changes its layout.
+    // These are made anew when the whiteboard changes its layout: one has no name, and the other hides its "100%".
     box.current?.querySelector('.main-menu-trigger:not([aria-label])')?.setAttribute('aria-label', 'Canvas menu')
+    box.current?.querySelector('.reset-zoom-button')?.removeAttribute('aria-label')
   })
 
   function locate(pin: CommentPin): Point | undefined {
@@ -77,7 +80,7 @@ export function CanvasViewer({ fileId, scene, onSave, onRejected, ...viewerPins 
 
   return (
     <div ref={box} className="canvas" onDropCapture={refuseFiles}>
-      <Whiteboard initialData={initialData} excalidrawAPI={setBoard} onChange={onChange} />
+      <Whiteboard name={name} initialData={initialData} excalidrawAPI={setBoard} onChange={onChange} />
       <Pins
         {...viewerPins}
         label="Canvas comment pins"

@@ -17,23 +17,27 @@ export function DocNotices({
       {offer && (
         <Notice tone="waiting" role="alert" className="doc-decision">
           <span>Unsaved edits found on this computer.</span>
-          <Button small onClick={backToText(() => session.discard(offer))}>
-            Discard
-          </Button>
-          <Button small variant="primary" disabled={isSaving} onClick={backToText(() => session.restore(offer))}>
-            Restore
-          </Button>
+          <div>
+            <Button small onClick={backToText(() => session.discard(offer))}>
+              Discard
+            </Button>
+            <Button small variant="primary" disabled={isSaving} onClick={backToText(() => session.restore(offer))}>
+              Restore
+            </Button>
+          </div>
         </Notice>
       )}
       {conflict && (
         <Notice tone="waiting" role="alert" className="doc-decision">
           <span>{conflict} Your edits aren't saved.</span>
-          <Button small onClick={backToText(() => session.loadTheirs())}>
-            Load their version
-          </Button>
-          <Button small onClick={backToText(() => session.saveMine())}>
-            Save mine over it
-          </Button>
+          <div>
+            <Button small onClick={backToText(() => session.loadTheirs())}>
+              Load their version
+            </Button>
+            <Button small onClick={backToText(() => session.saveMine())}>
+              Save mine over it
+            </Button>
+          </div>
         </Notice>
       )}
     </>

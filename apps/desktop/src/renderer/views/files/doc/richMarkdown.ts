@@ -3,10 +3,13 @@ import { MarkdownManager } from '@tiptap/markdown'
 import type { Node, Schema } from '@tiptap/pm/model'
 import { markdownTokens } from '@varlo/backend/lib/markdownTokens'
 import type { Token } from 'marked'
-import { keepsMarkdown } from '../sync/structure'
+import { blocksIn, keepsMarkdown } from '../sync/structure'
 import { DOC_EXTENSIONS } from './docText'
 
 const TEXT_BLOCKS = ['paragraph', 'heading']
+const PIECE_LENGTH = 4000
+// More blank lines than one are empty paragraphs to the reader.
+const BETWEEN_BLOCKS = /[^\n]\n\n$/
 
 let shared: { manager: MarkdownManager; schema: Schema } | undefined
 const writtenBlocks = new WeakMap<Node, { after: Node | undefined; markdown: string }>()
@@ -19,14 +22,15 @@ export interface RichDoc {
 
 /** The rich editor's document of a text. Nothing when the editor would lose an element or a word of it. */
 export function readRich(markdown: string): RichDoc | undefined {
-  const sources = markdownTokens(markdown)?.filter(({ type }) => type !== 'space')
-  if (!sources) return undefined
+  const tokens = markdownTokens(markdown)
+  if (!tokens) return undefined
   const { manager, schema } = readerAndWriter()
   try {
-    const parsed = asShown(manager.parse(markdown))
-    const doc = schema.nodeFromJSON(parsed.content?.length ? parsed : { ...parsed, content: [{ type: 'paragraph' }] })
+    const content = piecesOf(tokens).flatMap((piece) => asShown(manager.parse(piece)).content ?? [])
+    const json = { type: 'doc', content: content.length > 0 ? content : [{ type: 'paragraph' }] }
+    const doc = schema.nodeFromJSON(json)
     doc.check()
-    return keepsMarkdown(markdown, writeMarkdown(doc)) ? { json: doc.toJSON(), sources } : undefined
+    return keepsMarkdown(markdown, writeMarkdown(doc), tokens) ? { json, sources: blocksIn(tokens) } : undefined
   } catch {
     return undefined
   }
@@ -55,6 +59,17 @@ export function writeMarkdown(doc: Node): string {
   const blocks = doc.children.map((block, index) => writeBlock(block, doc.children[index - 1]))
   const markdown = blocks.join('\n\n').trimEnd()
   return markdown && `${markdown}\n`
+}
+
+/** At each list the reader looks through all that follows, so a long text would take it many times as long. */
+function piecesOf(tokens: Token[]): string[] {
+  const pieces = ['']
+  for (const [index, { raw }] of tokens.entries()) {
+    const piece = pieces.pop() + raw
+    const mayEnd = piece.length > PIECE_LENGTH && BETWEEN_BLOCKS.test(piece) && tokens[index + 1]?.type !== 'space'
+    pieces.push(piece, ...(mayEnd ? [''] : []))
+  }
+  return pieces
 }
 
 function readerAndWriter() {

@@ -9,15 +9,27 @@ type Piece = string | { text: string } | typeof EDGE
 const EDGE = null
 
 /** Whether the edited text has every element and word of the first, however it spells them. */
-export function keepsMarkdown(first: string, edited: string): boolean {
-  const [before, after] = [structure(first), structure(edited)]
-  return !!before && before.length === after?.length && before.every((entry, index) => entry === after[index])
+export function keepsMarkdown(first: string, edited: string, firstTokens = markdownTokens(first)): boolean {
+  const editedTokens = first === edited ? firstTokens : markdownTokens(edited)
+  if (!firstTokens || !editedTokens) return false
+  const [before, after] = withoutEqualBlocks(blocksIn(firstTokens), blocksIn(editedTokens)).map(structure)
+  return before?.length === after?.length && before?.every((entry, index) => entry === after?.[index]) === true
 }
 
-/** A text's elements and words as one flat list. Nothing for one that is too tangled to read. */
-export function structure(markdown: string): string[] | undefined {
-  const tokens = markdownTokens(markdown)
-  if (!tokens) return undefined
+/** Without blank lines. */
+export function blocksIn(tokens: Token[]): Token[] {
+  return tokens.filter(({ type }) => type !== 'space')
+}
+
+/** A long text mostly spells its blocks as the editor does, and those need no closer look. */
+function withoutEqualBlocks(before: Token[], after: Token[]): [Token[], Token[]] {
+  if (before.length !== after.length) return [before, after]
+  const isRespelt = (_block: Token, index: number) => before[index]?.raw.trimEnd() !== after[index]?.raw.trimEnd()
+  return [before.filter(isRespelt), after.filter(isRespelt)]
+}
+
+/** The elements and words as one flat list. */
+function structure(tokens: Token[]): string[] {
   const entries: string[] = []
   let text = ''
   for (const piece of [...piecesOf(tokens), EDGE]) {
