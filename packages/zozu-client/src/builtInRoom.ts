@@ -1,6 +1,7 @@
 import { BUILT_IN_ROOM_URL } from '@varlo/protocol/buildSettings'
 import { systemErrorCode } from '@varlo/protocol/node/systemErrorCode'
 import { sameOrigin, siteUrlFor } from './client/addresses'
+import { quickFetch } from './client/quickFetch'
 import type { Fetch } from './client/requests'
 import type { Env } from './home'
 
@@ -18,13 +19,13 @@ export async function builtInUrl(env: Env): Promise<string | undefined> {
 export function startingLocalRoom(env: Env): Fetch {
   return async (address, request) => {
     try {
-      return await fetch(address, request)
+      return await quickFetch(address, request)
     } catch (error) {
-      const isRefused = error instanceof Error && systemErrorCode(error.cause) === 'ECONNREFUSED'
+      const isRefused = systemErrorCode(error) === 'ECONNREFUSED'
       if (!isRefused || BUILT_IN_URL || !sameOrigin(String(address), (await builtInUrl(env)) ?? '')) throw error
       const { ensureLocalRoom } = await import('@varlo/room-host/localRoom')
       await ensureLocalRoom(env.VARLO_ROOM_DATA || undefined)
-      return fetch(address, request)
+      return quickFetch(address, request)
     }
   }
 }

@@ -45,12 +45,14 @@ export function addCatalogueCommands(program: Command, context: CommandContext):
     })
 }
 
-/** One command for each function of the catalogue, so that a new room function needs no change here. */
+/**
+ * One command for each function of the catalogue, so that a new room function needs no change here. Of every module but
+ * the chosen one only the group is made: the hundreds of others would take longer than the call.
+ */
 export function addFunctionCommands(
   program: Command,
   context: CommandContext,
-  functions: ZozuFunction[],
-  lacks: Lacks,
+  { functions, chosen, lacks }: { functions: ZozuFunction[]; chosen?: string; lacks: Lacks },
 ) {
   const leavesOfGroups = new Map<Command, string[]>()
   for (const fn of functions) {
@@ -61,6 +63,7 @@ export function addFunctionCommands(
     const leaves = [...(leavesOfGroups.get(group) ?? []), leaf]
     leavesOfGroups.set(group, leaves)
     group.description(`Roda API: ${leaves.join(', ')}`)
+    if (modules[0] !== chosen) continue
     if (modules.join('.') === 'inbox' && leaves.length === 1) group.addHelpText('after', INBOX_NOTE)
     const command = group.command(leaf).summary(functionSummary(fn, lacks)).description(functionDescription(fn, lacks))
     SUBCOMMAND_TERMS.set(command, `${leaf} ${argumentsHint(fn)}`.trim())

@@ -88,7 +88,7 @@ async function addRoomCommands(program: Command, context: CommandContext, argv: 
       wantsHelp ? whichMember(client).catch(() => undefined) : undefined,
     ])
     const lacks = { scopes: new Set(member?.lacksScopes), addedBy: member?.addedBy?.name }
-    addFunctionCommands(program, context, functions, lacks)
+    addFunctionCommands(program, context, { functions, chosen: first === 'help' ? rest[0] : first, lacks })
   } catch (error) {
     if (first !== 'help') throw error
   }

@@ -2,7 +2,7 @@ import { isRecord } from '@varlo/protocol/isRecord'
 import { parseJson } from '@varlo/protocol/json'
 import { networkError, ZozuApiError } from '../errors'
 
-export type Fetch = typeof fetch
+export type Fetch = (address: string | URL, request?: RequestInit) => Promise<Response>
 
 export interface Answer {
   status: number

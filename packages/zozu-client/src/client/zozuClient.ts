@@ -8,6 +8,7 @@ import { clientUrlFor, requireSecureUrl, withoutTrailingSlashes } from './addres
 import { type Catalogue, vCatalogue } from './catalogue'
 import { type Download, fetchAttachment, resolveAttachmentLink } from './downloads'
 import type { LiveConnection } from './liveConnection'
+import { quickFetch } from './quickFetch'
 import { type Fetch, refusalIn, send } from './requests'
 
 export type Args = Record<string, unknown>
@@ -43,7 +44,7 @@ export class ZozuClient {
     requireSecureUrl(options.url)
     this.url = withoutTrailingSlashes(options.url)
     this.key = options.key
-    this.#fetch = options.fetch ?? fetch
+    this.#fetch = options.fetch ?? quickFetch
     this.#clientUrl = options.convexUrl ?? clientUrlFor(this.url)
     requireSecureUrl(this.#clientUrl)
   }

@@ -7,6 +7,7 @@ import { temporaryFolder } from '@varlo/bridge/testing/temporaryFolder'
 import { describe, expect, it, onTestFinished, vi } from 'vitest'
 import { startClaude } from '../../../../stand-ins/claude/testing'
 import { startCodex } from '../../../../stand-ins/codex/testing'
+import { ZozuClient } from '../client/zozuClient'
 import type { Env } from '../home'
 import { openTidewater, startVarlo, varlo } from '../testing/commandLine'
 import { runClient, take } from './claims'
@@ -176,12 +177,15 @@ describe('a Claude Code session', () => {
     await keeperCounts(env, 1)
 
     const joined = onlyJoin(env)
-    const realFetch = fetch
-    const requests = vi.spyOn(globalThis, 'fetch').mockImplementationOnce(async (...request) => {
+    const { call } = ZozuClient.prototype
+    const calls = vi.spyOn(ZozuClient.prototype, 'call').mockImplementationOnce(async function (
+      this: ZozuClient,
+      ...question
+    ) {
       await writeTurn(env, joined.key, { ...readTurn(env, joined.key), turn: 'working' })
-      return realFetch(...request)
+      return call.apply(this, question)
     })
-    onTestFinished(() => requests.mockRestore())
+    onTestFinished(() => calls.mockRestore())
     expect(await waitWhileIdle(joined, false)).toEqual({ code: 0 })
     expect(await take(runClient(joined.session), 'mid_task')).toMatchObject({
       messages: [{ text: expect.stringContaining('Just in time') }],
@@ -276,9 +280,9 @@ describe('the keeper', () => {
     expect(await (await keepWith({ joinedAt: Date.now() - 12 * 3_600_000 })).finished).toBe('unwatched')
     expect([listJoined(env), await liveRuns()]).toEqual([[], []])
 
-    const requests = vi.spyOn(globalThis, 'fetch')
-    onTestFinished(() => requests.mockRestore())
-    const beats = () => requests.mock.calls.filter(([, request]) => String(request?.body).includes('joined.heartbeat'))
+    const calls = vi.spyOn(ZozuClient.prototype, 'call')
+    onTestFinished(() => calls.mockRestore())
+    const beats = () => calls.mock.calls.filter(([fn]) => fn === 'joined.heartbeat')
     const { runId, finished } = await keepWith({ heartbeatMs: 50 })
     await expect.poll(() => beats().length, PATIENCE).toBeGreaterThan(2)
     await varlo(env, 'runs', 'stop', `runId=${runId}`)
