@@ -17,7 +17,7 @@ export function Message({ item, harness }: MessageProps) {
   return (
     <div className="thread-message" data-to-agent={isToAgent || undefined}>
       {isToAgent && <Head item={item} harness={harness} />}
-      {(text || !zozuFiles) && (
+      {text && (
         <div className="thread-words">
           {isToAgent ? text : <Markdown source={text} wrapLongWords />}
           {cut && <p className="help">Truncated. View full message in T3 Code.</p>}
