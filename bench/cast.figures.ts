@@ -26,9 +26,10 @@ test('20 live characters', async () => {
   const square = await measure(turnOneSquare)
   for (const state of ['working', 'waiting']) {
     await show(state)
-    const { result: frames, ...used } = await measure(() => framesAskedFor(page, MEASURED_MS))
+    const used = await measure(() => page.waitForTimeout(MEASURED_MS))
     const name = `20 ${state} characters`
-    report({ name, value: frames / (MEASURED_MS / 1000), unit: 'frames a second', atLeast: 59 })
+    const frames = await turnOneSquare()
+    report({ name: `a square beside ${name}`, value: frames, unit: 'frames a second', atLeast: 59 })
     report({
       name: `${name}, the page's thread`,
       value: used.thread,
@@ -51,20 +52,23 @@ async function show(state: string): Promise<void> {
   await page.waitForTimeout(SETTLING_MS)
 }
 
-/** The least that the browser spends on anything that a script moves at every frame. */
-function turnOneSquare(): Promise<void> {
+/** The least that a script can move at every frame. Returns the frames a second that it got. */
+function turnOneSquare(): Promise<number> {
   return page.evaluate(async (ms) => {
     const square = document.body.appendChild(document.createElement('div'))
     square.style.cssText =
       'position: fixed; top: 50%; width: 40px; height: 40px; background: gray; will-change: transform'
-    const end = performance.now() + ms
-    while (performance.now() < end) square.style.transform = `rotate(${await new Promise(requestAnimationFrame)}deg)`
+    const start = performance.now()
+    let frames = 0
+    for (; performance.now() < start + ms; frames++)
+      square.style.transform = `rotate(${await new Promise(requestAnimationFrame)}deg)`
     square.remove()
+    return (1000 * frames) / (performance.now() - start)
   }, MEASURED_MS)
 }
 
 /** Processor time, not time on the clock, so that other programs on the machine count for little. */
-async function measure<Result>(work: () => Promise<Result>) {
+async function measure(work: () => Promise<unknown>) {
   const ofPage = await page.context().newCDPSession(page)
   const ofBrowser = await browser.newBrowserCDPSession()
   await ofPage.send('Performance.enable')
@@ -80,9 +84,9 @@ async function measure<Result>(work: () => Promise<Result>) {
   }
 
   const before = await read()
-  const result = await work()
+  await work()
   const after = await read()
   await ofPage.detach()
   const percent = (of: 'thread' | 'browser') => (100 * (after[of] - before[of])) / (after.at - before.at)
-  return { result, thread: percent('thread'), browser: percent('browser') }
+  return { thread: percent('thread'), browser: percent('browser') }
 }

@@ -33,7 +33,16 @@ const REACH: Partial<Values> = {
   acc_watch: 30,
 }
 const BLINK_REACH = 15
+/** How much of a blink passes in a second. */
+export const BLINK_SPEED = 7
 const SWING_REACH = 0.6
+
+/** How fast, in units a second, the part that moves most is moving. */
+export function speed(vel: Values, blink: number, names: readonly (keyof Values)[]): number {
+  let most = blink > 0 ? BLINK_SPEED * BLINK_REACH : 0
+  for (const name of names) most = Math.max(most, Math.abs(vel[name]) * (REACH[name] ?? 1))
+  return most
+}
 
 /** How far, in units, the part that has moved most has moved between two frames. */
 export function drift(from: Frame, to: Frame, names: readonly (keyof Values)[]): number {

@@ -1,41 +1,50 @@
 // A page that was hidden or stalled goes on where it was.
-const LONGEST_STEP_SECONDS = 0.05
-// A frame that paints anything costs several times one that paints nothing, however little it paints. So all rigs
-// paint their faintest motions in the same frames, the beats.
-const BEAT_MS = 60
+const LONGEST_STEP_SECONDS = 0.1
+// A frame that paints anything costs much, however little it paints, and small faces move too little to need 60 of
+// them a second. So while nobody is quick, all rigs share one frame in four: the first after this time.
+const CALM_PAUSE_MS = 56
 
 export interface Stepped {
   readonly isResting: boolean
-  step(seconds: number, isBeat: boolean): void
+  /** It moves so fast that it would be seen to jump from one calm frame to the next. */
+  readonly isQuick: boolean
+  step(seconds: number): void
 }
 
 const awake = new Set<Stepped>()
 let isRunning = false
+let pause: ReturnType<typeof setTimeout> | undefined
 let lastFrameAt = 0
-let lastBeatAt = 0
 
-/** Steps the rig at every frame until it rests. While all rest, the page is asked for no frames at all. */
+/** Steps the rig until it rests. While all rest, the page is asked for no frames at all. */
 export function wake(rig: Stepped): void {
   awake.add(rig)
-  if (isRunning) return
+  if (!isRunning) lastFrameAt = performance.now()
+  if (isRunning && pause === undefined) return
   isRunning = true
-  lastFrameAt = performance.now()
-  requestAnimationFrame(frame)
+  askForFrame()
 }
 
 export function forget(rig: Stepped): void {
   awake.delete(rig)
 }
 
+function askForFrame(): void {
+  clearTimeout(pause)
+  pause = undefined
+  requestAnimationFrame(frame)
+}
+
 function frame(now: number): void {
   const seconds = Math.min(LONGEST_STEP_SECONDS, Math.max(0, now - lastFrameAt) / 1000)
   lastFrameAt = now
-  const isBeat = now - lastBeatAt >= BEAT_MS
-  if (isBeat) lastBeatAt = now
+  let isAnyQuick = false
   for (const rig of awake) {
-    rig.step(seconds, isBeat)
+    rig.step(seconds)
     if (rig.isResting) awake.delete(rig)
+    else isAnyQuick ||= rig.isQuick
   }
   isRunning = awake.size > 0
-  if (isRunning) requestAnimationFrame(frame)
+  if (isAnyQuick) askForFrame()
+  else if (isRunning) pause = setTimeout(askForFrame, CALM_PAUSE_MS)
 }

@@ -1,6 +1,6 @@
 import { BODIES, bodyOf } from './bodies'
 import { Drawing } from './drawing'
-import { drift, type Frame } from './drift'
+import { BLINK_SPEED, drift, type Frame, speed } from './drift'
 import { forget, wake } from './frameLoop'
 import { MOTIONS, spring } from './motion'
 import { POSES, type RigState } from './poses'
@@ -12,10 +12,9 @@ const STILL: ReadonlySet<RigState> = new Set(['idle', 'done'])
 const SETTLE_SECONDS = 1.1
 const CALM_AMPLITUDE = 0.45
 
-// A small character's sway is a fraction of a pixel in a frame. Painting is nearly all that a character costs,
-// so it is painted when it has moved far enough: a blink or a change of state at once, a sway on the next beat.
-const LEAST_SEEN_PIXELS = 0.15
-const LEAST_URGENT_PIXELS = 0.45
+// A small character's sway is a fraction of a pixel in a frame, and painting is nearly all that a character costs.
+const LEAST_SEEN_PIXELS = 0.3
+const QUICK_PIXELS_PER_SECOND = 25
 
 const reducedMotion = globalThis.matchMedia?.('(prefers-reduced-motion: reduce)')
 let isMotionReduced = reducedMotion?.matches ?? false
@@ -124,10 +123,14 @@ export class Char {
     return { ...this.resting, ...motion }
   }
 
-  step(seconds: number, isBeat = true): void {
+  get isQuick(): boolean {
+    return this.lively || speed(this.vel, this.blink, this.names) * this.pixelsPerUnit > QUICK_PIXELS_PER_SECOND
+  }
+
+  step(seconds: number): void {
     if (isMotionReduced || !this.isInSight) this.jumpToRest()
     else this.advance(seconds)
-    if (this.isResting || this.hasMovedEnough(isBeat)) this.draw()
+    if (this.isResting || this.hasMovedEnough()) this.draw()
     if (this.isResting) this.drawing.setMoving(false)
     if (this.isSettled) this.forgetSight()
   }
@@ -161,9 +164,8 @@ export class Char {
     this.enteredAt = this.t - 2 * SETTLE_SECONDS
   }
 
-  private hasMovedEnough(isBeat: boolean): boolean {
-    const pixels = drift(this.drawn, this.frame(), this.names) * this.pixelsPerUnit
-    return pixels >= (isBeat || this.lively ? LEAST_SEEN_PIXELS : LEAST_URGENT_PIXELS)
+  private hasMovedEnough(): boolean {
+    return this.lively || drift(this.drawn, this.frame(), this.names) * this.pixelsPerUnit >= LEAST_SEEN_PIXELS
   }
 
   /** Most faces on a page are settled, and each one that is watched would cost a little at every frame. */
@@ -199,7 +201,7 @@ export class Char {
       this.blink = 1
       this.blinkAt = this.t + 2.4 + 3.2 * Math.random()
     }
-    this.blink = Math.max(0, this.blink - 7 * seconds)
+    this.blink = Math.max(0, this.blink - BLINK_SPEED * seconds)
   }
 
   private frame(): Frame {
