@@ -48,7 +48,7 @@ export const list = teamQuery({
 
 export const runs = teamQuery({
   scope: 'zozu.read',
-  description: 'The runs that were sent to an agent over A2A, newest first.',
+  description: "The runs that were sent to an agent over A2A, newest first, each with its own title or its task's.",
   args: { agentId, limit: v.optional(v.number()) },
   help: { limit: 'From 1 to 100; 20 when left out.' },
   handler: async (ctx, { agentId, limit = 20 }): Promise<WholeRun[]> => {
@@ -58,11 +58,10 @@ export const runs = teamQuery({
       .withIndex('by_agent', (q) => q.eq('agentId', agentId))
       .order('desc')
     const rows = await takeFitting(newestFirst, requireLimit(limit, 100), LISTED_RUNS_BYTES)
-    return showWholeRuns(
-      ctx,
-      openViewer(ctx, ctx.caller),
-      await Promise.all(rows.map(({ runId }) => getRow(ctx, runId))),
-    )
+    const sent = await Promise.all(rows.map(({ runId }) => getRow(ctx, runId)))
+    const shown = await showWholeRuns(ctx, openViewer(ctx, ctx.caller), sent)
+    const titleOf = async ({ title, taskId }: WholeRun) => title ?? (taskId && (await getRow(ctx, taskId)).title)
+    return Promise.all(shown.map(async (run) => ({ ...run, title: await titleOf(run) })))
   },
 })
 

@@ -86,7 +86,7 @@ it.each([
 })
 
 it('a reply that comes after the task has finished opens the next run', async () => {
-  const { room, cy, gateway, give, taskId } = await connected()
+  const { room, cy, gateway, give, taskId, agentId } = await connected()
   const runId = await give('work then wait then finish First.')
   gateway.goOn()
   await cy.mutation(api.runs.reply, { runId, text: 'do: finish Second.' })
@@ -95,6 +95,7 @@ it('a reply that comes after the task has finished opens the next run', async ()
     { state: 'done', a2a: { lastMessage: 'First.', messages: [{ status: 'sent' }] } },
     { state: 'done', a2a: { lastMessage: 'Second.', messages: [{ status: 'sent' }] } },
   ])
+  expect(await cy.query(api.a2a.runs, { agentId })).toMatchObject([{ title: 'Ship it' }, { title: 'Ship it' }])
 })
 
 it('a gateway that goes away leaves its run unknown after an hour, until it is back', async () => {
