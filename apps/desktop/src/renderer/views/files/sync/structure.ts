@@ -10,7 +10,7 @@ const EDGE = null
 
 /** Whether the edited text has every element and word of the first, however it spells them. */
 export function keepsMarkdown(first: string, edited: string, firstTokens = markdownTokens(first)): boolean {
-  const editedTokens = first === edited ? firstTokens : markdownTokens(edited)
+  const editedTokens = first.trimEnd() === edited.trimEnd() ? firstTokens : markdownTokens(edited)
   if (!firstTokens || !editedTokens) return false
   const [before, after] = withoutEqualBlocks(blocksIn(firstTokens), blocksIn(editedTokens)).map(structure)
   return before?.length === after?.length && before?.every((entry, index) => entry === after?.[index]) === true
