@@ -51,7 +51,7 @@ it('shares, limits and stops from the command line, and ends cleanly on a signal
   const { ana, bridge, machine, start } = await teamWithBridge()
   const listed = () => ana.query(api.terminals.list, {})
   expect((await bridge.command(['share', '--', 'cat', '-u'])).stdout).toMatch(/^Sharing terminal [\w-]{36}\n$/)
-  expect(await listed()).toMatchObject([{ title: "'cat' '-u'", access: 'suggest' }])
+  expect(await listed()).toMatchObject([{ title: 'cat -u', access: 'suggest' }])
 
   const { stdout } = await bridge.command(['limits', '--most-open-access', 'watch'])
   expect(JSON.parse(stdout)).toMatchObject({ mostOpenAccess: 'watch', slots: 2 })

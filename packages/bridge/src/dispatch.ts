@@ -8,7 +8,11 @@ import { isSpaceMessage, refuseSpaces } from './spaces/spaceSharing'
 import { controlTerminal } from './terminals/control'
 import { shareTerminal, startTerminal } from './terminals/start'
 import { isAboutThread } from './threads/threads'
+import { waitAtMost } from './timing/waitAtMost'
 import { shareVudTab, shareVudTabLocally, startVudTerminal, unshareVudTabLocally } from './vud/sharing'
+
+/** So that the room shows new limits when the command is done, unless it can't be reached. */
+const ROOM_WAIT_MS = 3000
 
 /**
  * Handles one room message. A refusal goes back as a message and counts as handled; a failure that escapes from here
@@ -93,6 +97,7 @@ export function localRequests(
     async limits(request) {
       const limits = await setLimits(bridge, request.limits)
       await saveLimits(limits)
+      await waitAtMost(bridge.outbox.sent(), ROOM_WAIT_MS)
       return limits
     },
     't3-threads': () => bridge.threads.picks.list(),

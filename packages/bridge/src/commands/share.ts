@@ -1,11 +1,11 @@
 import { isRecord } from '@varlo/protocol/isRecord'
-import { quoteCommand } from '../platform'
+import { commandLine } from '../platform'
 import { askBridge } from './runningBridge'
 import { atSeparator } from './words'
 
 export async function share(words: string[]): Promise<void> {
   const { command } = atSeparator(words)
-  const line = command.length > 0 ? quoteCommand(command) : undefined
+  const line = command.length > 0 ? commandLine(command) : undefined
   const answer = await askBridge({ type: 'share', command: line, cwd: process.cwd() })
   if (!isRecord(answer) || typeof answer.localRef !== 'string') throw new Error('The bridge named no terminal.')
   console.log(`Sharing terminal ${answer.localRef}`)

@@ -1,4 +1,4 @@
-import { quoteCommand } from '../platform'
+import { commandLine } from '../platform'
 import { bridgeCommand } from '../platform/bridgeCommand'
 import { fieldsOf, recordsOf } from '../platform/looseJson'
 import { listSessions, openTab, ownSessionAmong, type VudCall, vudExecutable, vudJson } from '../vud/vudCli'
@@ -11,7 +11,7 @@ export async function vudOpen(words: string[]): Promise<void> {
   const call: VudCall = (args) => vudJson(executable, args, process.env)
   const { own, command } = atSeparator(words)
   const program = [...bridgeCommand(), 'vud-host', '--socket', bridgeSocketPath()]
-  if (command.length > 0) program.push('--command', quoteCommand(command))
+  if (command.length > 0) program.push('--command', commandLine(command))
   const { block } = await openTab(call, {
     session: flag(own, '--session') || process.env.VUD_SESSION || ownSessionAmong(await listSessions(call)),
     title: flag(own, '--title') ?? command[0] ?? 'Shell',

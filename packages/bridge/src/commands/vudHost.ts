@@ -1,4 +1,4 @@
-import { quoteCommand } from '../platform'
+import { commandLine } from '../platform'
 import { runVudHost } from '../vud/host'
 import { bridgeSocketPath } from './runningBridge'
 import { atSeparator, takeOption } from './words'
@@ -6,7 +6,7 @@ import { atSeparator, takeOption } from './words'
 export async function vudHost(words: string[]): Promise<void> {
   const { own, command } = atSeparator(words)
   const options = {
-    command: takeOption(own, '--command') || quoteCommand(command) || undefined,
+    command: takeOption(own, '--command') || commandLine(command) || undefined,
     socketPath: takeOption(own, '--socket') || bridgeSocketPath(),
     terminalId: takeOption(own, '--terminal') || undefined,
     userShell: own.includes('--user-shell'),

@@ -1,4 +1,4 @@
-import { psQuote, shQuote } from '@varlo/protocol/quoting'
+import { psQuote, shQuote, shQuoteIfNeeded } from '@varlo/protocol/quoting'
 import type { Environment, Platform } from './environment'
 import { windowsShell, windowsShellKind } from './shells'
 
@@ -24,6 +24,11 @@ export function quoteCommand(
   // PowerShell would print a quoted program path instead of running it.
   const needsCallOperator = platform === 'win32' && quoted[0] !== words[0] && !usesCmd(env)
   return `${needsCallOperator ? '& ' : ''}${quoted.join(' ')}`
+}
+
+/** For a person's own command, which the room shows as they gave it. */
+export function commandLine(words: string[]): string {
+  return process.platform === 'win32' ? quoteCommand(words) : words.map(shQuoteIfNeeded).join(' ')
 }
 
 export function quoteCmdArgument(word: string): string {

@@ -50,9 +50,18 @@ it('lower limits bring access down, higher ones raise nothing, and bad ones chan
   await setLimits(bridge, { ...open, mostOpenAccess: 'watch' })
   await setLimits(bridge, open)
   await expect(setLimits(bridge, { ...open, slots: -1 })).rejects.toThrow('Invalid local limits')
+  await bridge.outbox.sent()
   expect(link.sent).toMatchObject([
     { type: 'terminal_access', terminalId: 'wide', access: 'watch' },
     { type: 'limits_changed' },
     { type: 'limits_changed', limits: open },
   ])
+})
+
+it('new limits hold at once, also while the room is out of reach', async () => {
+  const { bridge, start, link } = await bridgeInProcess()
+  await start('terminal', 'cat', { access: 'suggest' })
+  link.answer = () => new Promise(() => {})
+  await setLimits(bridge, { ...DEFAULT_LIMITS, mostOpenAccess: 'watch' })
+  expect(bridge.terminals.find('terminal')?.access).toBe('watch')
 })

@@ -24,12 +24,15 @@ export async function resumeSharing({ sharing, parts }: SharingNeeds): Promise<v
   for (const part of parts) if (sharing.isOn) await part.resumeSharing?.()
 }
 
-/** Lower limits bring access down. They end no terminal and shorten no profile. */
+/**
+ * Lower limits bring access down. They end no terminal and shorten no profile. They hold at once, and never wait for
+ * the room to hear of them.
+ */
 export async function setLimits({ machine, parts, outbox }: SharingNeeds, asked: unknown): Promise<MachineLimits> {
   const limits = validateLimits(asked)
   machine.limits = limits
   for (const part of parts.toReversed()) await part.limitsChanged?.(limits)
-  await outbox.emit({ type: 'limits_changed', limits })
+  void outbox.emit({ type: 'limits_changed', limits })
   return limits
 }
 

@@ -35,6 +35,6 @@ export async function lowerAccess(needs: ThreadNeeds): Promise<void> {
   for (const name of lowered) tables.access.set(name, access)
   await tables.save()
   for (const threadRef of new Set(lowered.map((name) => tables.threadId(name)))) {
-    await tell(needs, { type: 'thread_access', threadRef, access })
+    void tell(needs, { type: 'thread_access', threadRef, access })
   }
 }
