@@ -68,6 +68,20 @@ it('sends a settle once its time is up, also across a restart, and never after U
   expect(await doneInRoom(ana)).toHaveLength(3)
 })
 
+/** As on a busy computer, the open menu is gone only in the moment in which the pressed button goes. */
+function fadeUntilAnswered(): void {
+  const fades = document.querySelector('.menu')?.getAnimations() ?? []
+  for (const fade of fades) fade.updatePlaybackRate(0.001)
+  document.addEventListener('click', ({ target }) => {
+    const watcher = new MutationObserver(() => {
+      if (target instanceof Node && target.isConnected) return
+      watcher.disconnect()
+      for (const fade of fades) fade.finish()
+    })
+    watcher.observe(document.body, { childList: true, subtree: true })
+  })
+}
+
 it('answers only the approval that is marked, once for each press', async () => {
   const { ana, ben, host } = await openTeam(['Ana'], { others: ['Ben'] })
   const { page } = ana
@@ -102,9 +116,11 @@ it('answers only the approval that is marked, once for each press', async () => 
   await page.keyboard.down('a')
   await page.keyboard.up('a')
 
+  const filter = page.getByRole('menu', { name: 'Show' })
   await page.getByRole('button', { name: 'Showing Mine' }).click()
-  await page.getByRole('menu', { name: 'Show' }).waitFor()
+  await filter.waitFor()
   await page.keyboard.press('a')
+  await page.evaluate(fadeUntilAnswered)
   await page.keyboard.press('Escape')
   await inboxRow(page, 'Third').getByRole('button', { name: 'Deny' }).click()
   await expect.poll(answered).toEqual([
@@ -114,6 +130,8 @@ it('answers only the approval that is marked, once for each press', async () => 
 
   // The machine may hear of it before the window does, and until then Deny keeps the keys to itself.
   await expect.poll(() => rowWords(page, 'Third')).toContain('You denied rm -r build; waiting on Studio')
+  await filter.waitFor({ state: 'detached' })
+  await expect.poll(() => focusedRow(page)).toBe('Third')
   await page.keyboard.press('j')
   await page.keyboard.press('h')
   await page.getByRole('menuitem', { name: 'Ben' }).and(page.locator(':focus')).waitFor()

@@ -1,6 +1,15 @@
 import { ContextMenu as BaseContextMenu } from '@base-ui/react/context-menu'
 import { Menu as Base } from '@base-ui/react/menu'
-import { type MouseEvent, type ReactElement, type ReactNode, useId } from 'react'
+import {
+  createContext,
+  type MouseEvent,
+  type ReactElement,
+  type ReactNode,
+  useContext,
+  useEffect,
+  useId,
+  useRef,
+} from 'react'
 import { classes } from './classes'
 import { Icon, type IconName } from './Icon'
 import type { OneOfProps } from './option'
@@ -179,27 +188,45 @@ function MenuPopup({
   label,
   className,
   children,
-  finalFocus,
+  finalFocus = () => true,
 }: Pick<MenuProps, 'label' | 'className' | 'children' | 'finalFocus'>) {
   // The kit names a menu after its trigger, which would win over the label.
   const naming = label ? { 'aria-label': label, 'aria-labelledby': undefined } : {}
-  const menuId = useId()
-  // It closes with a fade, and by its end the person may have put the focus somewhere else.
-  const unlessFocusMovedOn = finalFocus && (() => !hasFocusLeft(menuId) && finalFocus())
+  const parentId = useContext(MenuId)
+  const ownId = useId()
+  const menuId = parentId ?? ownId
+  const hasFocusMovedOn = useFocusMovedOn(menuId)
   return (
-    <Base.Popup
-      {...naming}
-      finalFocus={unlessFocusMovedOn}
-      className={classes('menu', className)}
-      data-slot="menu-content"
-      data-menu={menuId}
-    >
-      {children}
-    </Base.Popup>
+    <MenuId value={menuId}>
+      <Base.Popup
+        {...naming}
+        finalFocus={parentId ? undefined : () => !hasFocusMovedOn() && finalFocus()}
+        className={classes('menu', className)}
+        data-slot="menu-content"
+        data-menu={menuId}
+      >
+        {children}
+      </Base.Popup>
+    </MenuId>
   )
 }
 
-function hasFocusLeft(menuId: string): boolean {
-  const { activeElement, body } = document
-  return activeElement !== body && activeElement?.closest('[data-menu]')?.getAttribute('data-menu') !== menuId
+/** The menu that this is inside: one with its submenus has one id. */
+const MenuId = createContext<string | undefined>(undefined)
+
+/**
+ * A menu closes with a fade, and meanwhile the person may have pressed something else. Where the focus is by the end
+ * doesn't tell: that button may be gone by then.
+ */
+function useFocusMovedOn(menuId: string): () => boolean {
+  const hasMovedOn = useRef(false)
+  useEffect(() => {
+    const follow = ({ target }: FocusEvent) => {
+      const menu = target instanceof Element ? target.closest('[data-menu]') : null
+      hasMovedOn.current = menu?.getAttribute('data-menu') !== menuId
+    }
+    document.addEventListener('focusin', follow)
+    return () => document.removeEventListener('focusin', follow)
+  }, [menuId])
+  return () => hasMovedOn.current
 }
