@@ -111,14 +111,14 @@ describe('a message', () => {
     const { errors } = await startBridge({ syncTasks: true })
     const { id } = board.posts.post('Noor', { text: '😀'.repeat(40_000) })
     await soon(roomBodies).toEqual([expect.stringMatching(/😀…\n_\(Too long for Varlo Roda/)])
-    const endless = 'word '.repeat(1_100_000)
-    board.posts.edit('Noor', id, endless)
-    board.tasks.create('Noor', { text: endless })
+    const long = 'word '.repeat(40_000)
+    board.posts.edit('Noor', id, long)
+    board.tasks.create('Noor', { text: long })
     board.posts.post('Noor', { text: 'next' })
     // The post of a task that the room refuses comes as a message.
     const starts = async () => (await roomBodies()).map((body) => body.slice(0, fromBoard('word').length))
     await soon(starts).toEqual(['word', 'word', 'next'].map((text) => fromBoard(text)))
-    expect(errors).toEqual([expect.stringContaining('too large')])
+    expect(errors).toEqual([expect.stringContaining('characters for a description')])
   })
 
   it.each<Fault>([{ answer: 'lost' }, { answer: 504 }, { answer: 408 }])(

@@ -98,7 +98,8 @@ export function formatBoardStateLine({ type, actor, payload, message }: BoardEve
 }
 
 function truncateCodePoints(text: string, limit: number): string {
-  const codePoints = [...wellFormed(text)]
+  // A code point takes at most two units, and the rest of an endless text would only cost time.
+  const codePoints = [...wellFormed(text.slice(0, 2 * limit + 2))]
   return codePoints.length <= limit ? codePoints.join('') : `${codePoints.slice(0, limit - 1).join('')}…`
 }
 
