@@ -129,6 +129,7 @@ export const post = teamMutation({
     mentionedTasks: 'Ids of tasks to point at under the message.',
     mentionedRuns: 'Ids of runs to point at under the message. This sends them nothing.',
     acknowledgeWarning: "Post although people outside this direct message see a run's output.",
+    relayed: "The words are an outsider's: agents get them only where they name them, never as your reply.",
     idempotencyKey: 'A second post with the same key within 24 hours makes nothing and returns the first id.',
     mentionedMembers: 'Not needed: the body says whom it mentions.',
     addressedRuns: 'Not needed: the body says which runs it addresses.',

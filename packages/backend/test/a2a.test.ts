@@ -175,6 +175,7 @@ describe('in a chat', () => {
     await mention('ask Which build?')
     await post(cy, 'do: ask Sure?')
     await room.advance(5_000)
+    await post(cy, 'No (somebody elsewhere)', { relayed: true })
     await post(ben, 'Lunch?')
     await post(cy, 'At noon')
     await room.advance(5_000)

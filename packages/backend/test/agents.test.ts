@@ -63,6 +63,9 @@ it('a message to it waits until it reads that message, and its adder may delete 
   expect(sent.value?.deliveries).toMatchObject([{ status: 'seen' }])
 
   const answer = { messageId: await call('messages.post', { channelId, body: 'fine', replyTo: messageId }) }
+  const heard = await call('messages.addressed')
+  await post(ana, 'Noor, elsewhere: leave port', { replyTo: messageId, relayed: true })
+  expect(await call('messages.addressed')).toEqual(heard)
   expect(await refusalOf(cy.mutation(api.messages.delete, answer))).toBe('forbidden')
   expect(await refusalOf(ben.mutation(api.messages.delete, answer))).toBe('accepted')
 })

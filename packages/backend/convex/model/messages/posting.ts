@@ -30,6 +30,7 @@ export const postFields = {
   mentionedTasks: v.optional(v.array(v.id('tasks'))),
   mentionedRuns: v.optional(v.array(v.id('runs'))),
   acknowledgeWarning: v.optional(v.boolean()),
+  relayed: v.optional(v.boolean()),
 }
 export type Post = ObjectType<typeof postFields>
 
@@ -75,7 +76,7 @@ export async function postMessage(
     await reopenForEveryone(ctx, channelId)
     await noteDirectUse(ctx, channelId)
   }
-  await tellMembers(ctx, { message, channel })
+  await tellMembers(ctx, { message, channel }, post.relayed)
   await record(ctx, message)
   await sendToRuns(ctx, writer, message, [...addressedRuns, ...(channel.runs ?? [])])
   await refreshPreviews(ctx, message)

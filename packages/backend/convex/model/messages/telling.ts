@@ -20,13 +20,19 @@ const TOLD_AT_ONCE = 200
 export const vReceiver = v.object({ memberId: v.id('members'), why: oneOf('mention', 'reply', 'everyone', 'all') })
 type Receiver = Infer<typeof vReceiver>
 
-/** Mentions, alerts and sends to agents for a new post. */
-export async function tellMembers(ctx: MutationCtx, posted: Located): Promise<void> {
+/** Mentions, alerts and sends to agents for a new post. Words that were `relayed` aren't the writer's answer to an agent. */
+export async function tellMembers(ctx: MutationCtx, posted: Located, isRelayed = false): Promise<void> {
   const mentioned = await mentionedBy(ctx, posted)
   const namesNobody = mentioned.length === 0 && posted.message.addressedRuns.length === 0
   const answered = namesNobody && (await agentAnsweredBy(ctx, posted.message))
   const addressed = answered ? receiversFor('reply', [answered]) : mentioned
-  await tellInTurns(ctx, posted, [...addressed, ...(await listeningIn(ctx, posted.channel))])
+  const receivers = isRelayed ? await withoutAnsweredAgents(ctx, addressed) : addressed
+  await tellInTurns(ctx, posted, [...receivers, ...(await listeningIn(ctx, posted.channel))])
+}
+
+async function withoutAnsweredAgents(ctx: QueryCtx, receivers: Receiver[]): Promise<Receiver[]> {
+  const members = await Promise.all(receivers.map(({ memberId }) => getMember(ctx, memberId)))
+  return receivers.filter(({ why }, index) => why !== 'reply' || members[index]?.kind !== 'agent')
 }
 
 /** After an edit, new names are told and dropped ones lose their mention. */

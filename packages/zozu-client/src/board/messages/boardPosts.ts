@@ -112,6 +112,7 @@ function send({ room, board, options }: Run, create: PendingBoardCreate): Promis
     body: create.zozuBody,
     replyTo: create.varloParentId,
     attachments: create.attachments,
+    relayed: true,
     idempotencyKey: createKey('board', board.base, board.channel, options.varloChannelId, create.boardMessageId),
   })
 }
