@@ -101,14 +101,21 @@ describe('a run that was handed to someone', () => {
     expect(await speaker()).toBe('Ben')
   })
 
-  it.each(['\x1b[Isay\r', '\x1b[200~say\x1b[201~'])(
-    "doesn't go on as its starter for one who enters %j",
-    async (data) => {
+  it.each([
+    ['\x1b[Isay\r', 'Cleo'],
+    ['\x1b[200~say\x1b[201~', 'Cleo'],
+    // Two more ways to enter a line: in bash, and where the program has asked for keys as escape sequences.
+    ['\x1b[Isay\x0f', 'Cleo'],
+    ['\x1b[I\x1b[13u', 'Cleo'],
+    ['\x1b[<64;1;1M\x1b[M !!\x1bOA\x1b]11;rgb:00/00/00\x1b\\\x1b[?0u\x1b[?997;1n', 'Ben'],
+  ])('speaks after its driver has sent %j as %s, also when that is marked as a reply', async (data, name) => {
+    for (const reply of [undefined, true]) {
       const { cleo, terminalId, speaker } = await handedToCleo()
-      await cleo.mutation(api.terminals.input, { terminalId, data })
-      expect(await speaker()).toBe('Cleo')
-    },
-  )
+      await cleo.mutation(api.terminals.claimReplies, { terminalId, screenId: 'screen' })
+      await cleo.mutation(api.terminals.input, { terminalId, data, reply, screenId: 'screen' })
+      expect(await speaker()).toBe(name)
+    }
+  })
 
   it('speaks at once as someone who asked for it or took it', async () => {
     const { ana, ben, cleo, terminalId, hand, speaker } = await handedToCleo()

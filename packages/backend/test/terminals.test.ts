@@ -242,7 +242,8 @@ it("lists one's own terminals, and tells those that have changed hands", async (
 
 it('sends a suggestion as the driver edited it, and takes none that hides a second command', async () => {
   const { ana, cleo, machine, terminalId } = await openTerminal('suggest')
-  expect(await refusalOf(ana.mutation(api.terminals.suggest, { terminalId, command: 'ls\rrm -r .' }))).toBe('invalid')
+  for (const command of ['ls\rrm -r .', 'ls \u202E. r- mr;'])
+    expect(await refusalOf(ana.mutation(api.terminals.suggest, { terminalId, command }))).toBe('invalid')
   await ana.mutation(api.terminals.suggest, { terminalId, command: ' npm test' })
   const [suggestion] = await cleo.query(api.terminals.suggestions, { terminalId })
   if (!suggestion) throw new Error('A suggestion should wait.')

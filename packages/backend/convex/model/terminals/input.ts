@@ -1,4 +1,5 @@
 import { clampTerminalSize, type TerminalSize } from '@varlo/protocol'
+import { isTerminalReplies } from '@varlo/protocol/terminalReplies'
 import type { Doc, Id } from '../../_generated/dataModel'
 import type { MutationCtx, QueryCtx } from '../../_generated/server'
 import { queueToBridge } from '../bridge/inbox'
@@ -14,8 +15,13 @@ import { isOver, screenOf } from './terminals'
 const MAX_INPUT_BYTES = 256 * 1024
 const MAX_REPLY_LENGTH = 256
 // What a program can make a screen send while someone only looks at it: reports of focus and pointer, the wheel as
-// arrow keys, and answers to its questions. All are escape sequences, but none is a paste or holds a Return.
-const ONLY_LOOKING = /^\x1b(?!\[200~)[[\]OP][^\r\n]*$/
+// arrow keys, and answers to its questions. All are whole escape sequences. Those that stand for other keys, among them
+// a paste and Enter, end in `~` or `u`, or are no arrows.
+const POINTER = '\\[M[^\\x00-\\x1f\\x7f]{3}'
+const ARROW = 'O[A-D]'
+const REPORT = '\\[(?:\\?[\\d;]*u|[0-?]*[ -/]*[@-tv-}])'
+const ANSWER = '[\\]P][^\\x00-\\x1f\\x7f]*\\x1b\\\\'
+const ONLY_LOOKING = new RegExp(`^(?:\\x1b(?:${POINTER}|${ARROW}|${REPORT}|${ANSWER}))+$`)
 
 export async function typeInto(
   ctx: MutationCtx,
@@ -47,6 +53,8 @@ export async function replyTo(
   if (data.length > MAX_REPLY_LENGTH) refuse('invalid', `A reply holds at most ${MAX_REPLY_LENGTH} characters.`)
   const { responderScreenId } = await screenOf(ctx, terminalId)
   if (screenId !== responderScreenId) refuse('conflict', 'Another screen answers this terminal.')
+  // The mark alone would let a driver type without a trace, and in the name of whoever handed them the control.
+  if (!isTerminalReplies(data)) return typeInto(ctx, member, terminal, data)
   await queueToBridge(ctx, machine, { type: 'input', terminalId, from: named(member), data, reply: true })
   await logReply(ctx, { terminalId, by: member._id, data })
 }
