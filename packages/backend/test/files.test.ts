@@ -198,6 +198,8 @@ it('a task links files of its own project, with their size, until they or the pr
   })
   await ana.mutation(api.files.delete, { fileId: sketch })
   expect(await linked()).toEqual(files)
+  const [latest] = await ana.query(api.activity.list, { limit: 1 })
+  expect(latest).toMatchObject({ action: 'file.deleted', target: sketch, actor: { name: 'Ana' } })
   await room.advance(1)
   expect(await room.run((ctx) => ctx.db.query('canvasShapes').collect())).toEqual([])
   await ana.mutation(api.tasks.update, { taskId, projectId: null })

@@ -290,6 +290,24 @@ describe('a login profile', () => {
     expect(await machine.take()).toMatchObject([{ profileId }, { type: 'delete_profile', profileId }])
   })
 
+  it('can be made only while there is room for it in the lists, as a machine can be linked', async () => {
+    const { room, ben, machineId } = await openWorkshop()
+    const { code } = await ben.mutation(api.machines.createPairingCode, { name: 'One more' })
+    const wish = { machineId, name: 'Work', keepForMs: DAY_MS }
+    const { profileId } = await ben.mutation(api.profiles.create, wish)
+    await room.run(async ({ db }) => {
+      const { _id: _machine, _creationTime: _linkedAt, ...machine } = (await db.get(machineId)) ?? expect.fail()
+      const { _id: _profile, _creationTime: _madeAt, ...profile } = (await db.get(profileId)) ?? expect.fail()
+      for (let count = 1; count < 500; count++) {
+        await db.insert('machines', machine)
+        await db.insert('profiles', profile)
+      }
+    })
+    const pairing = room.anonymous.mutation(api.bridge.pair, { code, hostname: 'studio', os: 'linux' })
+    expect(await refusalOf(pairing)).toBe('conflict')
+    expect(await refusalOf(ben.mutation(api.profiles.create, wish))).toBe('conflict')
+  })
+
   it('outlasts its machine until it expires', async () => {
     const { room, ben, machineId } = await openWorkshop()
     await ben.mutation(api.profiles.create, { machineId, name: 'Work', keepForMs: MINUTE_MS })

@@ -90,6 +90,12 @@ it.each([
   expect([normalizeRepo(typed), looksLikeRepo(typed)]).toEqual([kept, isRepo])
 })
 
+it('reads a repository of very many slashes without holding up the room', () => {
+  const startedAt = performance.now()
+  normalizeRepo(`a${'/'.repeat(150_000)}b`)
+  expect(performance.now() - startedAt).toBeLessThan(3_000)
+})
+
 it.each([
   [86_400_000, '1 day'],
   [5_400_000, '90 minutes'],

@@ -10,7 +10,8 @@ export function normalizeRepo(typed: string): string {
     .replace(/^[^@/]+@([^:/]+):/, '$1/')
     .replace(/^[^@/]+@/, '')
     .replace(/\.git$/i, '')
-    .replace(/\/+$/, '')
+    // From the first slash of a row only: tried from each, a long row in the middle takes seconds.
+    .replace(/(?<!\/)\/+$/, '')
     .split('/')
   const [first = '', ...rest] = parts
   const isOwnerAndName = !namesHost && parts.length === 2 && parts.every(Boolean) && !first.includes('.')

@@ -10,6 +10,7 @@ export type Action =
   | 'channel.created'
   | `run.${'started' | 'stopped'}`
   | `machine.${'linked' | 'unlinked'}`
+  | 'file.deleted'
 
 /** The whole team reads these entries: log nothing about a private task, run or conversation. */
 export async function logActivity(ctx: MutationCtx, actor: Doc<'members'>, action: Action, target?: string) {

@@ -5,7 +5,7 @@ import { queueToBridge, withdrawStarts } from '../bridge/inbox'
 import { requireName } from '../call/checks'
 import { refuse } from '../call/refuse'
 import { endWorkOn } from '../machines/endingWork'
-import { addMachine, MAX_MACHINES, requireMachine } from '../machines/machines'
+import { addMachine, MAX_MACHINES, requireMachine, requireRoomForMachine } from '../machines/machines'
 import { getRow } from '../rows'
 import { emptyQueueOf } from '../tasks/queue'
 import { CLOUD_LIMITS } from './bootScript'
@@ -38,6 +38,7 @@ export async function addCloudMachine(ctx: MutationCtx, admin: Doc<'members'>, a
   const name = requireName(args.name, 'Enter a name for this machine.')
   if (!VCPU_CHOICES.includes(args.vcpus)) refuse('invalid', `Pass vcpus as one of ${VCPU_CHOICES.join(', ')}.`)
   if (missingSettings().length > 0) refuse('conflict', "Cloud machines aren't configured yet.")
+  await requireRoomForMachine(ctx, admin.teamId)
   const { _id: machineId } = await addMachine(ctx, admin, { name, os: 'linux' })
   const now = Date.now()
   const cloudId = await ctx.db.insert('cloudMachines', {

@@ -32,6 +32,20 @@ export async function addMachine(ctx: MutationCtx, by: Doc<'members'>, fields: N
   return getRow(ctx, machineId)
 }
 
+/** Those that are linked. */
+export function machinesOf(ctx: QueryCtx, teamId: Id<'teams'>): Promise<Doc<'machines'>[]> {
+  return ctx.db
+    .query('machines')
+    .withIndex('by_team', (q) => q.eq('teamId', teamId).eq('unlinkedAt', undefined))
+    .take(MAX_MACHINES)
+}
+
+/** One more would stand in no list, and outlast its owner's removal. */
+export async function requireRoomForMachine(ctx: QueryCtx, teamId: Id<'teams'>): Promise<void> {
+  if ((await machinesOf(ctx, teamId)).length < MAX_MACHINES) return
+  refuse('conflict', `This team has ${MAX_MACHINES} machines, which is as many as it can have. Unlink one first.`)
+}
+
 export async function requireMachine(
   ctx: QueryCtx,
   caller: Doc<'members'>,

@@ -10,6 +10,7 @@ import { accountableId } from '../members/memberRefs'
 import { getMember, isAdmin } from '../members/members'
 import { getRow } from '../rows'
 import { hashCode, newCode } from '../secrets'
+import { requireRoomForMachine } from './machines'
 
 // Installing a bridge on another computer comes before pairing it.
 const CODE_LIFE_MS = 30 * MINUTE_MS
@@ -61,6 +62,7 @@ export async function usePairingCode(ctx: MutationCtx, code: string) {
 async function requireMayLink(ctx: MutationCtx, maker: Doc<'members'>, { ownerId }: Doc<'pairingCodes'>) {
   if (maker.removedAt !== undefined) refuse('forbidden', 'Whoever made this code has left the team. Make a new one.')
   if (!ownerId && !(await isAdmin(ctx, maker))) refuse('forbidden', ADMINS_ONLY)
+  await requireRoomForMachine(ctx, maker.teamId)
 }
 
 export async function forgetExpiredCodes(ctx: MutationCtx): Promise<void> {

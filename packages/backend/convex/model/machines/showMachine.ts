@@ -7,7 +7,7 @@ import { cloudOf, showCloud } from '../cloudMachines/states'
 import { accountableId, type MemberName, named } from '../members/memberRefs'
 import { getMember } from '../members/members'
 import { goingTerminalsIn, goingTerminalsOn } from '../terminals/terminals'
-import { MAX_MACHINES } from './machines'
+import { machinesOf } from './machines'
 
 export interface Machine extends OwnedMachine<MemberName> {
   machineId: Id<'machines'>
@@ -31,10 +31,7 @@ export interface Machine extends OwnedMachine<MemberName> {
 }
 
 export async function listMachines(ctx: QueryCtx, viewer: Doc<'members'>): Promise<Machine[]> {
-  const machines = await ctx.db
-    .query('machines')
-    .withIndex('by_team', (q) => q.eq('teamId', viewer.teamId).eq('unlinkedAt', undefined))
-    .take(MAX_MACHINES)
+  const machines = await machinesOf(ctx, viewer.teamId)
   const distance = ({ ownerId }: Doc<'machines'>) => (ownerId === accountableId(viewer) ? 0 : ownerId ? 2 : 1)
   machines.sort((a, b) => distance(a) - distance(b) || a.name.localeCompare(b.name))
   const terminals = await goingTerminalsIn(ctx, viewer.teamId)

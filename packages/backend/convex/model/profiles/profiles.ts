@@ -40,6 +40,9 @@ export async function addProfile(
     const owner = await getMember(ctx, machine.ownerId)
     refuse('warning_required', `${owner.name} can read everything in this profile, including your logins.`)
   }
+  const counts = [await profilesOf(ctx, person._id), await profilesOn(ctx, machine._id)].map(({ length }) => length)
+  // One more would stand in no list, and outlast its person's removal.
+  if (Math.max(...counts) >= MAX_PROFILES) refuse('conflict', `There are ${MAX_PROFILES} profiles. Delete one first.`)
   const expiresAt = Date.now() + args.keepForMs
   const place = { teamId: machine.teamId, machineId: machine._id, memberId: person._id }
   const profileId = await ctx.db.insert('profiles', { ...place, name, status: 'creating', expiresAt })
