@@ -1,8 +1,9 @@
+import { setTimeout as sleep } from 'node:timers/promises'
 import { api } from '@varlo/backend/api'
 import { pairMachine, type TestRun } from '@varlo/backend/testing'
 import type { Page } from 'playwright-core'
 import { it } from 'vitest'
-import { openTeam, redrawnDuring } from '../apps/desktop/e2e/support'
+import { openTeam, redrawnDuring, type TeammateInWindow } from '../apps/desktop/e2e/support'
 import { inboxRow, unfoldInbox } from '../apps/desktop/e2e/support/inboxView'
 import { percentile, report } from './figures'
 
@@ -11,6 +12,8 @@ const MANY_ROWS = 500
 const RUNS_PER_MACHINE = 10
 const OPENINGS = 7
 const QUESTIONS = 40
+// Long enough for a question to come and go.
+const PAUSE_MS = 500
 const TICKS = 5
 
 it('the Inbox', async () => {
@@ -38,9 +41,9 @@ it('the Inbox', async () => {
   }
 
   await fillTo(FEW_ROWS)
-  const few = { open: await openings(ana.page, FEW_ROWS), question: await questions(ana.page, runs) }
+  const few = { open: await openings(ana.page, FEW_ROWS), question: await questions(ana, runs) }
   await fillTo(MANY_ROWS)
-  const many = { open: await openings(ana.page, MANY_ROWS), question: await questions(ana.page, runs) }
+  const many = { open: await openings(ana.page, MANY_ROWS), question: await questions(ana, runs) }
   const changed = await changesWhileTicking(ana.page)
   const box = ana.page.locator('.composer-input')
   const redrawn = await redrawnDuring(ana.page, '.inbox-row', () => box.pressSequentially('Ask the harbour'))
@@ -91,27 +94,30 @@ async function openings(page: Page, rowCount: number): Promise<number[]> {
 }
 
 /** From the moment a bridge sends the question until the page holds it. */
-async function questions(page: Page, runs: TestRun[]): Promise<number[]> {
-  const samples: number[] = []
-  for (let round = 0; round < QUESTIONS; round++) {
-    const run = runs[round % runs.length]
-    const seen = await page.evaluateHandle(() => ({
-      at: new Promise<number>((resolve) => {
-        const observer = new MutationObserver(() => {
-          if (!document.querySelector('.inbox-row[data-needs]')) return
-          observer.disconnect()
-          resolve(Date.now())
-        })
-        observer.observe(document.body, { childList: true, subtree: true })
-      }),
-    }))
-    const start = Date.now()
-    await run?.report('waiting', { kind: 'question', text: `Which build, the ${round}th time?` })
-    samples.push((await seen.evaluate(({ at }) => at)) - start)
-    await run?.report('working')
-    await page.locator('.inbox-row[data-needs]').waitFor({ state: 'detached' })
-  }
-  return samples
+async function questions({ app }: TeammateInWindow, runs: TestRun[]): Promise<number[]> {
+  const askedAt: number[] = []
+  await app.page.evaluate(() => {
+    const seenAt: number[] = []
+    let isThere = false
+    new MutationObserver(() => {
+      const wasThere = isThere
+      isThere = document.querySelector('.inbox-row[data-needs]') !== null
+      if (isThere && !wasThere) seenAt.push(Date.now())
+    }).observe(document.body, { childList: true, subtree: true })
+    Object.assign(globalThis, { seenAt })
+  })
+  await app.withoutDriver(async () => {
+    for (let round = 0; round < QUESTIONS; round++) {
+      const run = runs[round % runs.length]
+      askedAt.push(Date.now())
+      await run?.report('waiting', { kind: 'question', text: `Which build, the ${round}th time?` })
+      await sleep(PAUSE_MS)
+      await run?.report('working')
+      await sleep(PAUSE_MS)
+    }
+  })
+  const seenAt: number[] = await app.page.evaluate(() => Reflect.get(globalThis, 'seenAt'))
+  return askedAt.map((time, round) => (seenAt[round] ?? Infinity) - time)
 }
 
 /** The characters move by themselves, so what happens inside them doesn't count. */

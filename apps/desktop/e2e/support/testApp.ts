@@ -50,6 +50,12 @@ export class TestApp {
     if (!wasMarked && logged > 0) await this.page.reload()
   }
 
+  /** For figures: the test's driver copies every message between room and window, which can take longer than drawing it. */
+  async withoutDriver(work: () => Promise<void>): Promise<void> {
+    await this.page.context().browser()?.close()
+    await work().finally(() => this.attach())
+  }
+
   /** Starts the program on this app's data; while the app runs, that is a second launch. */
   launch(args: string[] = []): StartedProgram {
     return this.computer.runMain(join(this.build, 'main'), args)
@@ -72,6 +78,11 @@ export class TestApp {
     const file = resolve(REPOSITORY, path)
     mkdirSync(dirname(file), { recursive: true })
     await this.page.screenshot({ path: file, animations: 'disabled' })
+  }
+
+  private async attach(): Promise<void> {
+    this.attached = await attachToWindow(this.computer)
+    this.attached.on('pageerror', (error) => this.pageErrors.push(error))
   }
 
   log(file = 'varlo-zozu.log'): string {

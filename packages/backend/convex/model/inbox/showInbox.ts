@@ -98,7 +98,7 @@ async function rowOfTask(ctx: QueryCtx, viewer: Viewer, task: Doc<'tasks'>): Pro
   const runs = await showRuns(viewer, await runsOfTask(ctx, taskId))
   const owner = await viewer.memberRef(task.ownerId)
   const facts = { taskId, title, projectId, state, changedAt, unfiled: false, private: false }
-  return { ...facts, owner, waitingOn: waitingOn(runs, owner), runs }
+  return { owner, waitingOn: waitingOn(runs, owner), runs, ...facts }
 }
 
 async function rowOfRun(viewer: Viewer, row: Doc<'runs'>): Promise<InboxRow | undefined> {
@@ -109,7 +109,7 @@ async function rowOfRun(viewer: Viewer, row: Doc<'runs'>): Promise<InboxRow | un
   const owner = driver.addedBy ? await viewer.memberRef(driver.addedBy.memberId) : driver
   const { runId, state, stateChangedAt: changedAt } = run
   const facts = { runId, title: loneRunTitle(run), state, changedAt, unfiled: true, private: run.private === true }
-  return { ...facts, owner, waitingOn: waitingOn([run], owner), runs: [run] }
+  return { owner, waitingOn: waitingOn([run], owner), runs: [run], ...facts }
 }
 
 /** A queued task has no start yet: it counts from when it was queued. */

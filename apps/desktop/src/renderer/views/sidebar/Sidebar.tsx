@@ -18,6 +18,7 @@ import { Projects } from './Projects'
 import { Roster } from './Roster'
 import { SidebarFooter } from './SidebarFooter'
 import { type TeamChoice, TeamSwitcher } from './TeamSwitcher'
+import { useNeedsYou } from './useNeedsYou'
 import './sidebar.css'
 
 /** It stands outside every boundary, so all that it reads is soft. */
@@ -26,13 +27,11 @@ export function Sidebar(teamChoice: TeamChoice) {
   const nav = useNav()
   const { route } = usePlace()
   const { setDialog } = useShellDialogs()
-  const inbox = useSoftZozuQuery(api.inbox.get, {})
-  const needsYou = inbox ? inbox.needsYou.length + inbox.proposals.length : 0
 
   return (
     <aside className="sidebar" aria-label="Sidebar">
       <div className="sidebar-top">
-        <TeamSwitcher {...teamChoice} isNeeded={needsYou > 0} />
+        <TeamSwitcher {...teamChoice} />
         <span className="grow" />
         <IconButton
           icon="search"
@@ -42,7 +41,7 @@ export function Sidebar(teamChoice: TeamChoice) {
         />
         <IconButton icon="plus" label="New task" onClick={() => setDialog({ name: 'newTask' })} />
       </div>
-      <Places needsYou={needsYou} />
+      <Places />
       <SidebarCall onOpenChannel={(channelId) => nav.go({ name: 'channel', channelId })} />
       <UpdateReady placement="sidebar" />
       <SidebarFooter name={me.name} inSettings={route.name === 'settings'} onSettings={() => nav.go(SETTINGS_ROUTE)} />
@@ -50,7 +49,7 @@ export function Sidebar(teamChoice: TeamChoice) {
   )
 }
 
-function Places({ needsYou }: { needsYou: number }) {
+function Places() {
   const nav = useNav()
   const { view } = usePlace()
   const unfiled = useSoftZozuQuery(api.runs.unfiledCount, {}) ?? 0
@@ -62,7 +61,7 @@ function Places({ needsYou }: { needsYou: number }) {
 
   return (
     <nav className="sidebar-list" aria-label="Places" ref={list}>
-      <PlaceRow to={INBOX_ROUTE} icon="inbox" end={needsYou > 0 && <NeedsYouDot count={needsYou} />}>
+      <PlaceRow to={INBOX_ROUTE} icon="inbox" end={<NeedsYouDot />}>
         Inbox
       </PlaceRow>
       {unfiled > 0 && (
@@ -89,8 +88,10 @@ function Places({ needsYou }: { needsYou: number }) {
   )
 }
 
-function NeedsYouDot({ count }: { count: number }) {
+function NeedsYouDot() {
+  const count = useNeedsYou()
   const label = `${count} need you`
+  if (count === 0) return null
   return (
     <Tip label={label}>
       <span className="sidebar-dot" role="img" aria-label={label}>

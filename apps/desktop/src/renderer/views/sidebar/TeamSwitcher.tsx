@@ -4,6 +4,7 @@ import { Menu, MenuChoice, MenuGroup, MenuItem, MenuSeparator } from '../../comp
 import { Tip } from '../../components/Tip'
 import type { Team, TeamId } from '../../lib/room/records'
 import { useSession } from '../../lib/session'
+import { useNeedsYou } from './useNeedsYou'
 
 export interface TeamChoice {
   teams: Team[]
@@ -13,13 +14,13 @@ export interface TeamChoice {
   onSwitch: () => void
 }
 
-export function TeamSwitcher({ teams, onPick, onSwitch, isNeeded }: TeamChoice & { isNeeded: boolean }) {
+export function TeamSwitcher({ teams, onPick, onSwitch }: TeamChoice) {
   const { team } = useSession()
   const trigger = (
     <Tip label="Switch team">
       <button type="button" className="sidebar-team">
         <span aria-hidden>
-          <VellMascot size={22} state={isNeeded ? 'waiting' : 'idle'} />
+          <TeamMascot />
         </span>
         <span className="cut">{team.name}</span>
         <Icon name="chevron-down" size={12} className="hush" />
@@ -39,4 +40,8 @@ export function TeamSwitcher({ teams, onPick, onSwitch, isNeeded }: TeamChoice &
       <MenuItem onClick={onSwitch}>Create or join a team</MenuItem>
     </Menu>
   )
+}
+
+function TeamMascot() {
+  return <VellMascot size={22} state={useNeedsYou() > 0 ? 'waiting' : 'idle'} />
 }
