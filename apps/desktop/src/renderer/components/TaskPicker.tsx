@@ -114,7 +114,9 @@ function TaskEntries({ task, onPick }: { task: ListedTask; onPick: (picked: Ment
   return (
     <>
       <MenuItem icon="board" onClick={() => onPick({ kind: 'task', id: task.taskId, label: task.title })}>
-        {task.title}
+        <span className="cut" title={task.title}>
+          {task.title}
+        </span>
       </MenuItem>
       {task.runs?.map((run) => {
         const label = `${runLabel(run)} run`

@@ -20,6 +20,7 @@ import { AgentFields, type AgentWayStart, useAgentWay, WayField } from './startR
 import {
   type Choices,
   firstChoices,
+  isMissing,
   type RunAgain,
   startArguments,
   takesPrompt,
@@ -65,6 +66,10 @@ export function StartRunDialog({ taskId, projectId, from, onClose, ...agentStart
   const starting = { me, isThread }
   const reason = startReason(machines, starting)
   const limited = { choices, machine, onChange: change }
+  const missing =
+    isMissing(choices.harness, machine) &&
+    `The bridge on ${machine?.name} didn't find ${harnessLabel(choices.harness)} there.`
+  const addAgents = !from && way.agents?.length === 0 && 'Add agents or shared desktops in Settings.'
 
   async function start() {
     const started = machine && (await startRun({ taskId, ...startArguments(choices, machine, repo) }))
@@ -126,7 +131,7 @@ export function StartRunDialog({ taskId, projectId, from, onClose, ...agentStart
     from ? 'Run again' : 'Start a run',
     footer,
     <>
-      <Field label="Harness" help={!from && way.agents?.length === 0 && 'Add agents or shared desktops in Settings.'}>
+      <Field label="Harness" help={[missing, addAgents].filter(Boolean).join(' ')}>
         <Choice value={choices.harness} options={HARNESS_OPTIONS} onChange={(harness) => change({ harness })} />
       </Field>
       <WhereItRuns {...limited} offersVud={machines?.some(({ vud }) => vud?.available) === true} />

@@ -4,6 +4,7 @@ import {
   type HarnessId,
   isHarness,
   profileRefusal,
+  STARTABLE_HARNESSES,
   takesFirstPrompt,
   terminalModes,
   threadRefusal,
@@ -49,29 +50,50 @@ export function firstChoices(from: RunAgain | undefined): Choices {
   }
 }
 
+/** What a bridge calls the harnesses that it looks for on its machine. The others it doesn't know. */
+const TOOLS: Partial<Record<HarnessId, string>> = {
+  'claude-code': 'claude',
+  codex: 'codex',
+  'hermes-agent': 'hermes-agent',
+}
+
+/** Whether the machine's bridge looked for the harness in vain. */
+export function isMissing(harness: HarnessId, machine: Machine | undefined): boolean {
+  const tool = TOOLS[harness]
+  return Boolean(tool && machine?.online && !machine.tools.includes(tool))
+}
+
 /** Brings the choices within what the machines and the harness allow now. The same object when they already are. */
 export function withinLimits(choices: Choices, machines: readonly Machine[], me: string): Choices {
-  const { harness, mode, access } = choices
+  const { mode, access } = choices
   const isMine = (machine: Machine) => mineOn(machine, me)
-  const isThread = choices.via === 'thread' && !threadRefusal(harness)
+  const isThread = choices.via === 'thread' && !threadRefusal(choices.harness)
   const chosen = machines.find(({ machineId }) => machineId === choices.machineId)
   const machine =
     chosen && !machineBlock(chosen, isMine(chosen), isThread) ? chosen : defaultMachine(machines, isMine, isThread)
+  const harness = choices.machineId ? choices.harness : firstHarness(choices.harness, machine)
   const blocks = { terminal: undefined, thread: threadRefusal(harness), vud: vudBlock(machine) }
   const via = blocks[choices.via] ? 'terminal' : choices.via
   const isModeBlocked = modeBlock(mode, { cap: machine?.mostPermissiveMode, modes: modesFor({ harness, via }) })
   const allowed: Choices = {
     ...choices,
+    harness,
     via,
     machineId: machine?.machineId,
     profileId: machine && machine === chosen && !profileRefusal(harness) ? choices.profileId : undefined,
     access: machine ? minAccess(access, machine.mostOpenAccess) : access,
     mode: isModeBlocked ? 'approval-required' : mode,
   }
-  const isSame = (['via', 'machineId', 'profileId', 'access', 'mode'] as const).every(
+  const isSame = (['harness', 'via', 'machineId', 'profileId', 'access', 'mode'] as const).every(
     (key) => allowed[key] === choices[key],
   )
   return isSame ? choices : allowed
+}
+
+/** On the first machine that is offered: the one asked for, unless only others were found there. */
+function firstHarness(wanted: HarnessId, machine: Machine | undefined): HarnessId {
+  if (!isMissing(wanted, machine)) return wanted
+  return STARTABLE_HARNESSES.find((harness) => TOOLS[harness] && !isMissing(harness, machine)) ?? wanted
 }
 
 export function modesFor({ harness, via }: Pick<Choices, 'harness' | 'via'>): readonly RuntimeMode[] {

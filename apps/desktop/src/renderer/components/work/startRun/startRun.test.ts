@@ -64,6 +64,15 @@ describe('the choices', () => {
     expect(withinLimits({ ...CHOSEN, ...change }, machines, ME)).toEqual({ ...CHOSEN, ...change, ...expected })
   })
 
+  it.each([
+    ['codex', ['tmux', 'codex'], undefined],
+    ['claude-code', ['codex', 'claude'], undefined],
+    ['claude-code', ['tmux'], undefined],
+    ['claude-code', ['codex'], STUDIO.machineId],
+  ])('begin with %s where the bridge found %j and the machine was %s', (harness, tools, machineId) => {
+    expect(withinLimits({ ...CHOSEN, machineId }, [{ ...STUDIO, tools }], ME)).toMatchObject({ harness })
+  })
+
   it('send the profile and a trimmed repository, and neither a blank one nor the default mode', () => {
     expect(startArguments(CHOSEN, STUDIO, ' a/b ')).toMatchObject({
       repo: 'a/b',
