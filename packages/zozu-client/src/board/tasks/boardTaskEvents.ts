@@ -68,9 +68,14 @@ async function mirrorText(tasks: TaskRun, mapping: Mapping, event: BoardEvent): 
   const key = `${mapping.boardTaskId}|${text}`
   const title = extractTaskTitle(text, mapping.boardTaskId)
   if (mayBeSameActor(run.memory.bridgeBoardActor, actorOfChange(event)) && memory.consumePendingSelfTaskEdit(key)) {
-    if (!memory.ambiguousSelfTaskEdits.delete(key) || mapping.textKey === text) return
-    Object.assign(mapping, { title, textKey: text })
-    return tasks.emit('zozu_to_board', 'edited', mapping)
+    const isNews = memory.ambiguousSelfTaskEdits.delete(key)
+    if (mapping.textKey === text) return
+    if (isNews) {
+      Object.assign(mapping, { title, textKey: text })
+      return tasks.emit('zozu_to_board', 'edited', mapping)
+    }
+    if (memory.awaitsSelfTaskEdit(mapping.boardTaskId)) return
+    // An edit on the board crossed this one and went into the room, but on the board this one came last.
   }
   const task = await run.room.task(mapping.varloTaskId)
   const link = tasks.linkTo(mapping.boardTaskId)

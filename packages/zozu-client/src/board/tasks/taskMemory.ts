@@ -93,6 +93,10 @@ export class TaskMemory {
     return count > 0
   }
 
+  awaitsSelfTaskEdit(boardTaskId: string): boolean {
+    return [...this.pendingSelfTaskEdits.keys()].some((key) => key.startsWith(`${boardTaskId}|`))
+  }
+
   recordSelfClaimEpoch(boardTaskId: string, epoch: number): void {
     this.selfClaimEpochs.set(boardTaskId, (this.selfClaimEpochs.get(boardTaskId) ?? new Set<number>()).add(epoch))
     dropOldest(this.selfClaimEpochs)
