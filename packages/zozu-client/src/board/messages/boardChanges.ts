@@ -19,9 +19,12 @@ export async function mirrorBoardEdit(run: Run, event: BoardEvent): Promise<void
   const text = editedText(event)
   if (!record || text === undefined) return
   const key = `${record.boardMessageId}|${text}`
-  if (selfEdits.expects(key) && mayBeSameActor(bridgeBoardActor, actorOfChange(event))) {
-    if (selfEdits.consume(key)) noteOwnEdit(run, record, text)
-  } else if (text !== record.lastBoardText) await run.inFlightBoardToZozu.hold(() => editInRoom(run, record, text))
+  const isOwn = selfEdits.expects(key) && mayBeSameActor(bridgeBoardActor, actorOfChange(event))
+  if (isOwn && selfEdits.consume(key)) return noteOwnEdit(run, record, text)
+  if (text === record.lastBoardText || (isOwn && selfEdits.expectsAnyFor(record.boardMessageId))) return
+  // An own edit gets here when one on the board crossed it: that went into the room, but on the board the own came last.
+  const body = isOwn ? ownBody(record, text) : formatBoardToZozuBody(run.options, record.author, text)
+  await run.inFlightBoardToZozu.hold(() => editInRoom(run, record, text, body))
 }
 
 export async function mirrorBoardDeletion(run: Run, event: BoardEvent): Promise<void> {
@@ -59,13 +62,17 @@ export async function changeInRoom(
 
 function noteOwnEdit(run: Run, record: MessageRecord, text: string): void {
   record.lastBoardText = text
-  record.lastZozuBody = text.slice(formatZozuToBoardText(record.author, '').length)
+  record.lastZozuBody = ownBody(record, text)
   run.following?.lookAgain(record)
 }
 
-async function editInRoom(run: Run, record: MessageRecord, text: string): Promise<void> {
+/** The room's text in what the bridge wrote on the board. */
+function ownBody({ author }: MessageRecord, text: string): string {
+  return text.slice(formatZozuToBoardText(author, '').length)
+}
+
+async function editInRoom(run: Run, record: MessageRecord, text: string, body: string): Promise<void> {
   const messageId = record.varloMessageId
-  const body = formatBoardToZozuBody(run.options, record.author, text)
   // A post that the file still has as pending is found again by its first body.
   await run.stateWriter.flush()
   const isDone = await changeInRoom(run, 'messages.edit', { messageId, body })

@@ -180,6 +180,20 @@ describe('a message', () => {
     expect(errors).toEqual([])
   })
 
+  it('that is edited on both sides at once ends up the same on both', async () => {
+    const { ben, board, channelId, startBridge, crossEdits, roomBodies, boardTexts } = await openBothSides()
+    await startBridge()
+    const messageId = await ben.mutation(api.messages.post, { channelId, body: 'one' })
+    await soon(boardTexts).toHaveLength(1)
+    await crossEdits('1', 'theirs', async () => {
+      await ben.mutation(api.messages.edit, { messageId, body: 'ours' })
+      await soon(boardTexts).toEqual([fromRoom('ours', 'Ben')])
+    })
+    board.posts.post('Noor', { text: 'last' })
+    await soon(roomBodies).toEqual(['ours', fromBoard('last')])
+    expect(boardTexts()).toEqual([fromRoom('ours', 'Ben'), 'last'])
+  })
+
   it('is followed, with its thread, after it has scrolled out of the newest fifty', async () => {
     const { ana, board, say, startBridge, roomMessages, boardTexts } = await openBothSides()
     await (await startBridge()).stop()

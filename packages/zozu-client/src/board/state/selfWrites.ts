@@ -31,6 +31,10 @@ export class SelfWrites {
     return this.counts.has(key)
   }
 
+  expectsAnyFor(boardMessageId: string): boolean {
+    return [...this.counts.keys()].some((key) => key.startsWith(`${boardMessageId}|`))
+  }
+
   /** Takes one echo, and answers whether it is news: that of the request without an answer, which was the last. */
   consume(key: string): boolean {
     this.#add(key, -1)

@@ -113,27 +113,14 @@ describe('a room task', () => {
   })
 
   it('that is edited on both sides at once ends up the same on both', async () => {
-    const { ana, board, startBridge, roomTasks, boardTexts, roomBodies } = await openWithTasks()
-    let isHeard: Promise<void> | undefined
-    await startBridge({
-      syncTasks: true,
-      async boardFetch(address, request) {
-        const response = await fetch(address, request)
-        if (String(address).includes('/events')) await isHeard
-        return response
-      },
-    })
+    const { ana, board, start, crossEdits, roomTasks, boardTexts, roomBodies } = await openWithTasks()
+    await start()
     const taskId = await ana.mutation(api.tasks.create, { title: 'Hull' })
     await soon(boardTexts).toEqual(['Hull'])
-    let hear = () => {}
-    isHeard = new Promise((resolve) => {
-      hear = resolve
+    await crossEdits('1', 'Keel', async () => {
+      await ana.mutation(api.tasks.update, { taskId, title: 'Mast' })
+      await soon(boardTexts).toEqual(['Mast'])
     })
-    const post = Object.assign(board.posts.get('1'), { text: 'Keel' })
-    board.posts.log('message.edited', 'Noor', post, { text: 'Keel' })
-    await ana.mutation(api.tasks.update, { taskId, title: 'Mast' })
-    await soon(boardTexts).toEqual(['Mast'])
-    hear()
     board.posts.post('Noor', { text: 'last' })
     await soon(roomBodies).toHaveLength(1)
     expect(await roomTasks()).toMatchObject([{ title: 'Mast' }])

@@ -23,6 +23,7 @@ export async function openBothSides() {
   const stateFile = join(env.HOME, 'state', 'board.json')
   const pair = ['--board-url', `${board.url}/`, '--board-channel', 'dev', '--channel', channelId]
   const command = ['bridge-board', ...pair, '--board-token', BOARD_TOKEN, '--state-file', stateFile]
+  let unheard: Promise<void> | undefined
   onTestFinished(() => client.close())
 
   /** Runs the bridge in the test's process, and answers once it is ready. */
@@ -36,6 +37,11 @@ export async function openBothSides() {
     const ended = bridgeBoardAndZozu(client, {
       ...{ boardUrl: board.url, boardChannel: 'dev', boardToken: BOARD_TOKEN, varloChannelId: channelId, stateFile },
       ...{ signal: life.signal, onReady, onError: (error) => errors.push(messageOf(error)) },
+      async boardFetch(address, request) {
+        const response = await fetch(address, request)
+        if (String(address).includes('/events')) await unheard
+        return response
+      },
       ...options,
     })
     async function stop() {
@@ -45,6 +51,18 @@ export async function openBothSides() {
     onTestFinished(() => stop().catch(() => {}))
     await Promise.race([ready, ended])
     return { errors, stop }
+  }
+
+  /** Someone edits on the board, which the bridge hears only after `meanwhile`. */
+  async function crossEdits(id: string, text: string, meanwhile: () => Promise<void>) {
+    const post = Object.assign(board.posts.get(id), { text })
+    let hear = () => {}
+    unheard = new Promise((resolve) => {
+      hear = resolve
+    })
+    board.posts.log('message.edited', 'Noor', post, { text })
+    await meanwhile()
+    hear()
   }
 
   /** Runs the built program. `lines` and `errors` grow while it prints. */
@@ -80,7 +98,19 @@ export async function openBothSides() {
 
   return {
     ...room,
-    ...{ board, channelId, env, client, anasClient, stateFile, command, startBridge, spawnBridge, roomMessages },
+    ...{
+      board,
+      channelId,
+      env,
+      client,
+      anasClient,
+      stateFile,
+      command,
+      startBridge,
+      crossEdits,
+      spawnBridge,
+      roomMessages,
+    },
     say: (body: string, more: Partial<Post> = {}) => ana.mutation(api.messages.post, { channelId, body, ...more }),
     roomBodies: async () => (await roomMessages()).map((message) => message.body),
     boardTexts: () => board.posts.list().map((post) => post.text),
@@ -95,6 +125,6 @@ export function fromBoard(text: string, author = 'Noor'): string {
   return `**${author}** (via Vercel Board #dev): ${text}`
 }
 
-export function fromRoom(body: string): string {
-  return `**Ana** (via Varlo Roda): ${body}`
+export function fromRoom(body: string, author = 'Ana'): string {
+  return `**${author}** (via Varlo Roda): ${body}`
 }
