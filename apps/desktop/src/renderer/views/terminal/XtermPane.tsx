@@ -26,9 +26,11 @@ interface XtermPaneProps {
 export function XtermPane({ terminalId, responderScreenId, size, isSizedElsewhere, ...keyboard }: XtermPaneProps) {
   const { keyboardOn } = keyboard
   const [box, setBox] = useState<HTMLElement | null>(null)
-  const { cols, rows } = (keyboardOn && !isSizedElsewhere ? undefined : size) ?? {}
+  const screen = useScreen(size ? box : null, terminalId, size)
+  // The driver may have it open in several windows, and the program has one size.
+  const setsSize = keyboardOn && !isSizedElsewhere && screen?.screenId === responderScreenId
+  const { cols, rows } = (setsSize ? undefined : size) ?? {}
   const fixedSize = useMemo(() => (cols && rows ? { cols, rows } : undefined), [cols, rows])
-  const screen = useScreen(size ? box : null, terminalId, fixedSize)
   // Before the emulator parses what the program drew at its new size.
   useLayoutEffect(() => screen?.setFixedSize(fixedSize), [screen, fixedSize])
   useEffect(() => screen?.setResponder(responderScreenId), [screen, responderScreenId])
@@ -47,13 +49,13 @@ export function XtermPane({ terminalId, responderScreenId, size, isSizedElsewher
   )
 }
 
-function useScreen(box: HTMLElement | null, terminalId: Id<'terminals'>, fixedSize: TerminalSize | undefined) {
+function useScreen(box: HTMLElement | null, terminalId: Id<'terminals'>, size: TerminalSize | undefined) {
   const client = useConvex()
   const { teamId } = useSession()
   const { show } = useToast()
   const [screen, setScreen] = useState<TerminalScreen>()
   const [failure, setFailure] = useState<{ error: unknown }>()
-  const readFixedSize = useEffectEvent(() => fixedSize)
+  const readSize = useEffectEvent(() => size)
 
   useEffect(() => {
     if (!box) return
@@ -63,7 +65,7 @@ function useScreen(box: HTMLElement | null, terminalId: Id<'terminals'>, fixedSi
     const open = () => {
       if (isClosed) return
       const link = linkToTerminal(client, { teamId, terminalId }, fail)
-      opened = new TerminalScreen(box, link, readFixedSize(), (error) => show(errorMessage(error)))
+      opened = new TerminalScreen(box, link, readSize(), (error) => show(errorMessage(error)))
       setScreen(opened)
     }
     screenFontReady().then(open).catch(fail)

@@ -1,6 +1,7 @@
 import { api } from '@varlo/backend/api'
 import type { Id } from '@varlo/backend/dataModel'
 import type { TerminalSize } from '@varlo/protocol'
+import type { OptimisticLocalStore } from 'convex/browser'
 import type { ConvexReactClient } from 'convex/react'
 import type { TeamId, TerminalOutputPage } from '../../../lib/room/records'
 import type { InputItem } from '../../../lib/work/terminalInput'
@@ -16,9 +17,11 @@ export interface TerminalLink {
   watchOutput(afterSeq: number, onPage: (page: TerminalOutputPage) => void): () => void
 }
 
+type TerminalArgs = { teamId: TeamId; terminalId: Id<'terminals'> }
+
 export function linkToTerminal(
   client: ConvexReactClient,
-  terminal: { teamId: TeamId; terminalId: Id<'terminals'> },
+  terminal: TerminalArgs,
   onOutputFailed: (error: unknown) => void,
 ): TerminalLink {
   const screenId = crypto.randomUUID()
@@ -26,7 +29,12 @@ export function linkToTerminal(
     screenId,
     send: ({ data, reply }) =>
       client.mutation(api.terminals.input, { ...terminal, data, ...(reply && { reply, screenId }) }),
-    claimReplies: () => client.mutation(api.terminals.claimReplies, { ...terminal, screenId }),
+    claimReplies: () =>
+      client.mutation(
+        api.terminals.claimReplies,
+        { ...terminal, screenId },
+        { optimisticUpdate: (store) => nameResponder(store, terminal, screenId) },
+      ),
     resize: (size) => client.mutation(api.terminals.resize, { ...terminal, ...size }),
     watchOutput(afterSeq, onPage) {
       const watch = client.watchQuery(api.terminals.output, { ...terminal, afterSeq })
@@ -48,4 +56,10 @@ export function linkToTerminal(
       }
     },
   }
+}
+
+/** At once, so that a screen which is about to fit its box isn't first drawn at the program's last size. */
+function nameResponder(store: OptimisticLocalStore, terminal: TerminalArgs, responderScreenId: string): void {
+  const shown = store.getQuery(api.terminals.get, terminal)
+  if (shown) store.setQuery(api.terminals.get, terminal, { ...shown, responderScreenId })
 }

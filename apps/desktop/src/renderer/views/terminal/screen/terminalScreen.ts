@@ -33,7 +33,7 @@ export class TerminalScreen {
     onTypingFailed: (error: unknown) => void,
   ) {
     const { emulator } = this
-    this.size = new SizeSender(() => (this.isKeyboardOn ? this.boxSize : undefined), link.resize)
+    this.size = new SizeSender(() => (this.isKeyboardOn && this.isAnswering ? this.boxSize : undefined), link.resize)
     this.scroll = new BoxScroll(box, emulator, this.life.signal)
     // A lost claim is made again at the next focus.
     this.claims = new ScreenClaims(() => link.claimReplies().catch(() => {}))
@@ -44,6 +44,10 @@ export class TerminalScreen {
     this.keepPlaced(box)
     this.listenToEmulator()
     this.showOutput(box)
+  }
+
+  get screenId(): string {
+    return this.link.screenId
   }
 
   setKeyboard(isOn: boolean): void {
@@ -60,8 +64,10 @@ export class TerminalScreen {
 
   setResponder(screenId: string | undefined): void {
     const wasAnswering = this.isAnswering
-    this.isAnswering = screenId === this.link.screenId
+    this.isAnswering = screenId === this.screenId
+    if (!this.isAnswering) this.size.forget()
     if (wasAnswering || !this.isAnswering) return
+    this.size.now()
     const focused = document.hasFocus() && document.activeElement === this.emulator.textarea
     this.input.claimed({ focusReporting: this.emulator.modes.sendFocusMode, focused })
     void this.sendInput()
