@@ -23,7 +23,7 @@ import { forgetSomeHistory } from './model/terminals/forgetting'
 import { replyTo, resizeTerminal, typeInto } from './model/terminals/input'
 import { inputLogPage, judgeTyped } from './model/terminals/inputLog'
 import { outputPage, PAGE_CHUNKS, statusOf } from './model/terminals/output'
-import { readEnd, readFrom } from './model/terminals/plainText'
+import { readFrom, readShown } from './model/terminals/plainText'
 import { drivenTerminals, listTerminals, showTerminal } from './model/terminals/showTerminal'
 import { requireCommand, requireDriversSuggestion, suggestCommand } from './model/terminals/suggestions'
 import { requireTerminalSurface } from './model/terminals/surface'
@@ -99,7 +99,7 @@ export const read = teamQuery({
     }
     const most = Math.min(maxChars, MAX_READ_CHARS)
     const plain = await (afterSeq === undefined
-      ? readEnd(ctx, terminalId, most)
+      ? readShown(ctx, terminalId, most)
       : readFrom(ctx, terminalId, { cursor: afterSeq, cursorOffset: afterOffset || undefined }, most))
     return { ...plain, ...(await statusOf(ctx, terminal)) }
   },

@@ -98,6 +98,14 @@ describe('output', () => {
       expect([text, position]).toEqual([whole, { afterSeq: 2, afterOffset: 18 }])
     }
   })
+
+  it('reads as its screen while a full-screen program is on', async () => {
+    const { ana, run, terminalId } = await openTerminal()
+    await run.print(`$ agent\r\n\x1b[?1049h\x1b[H\x1b[1BReady\r\x1b[2B› ${'.'.repeat(100)}`)
+    for (const key of 'hi') await run.print(`\x1b[H\r\x1b[3B› ${key}\x1b[K\x1b[4;4H`)
+    const { text } = await ana.query(api.terminals.read, { terminalId, maxChars: 11 })
+    expect(text).toBe('\nReady\n\n› i')
+  })
 })
 
 describe('input', () => {

@@ -1,8 +1,10 @@
-import { wellFormed } from '@varlo/protocol'
+import { FIRST_TERMINAL_SIZE, wellFormed } from '@varlo/protocol'
+import { endsInFullScreen, screenText } from '@varlo/protocol/screenText'
 import { TerminalText } from '@varlo/protocol/terminalText'
 import type { Doc, Id } from '../../_generated/dataModel'
 import type { QueryCtx } from '../../_generated/server'
 import { chunksAfter, PAGE_CHUNKS } from './output'
+import { screenOf } from './terminals'
 
 // A program that redraws one line prints much and says little: these bound what one read goes through.
 const MOST_CHUNKS = 4_000
@@ -44,13 +46,23 @@ export async function readFrom(
   return { text: wellFormed(converter.text({ partial: true })), ...(positionBefore(read, unread) ?? from) }
 }
 
+/** Of a full-screen program, what its screen shows. */
+export async function readShown(ctx: QueryCtx, terminalId: Id<'terminals'>, maxChars: number): Promise<PlainText> {
+  const { raw, ...end } = await readEnd(ctx, terminalId, maxChars)
+  if (!endsInFullScreen(raw)) return end
+  const { size = FIRST_TERMINAL_SIZE } = await screenOf(ctx, terminalId)
+  // It only draws what changes, so a row may be as old as the program.
+  const all = await readEnd(ctx, terminalId, MOST_RAW_CHARS / RAW_CHARS_PER_TEXT_CHAR)
+  return { ...end, text: wellFormed(screenText(all.raw, size).slice(-maxChars)) }
+}
+
 export async function readEnd(
   ctx: QueryCtx,
   terminalId: Id<'terminals'>,
   maxChars: number,
   mostChunks = MOST_CHUNKS,
   lastSeq = Number.MAX_SAFE_INTEGER - 1,
-): Promise<PlainText> {
+): Promise<PlainText & { raw: string }> {
   const wanted = maxChars * RAW_CHARS_PER_TEXT_CHAR
   const read: Chunk[] = []
   let rawChars = 0
@@ -60,11 +72,14 @@ export async function readEnd(
     if (rawChars >= wanted || read.length >= mostChunks) break
   }
   read.reverse()
-  const raw = read.map((chunk) => chunk.data).join('')
+  const raw = read
+    .map((chunk) => chunk.data)
+    .join('')
+    .slice(-wanted)
   const converter = new TerminalText()
-  converter.push(raw.slice(-wanted))
+  converter.push(raw)
   const text = wellFormed(converter.text({ partial: true }).slice(-maxChars))
-  return { text, ...(positionBefore(read, converter.pendingLength) ?? { cursor: 0 }) }
+  return { raw, text, ...(positionBefore(read, converter.pendingLength) ?? { cursor: 0 }) }
 }
 
 /** Every typed key comes through here. An open-ended read would fetch megabytes ahead where one chunk is enough. */
