@@ -81,9 +81,7 @@ function WhoAndWhat({ entry }: { entry: RosterEntry }) {
         <b className="cut">{rosterName(entry)}</b>
         {line && (
           <span className="roster-line cut">
-            <span data-state={entry.state}>{line.word}</span>
-            {line.detail && (line.word.endsWith(':') ? ' ' : ' · ')}
-            {line.detail}
+            <span data-state={entry.state}>{line.word}</span> {line.detail}
           </span>
         )}
       </span>
