@@ -106,6 +106,23 @@ describe('a message', () => {
     expect(await ana.query(api.messages.addressed, {})).toEqual([])
   })
 
+  it("from the board isn't taken by an agent as the bridge member's answer", async () => {
+    const { ana, host, board, channelId, startBridge, roomBodies, boardTexts } = await openBothSides()
+    await startBridge()
+    const agentId = await ana.mutation(api.agents.add, { name: 'Lookout', connection: 'cli' })
+    const scopes = ['messages.post' as const, 'zozu.read' as const]
+    const { secret: key } = await ana.mutation(api.agents.createKey, { agentId, name: 'CI', scopes })
+    const agent = new ZozuClient({ url: host.siteUrl, key })
+    const memberIds = (await ana.query(api.teams.members, {})).map(({ memberId }) => memberId)
+    await ana.mutation(api.channels.addMembers, { channelId, memberIds })
+    await agent.call('messages.post', { channelId, body: 'Leave port?' })
+    await soon(boardTexts).toHaveLength(1)
+    board.posts.post('Noor', { text: 'Yes', re: '1' })
+    await soon(roomBodies).toEqual(['Leave port?', fromBoard('Yes')])
+    expect(await agent.call('messages.addressed', {})).toEqual([])
+    await agent.close()
+  })
+
   it('or a task that is too long for the room holds nothing up', async () => {
     const { board, startBridge, roomBodies } = await openBothSides()
     const { errors } = await startBridge({ syncTasks: true })

@@ -98,19 +98,8 @@ export async function openBothSides() {
 
   return {
     ...room,
-    ...{
-      board,
-      channelId,
-      env,
-      client,
-      anasClient,
-      stateFile,
-      command,
-      startBridge,
-      crossEdits,
-      spawnBridge,
-      roomMessages,
-    },
+    ...{ board, channelId, env, client, anasClient, stateFile, command },
+    ...{ startBridge, crossEdits, spawnBridge, roomMessages },
     say: (body: string, more: Partial<Post> = {}) => ana.mutation(api.messages.post, { channelId, body, ...more }),
     roomBodies: async () => (await roomMessages()).map((message) => message.body),
     boardTexts: () => board.posts.list().map((post) => post.text),
