@@ -55,10 +55,11 @@ export function commentsExtension(onClick: (id: string) => void, onFound: (ids: 
       return {
         update(view, before) {
           const found = commentsKey.getState(view.state)?.found
-          if (found && found !== commentsKey.getState(before)?.found) onFound(found)
-          if (view.state.doc === before.doc) return
+          const isFoundAnew = found !== commentsKey.getState(before)?.found
+          if (!isFoundAnew && view.state.doc === before.doc) return
           clearTimeout(timer)
-          timer = setTimeout(() => showMarks(view), FIND_AGAIN_MS)
+          if (found && isFoundAnew) onFound(found)
+          else timer = setTimeout(() => showMarks(view), FIND_AGAIN_MS)
         },
         destroy: () => clearTimeout(timer),
       }
