@@ -1,7 +1,7 @@
 import { api } from '@varlo/backend/api'
 import type { Id } from '@varlo/backend/dataModel'
 import { makeTeam, personCalled, signUp } from '@varlo/backend/testing'
-import type { Page } from 'playwright-core'
+import type { Locator, Page } from 'playwright-core'
 import { expect, it } from 'vitest'
 import { accessibilityFaults, button, dialog, inShell, openApp, openSettings, openTeam, shows } from './support'
 import { type PairPerson, pairBox, pairMessages, pairWith } from './support/pairs'
@@ -25,7 +25,7 @@ it('people of two teams and of none pair by codes, talk, send a file and leave',
 
   await button(ana.page, 'Start or join a Pair').click()
   await button(ana.page, 'New Pair').click()
-  await ana.page.getByRole('heading', { name: 'Pair with Waiting for someone to join' }).waitFor()
+  await ana.page.getByRole('heading', { name: 'Pair: Waiting for someone to join' }).waitFor()
   const first = await shownCode(ana.page)
   await look(ana.app, 'pair-code')
   await inShell(bos.page, 'Kelp')
@@ -58,8 +58,7 @@ it('people of two teams and of none pair by codes, talk, send a file and leave',
   await shows(pairMessages(bos.page), 'tide table')
   await expect.poll(() => pairBox(ana.page).inputValue()).toBe('')
   await asScout('pairs.post', { pairId, text: 'Nearly: two harbours are left.' })
-  const picture = { name: 'tides.png', mimeType: 'image/png', buffer: samplePng(400, 200) }
-  await cys.page.locator('input[type=file]').setInputFiles(picture)
+  await pasteFile(pairBox(cys.page), 'tides.png', samplePng(400, 200))
   await button(cys.page, 'Send').click()
   const image = pairMessages(ana.page).locator('.attachments img')
   await expect
@@ -146,4 +145,15 @@ async function leave(page: Page): Promise<void> {
   await button(page, /^Who's in this Pair/).click()
   await button(page, 'Leave this Pair').click()
   await button(page, 'Leave').click()
+}
+
+async function pasteFile(box: Locator, name: string, bytes: Buffer): Promise<void> {
+  await box.evaluate(
+    (element, [fileName, content]) => {
+      const clipboardData = new DataTransfer()
+      clipboardData.items.add(new File([new Uint8Array(content)], fileName))
+      element.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true }))
+    },
+    [name, [...bytes]] as const,
+  )
 }

@@ -1,6 +1,7 @@
 import { useEffect } from 'react'
 import { ToastProvider } from './components/Toasts'
 import { desktop } from './lib/app/desktop'
+import { refuseStrayFiles } from './lib/app/strayFiles'
 import { keepFocus } from './lib/drawing/keepFocus'
 import { startDeepLinks } from './lib/navigation/deepLinks'
 import { usePreferences } from './lib/preferences/theme'
@@ -10,6 +11,7 @@ export function App() {
   const prefs = usePreferences()
   useEffect(startDeepLinks, [])
   useEffect(keepFocus, [])
+  useEffect(refuseStrayFiles, [])
   return (
     <ToastProvider>
       <div className="app" data-window-buttons={desktop.platform === 'darwin' || undefined}>

@@ -1,4 +1,4 @@
-export { attachmentProblem, MAX_ATTACHMENTS, uploadType } from '@varlo/backend/lib/attachmentRules'
+export { attachmentProblem, uploadType } from '@varlo/backend/lib/attachmentRules'
 export {
   CHECKS_IN,
   MCP_EVENTS_REACH,

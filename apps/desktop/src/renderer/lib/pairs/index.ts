@@ -1,3 +1,3 @@
 export { type PairList, PairsProvider, usePairs } from './PairsProvider'
-export { hasEnded, hasUnread, isYou, othersOf, pairTitle } from './pairRules'
+export { hasEnded, hasUnread, isAlone, isYou, othersOf, pairTitle } from './pairRules'
 export { usePairStartButton } from './pairStartButton'

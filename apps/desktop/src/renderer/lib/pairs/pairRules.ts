@@ -20,8 +20,12 @@ export function hasUnread(pair: Pair): boolean {
   return pair.unread > 0 && !hasEnded(pair)
 }
 
-export function pairTitle({ people }: People): string {
-  const names = people.filter((person) => !isYou(person)).map(({ name }) => name)
-  if (names.length === 0) return 'Waiting for someone to join'
+export function isAlone({ people }: People): boolean {
+  return people.every(isYou)
+}
+
+export function pairTitle(pair: People): string {
+  if (isAlone(pair)) return 'Waiting for someone to join'
+  const names = othersOf(pair).map(({ name }) => name)
   return names.length <= 2 ? names.join(' and ') : `${names.slice(0, 2).join(', ')} and ${names.length - 2} more`
 }

@@ -1,9 +1,14 @@
 import { nameList } from '../chat/nameList'
 import type { Pair } from '../room/records'
 import { counted } from '../words/format'
-import { hasEnded } from './pairRules'
+import { hasEnded, isAlone, pairTitle } from './pairRules'
 
 export const PAIR_PRIVACY = 'Each side sees only names, pictures and run labels, never an email or a team.'
+
+/** Within a sentence. */
+export function thePair(pair: Pick<Pair, 'people'>): string {
+  return isAlone(pair) ? 'the Pair' : `the Pair with ${pairTitle(pair)}`
+}
 
 export function rowLine(pair: Pick<Pair, 'runs' | 'endedAt'>): string {
   const [first, second] = pair.runs

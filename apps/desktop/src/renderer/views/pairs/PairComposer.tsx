@@ -14,11 +14,11 @@ import { useAccountAct } from '../../lib/session'
 
 interface PairComposerProps {
   pairId: PairId
-  title: string
+  placeholder: string
   autoFocus: boolean
 }
 
-export function PairComposer({ pairId, title, autoFocus }: PairComposerProps) {
+export function PairComposer({ pairId, placeholder, autoFocus }: PairComposerProps) {
   const [text, setText] = useState('')
   const [missed, setMissed] = useState<string[]>([])
   const post = useAccountAct(api.pairs.post)
@@ -70,7 +70,7 @@ export function PairComposer({ pairId, title, autoFocus }: PairComposerProps) {
           <PlainInput
             ref={input}
             aria-label="Message the Pair"
-            placeholder={`Message the Pair with ${title}`}
+            placeholder={placeholder}
             value={text}
             onChange={setText}
             onSubmit={send}

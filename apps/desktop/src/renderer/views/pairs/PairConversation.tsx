@@ -3,8 +3,8 @@ import { useState } from 'react'
 import { Empty } from '../../components/Empty'
 import { PairFaces } from '../../components/pairs/PairFaces'
 import { TitleRow } from '../../components/TitleRow'
-import { hasEnded, pairTitle } from '../../lib/pairs'
-import { liveLine, pairEndedLine } from '../../lib/pairs/pairWords'
+import { hasEnded, isAlone, pairTitle } from '../../lib/pairs'
+import { liveLine, pairEndedLine, thePair } from '../../lib/pairs/pairWords'
 import type { PairId } from '../../lib/room/records'
 import { useSoftAccountQuery } from '../../lib/session'
 import { PairCodePop } from './PairCodePop'
@@ -36,7 +36,6 @@ export function PairConversation({ pairId, showCode = false, onLeft }: PairConve
     )
   }
 
-  const title = pairTitle(pair)
   return (
     <>
       <TitleRow
@@ -44,20 +43,14 @@ export function PairConversation({ pairId, showCode = false, onLeft }: PairConve
         lead={<PairFaces pair={pair} size={24} />}
         title={
           <>
-            <span className="unseen">Pair with </span>
-            {title}
+            <span className="unseen">{isAlone(pair) ? 'Pair: ' : 'Pair with '}</span>
+            {pairTitle(pair)}
           </>
         }
         beside={<span className="pair-live small hush">{hasEnded(pair) ? 'Ended' : liveLine(pair)}</span>}
       >
         {!hasEnded(pair) && <PairCodePop pairId={pairId} open={isCodeOpen} onOpenChange={setCodeOpen} />}
-        <PairPeople
-          pair={pair}
-          title={title}
-          onLeaving={() => setLeaving(true)}
-          onLeft={onLeft}
-          onStay={() => setLeaving(false)}
-        />
+        <PairPeople pair={pair} onLeaving={() => setLeaving(true)} onLeft={onLeft} onStay={() => setLeaving(false)} />
       </TitleRow>
       <PairMessages pair={pair} />
       {hasEnded(pair) ? (
@@ -65,7 +58,7 @@ export function PairConversation({ pairId, showCode = false, onLeft }: PairConve
           {pairEndedLine(pair)}
         </p>
       ) : (
-        <PairComposer pairId={pairId} title={title} autoFocus={!showCode} />
+        <PairComposer pairId={pairId} placeholder={`Message ${thePair(pair)}`} autoFocus={!showCode} />
       )}
     </>
   )

@@ -8,6 +8,7 @@ import { PairFaces, PersonFace } from '../../components/pairs/PairFaces'
 import { Row } from '../../components/Row'
 import { Tip } from '../../components/Tip'
 import { hasEnded, isYou } from '../../lib/pairs'
+import { thePair } from '../../lib/pairs/pairWords'
 import type { Pair } from '../../lib/room/records'
 import { useAccountAct } from '../../lib/session'
 
@@ -28,14 +29,13 @@ type Way = keyof typeof CONFIRMATIONS
 
 interface PairPeopleProps {
   pair: Pair
-  title: string
   onLeaving: () => void
   onLeft: () => void
   /** The room didn't let the person leave. */
   onStay: () => void
 }
 
-export function PairPeople({ pair, title, onLeaving, onLeft, onStay }: PairPeopleProps) {
+export function PairPeople({ pair, onLeaving, onLeft, onStay }: PairPeopleProps) {
   const [isOpen, setOpen] = useState(false)
   const [asked, setAsked] = useState<Way>()
   const leave = useAccountAct(api.pairs.leave)
@@ -71,7 +71,7 @@ export function PairPeople({ pair, title, onLeaving, onLeft, onStay }: PairPeopl
 
   return (
     <Popover
-      label={`Who's in the Pair with ${title}`}
+      label={`Who's in ${thePair(pair)}`}
       className="pair-popover pair-people"
       align="end"
       offset={6}

@@ -1,4 +1,5 @@
 import { type MouseEvent, useEffect, useEffectEvent, useState } from 'react'
+import { desktop } from '../../../lib/app/desktop'
 import { fileSize } from '../../../lib/chat'
 import { formatTime } from '../../../lib/words/format'
 import { Button } from '../../Button'
@@ -59,6 +60,7 @@ export function Lightbox({
     <Modal
       className="lightbox"
       data-theme="dark"
+      data-window-buttons={desktop.platform === 'darwin' || undefined}
       aria-label={file.name}
       onClose={onClose}
       onMouseDown={closeOnBackdrop}
