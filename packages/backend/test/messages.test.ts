@@ -303,6 +303,12 @@ describe('search', () => {
     expect(await Promise.all(queries.map(found))).toEqual([1, 1, 1, 0])
   })
 
+  it('for megabytes is no fault', async () => {
+    const { ana, post } = await talkingTeam()
+    await post(ana, 'a start')
+    expect((await ana.query(api.messages.search, { query: `start ${'a'.repeat(4_000_000)}` })).results).toEqual([])
+  })
+
   it('answers in pages of 20', async () => {
     const { ana, post } = await talkingTeam()
     for (let count = 0; count < 21; count++) await post(ana, 'word')

@@ -1,3 +1,5 @@
+export const MAX_REPO_LENGTH = 300
+
 const GITHUB_HOST = 'github.com'
 const SCHEME = /^[a-z+]+:\/\//i
 

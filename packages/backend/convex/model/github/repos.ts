@@ -1,7 +1,7 @@
 import { internal } from '../../_generated/api'
 import type { Doc, Id } from '../../_generated/dataModel'
 import type { MutationCtx, QueryCtx } from '../../_generated/server'
-import { normalizeRepo, repoKey } from '../../lib/repos'
+import { MAX_REPO_LENGTH, normalizeRepo, repoKey } from '../../lib/repos'
 import type { Repo } from './tables'
 
 const MAX_SEARCHED = 10_000
@@ -26,6 +26,7 @@ export async function searchRepos(ctx: QueryCtx, teamId: Id<'teams'>, search: st
 
 /** The connected account that gives a repository, with what it says of it. */
 export async function findSynced(ctx: QueryCtx, teamId: Id<'teams'>, repo: string) {
+  if (repo.length > MAX_REPO_LENGTH) return undefined
   const row = await ctx.db
     .query('githubRepos')
     .withIndex('by_team_repoKey', (q) => q.eq('teamId', teamId).eq('repoKey', repoKey(repo)))

@@ -16,6 +16,8 @@ const PAGE_SIZE = 20
 // What Convex's text search takes, and gives.
 const MAX_WORDS = 16
 const MAX_HITS = 1_000
+// A word of a megabyte makes a pattern that takes seconds.
+const MAX_QUERY_LENGTH = 1_000
 // It passes over words from about 32 bytes on, so a commit hash or a line of Chinese goes by its start.
 const MAX_WORD_BYTES = 30
 const WORD = /[\p{L}\p{N}]+/gu
@@ -74,7 +76,7 @@ export async function forgetWords(ctx: MutationCtx, messageId: Id<'messages'>): 
 }
 
 async function findHits(ctx: QueryCtx, viewer: Doc<'members'>, choice: SearchChoice, wanted: number): Promise<Hit[]> {
-  const words = (choice.query.match(WORD) ?? []).slice(0, MAX_WORDS)
+  const words = (choice.query.slice(0, MAX_QUERY_LENGTH).match(WORD) ?? []).slice(0, MAX_WORDS)
   if (words.length === 0) return []
   // The index finds texts with any of the words, and only the last from its start.
   const starts = words.map((word) => new RegExp(`(?<![\\p{L}\\p{N}])${word}`, 'iu'))

@@ -1,14 +1,13 @@
 import { cutWhole } from '@varlo/protocol/cutWhole'
 import type { Doc, Id } from '../../_generated/dataModel'
 import type { MutationCtx, QueryCtx } from '../../_generated/server'
-import { looksLikeRepo, normalizeRepo, repoKey } from '../../lib/repos'
+import { looksLikeRepo, MAX_REPO_LENGTH, normalizeRepo, repoKey } from '../../lib/repos'
 import { requireName } from '../call/checks'
 import { refuse } from '../call/refuse'
 import { MAX_TEAM_CHANNELS, refuseNotFound } from '../channels/access'
 import { makeChannel } from '../channels/making'
 
 const MAX_REPOS = 500
-const MAX_REPO_LENGTH = 300
 
 export interface Project {
   projectId: Id<'projects'>
