@@ -1,3 +1,5 @@
+import { retryDelay } from './retryDelay'
+
 export const RETRY_MIN_MS = 1000
 export const RETRY_MAX_MS = 30_000
 
@@ -11,15 +13,15 @@ export function drainer(step: () => Promise<DrainResult>, sleep: (ms: number) =>
   let isStopped = false
 
   async function loop(): Promise<void> {
-    let pauseMs = RETRY_MIN_MS
+    let failures = 0
     isRunning = true
     try {
       while (!isStopped) {
         isKickedAgain = false
         const result = await attempt(step)
         if (isStopped || (result === 'done' && !isKickedAgain)) return
-        if (result === 'retry') await sleep(pauseMs)
-        pauseMs = result === 'retry' ? Math.min(pauseMs * 2, RETRY_MAX_MS) : RETRY_MIN_MS
+        if (result === 'retry') await sleep(retryDelay(failures++, RETRY_MIN_MS, RETRY_MAX_MS))
+        else failures = 0
       }
     } finally {
       isRunning = false

@@ -2,6 +2,7 @@ import { createHash, randomUUID } from 'node:crypto'
 import { mkdir, readFile, stat, unlink, writeFile } from 'node:fs/promises'
 import { dirname } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
+import { retryDelay } from '../retryDelay'
 import { isRunning } from './isRunning'
 import { systemErrorCode } from './systemErrorCode'
 import { isBusy, retryWhileBusy } from './whileBusy'
@@ -47,7 +48,7 @@ export function withFileLocks<T>(paths: string[], work: () => Promise<T>): Promi
 
 async function takeLock(lock: string, holder: string, { staleMs = STALE_MS, waitMs = LOCK_WAIT_MS }: LockTimes) {
   const deadline = Date.now() + waitMs
-  for (let pauseMs = FIRST_PAUSE_MS; ; pauseMs = Math.min(pauseMs * 2, LONGEST_PAUSE_MS)) {
+  for (let tries = 0; ; tries++) {
     try {
       await writeFile(lock, holder, EXCLUSIVELY)
       return true
@@ -60,7 +61,7 @@ async function takeLock(lock: string, holder: string, { staleMs = STALE_MS, wait
         if (Date.now() >= deadline) return false
       } else if (!isBusy(error) || Date.now() >= deadline) throw error
     }
-    await sleep(pauseMs)
+    await sleep(retryDelay(tries, FIRST_PAUSE_MS, LONGEST_PAUSE_MS))
   }
 }
 

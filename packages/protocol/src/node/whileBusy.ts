@@ -1,4 +1,5 @@
 import { setTimeout as sleep } from 'node:timers/promises'
+import { retryDelay } from '../retryDelay'
 import { systemErrorCode } from './systemErrorCode'
 
 const RENAME_TRIES_MS = 3000
@@ -13,12 +14,12 @@ export function isBusy(error: unknown): boolean {
 
 export async function retryWhileBusy(operation: () => Promise<void>): Promise<void> {
   const deadline = Date.now() + RENAME_TRIES_MS
-  for (let pauseMs = FIRST_PAUSE_MS; ; pauseMs = Math.min(pauseMs * 2, LONGEST_PAUSE_MS)) {
+  for (let tries = 0; ; tries++) {
     try {
       return await operation()
     } catch (error) {
       if (!isBusy(error) || Date.now() >= deadline) throw error
     }
-    await sleep(pauseMs)
+    await sleep(retryDelay(tries, FIRST_PAUSE_MS, LONGEST_PAUSE_MS))
   }
 }

@@ -1,3 +1,5 @@
+import { retryDelay } from '@varlo/protocol/retryDelay'
+
 const LONGEST_DELAY_MS = 5000
 
 /** At most one retry is pending, and each waits twice as long as the one before. */
@@ -14,7 +16,7 @@ export class Backoff {
 
   schedule(retry: () => void): void {
     if (this.#timer || this.signal.aborted) return
-    const delayMs = Math.min(LONGEST_DELAY_MS, this.firstDelayMs * 2 ** this.#attempt++)
+    const delayMs = retryDelay(this.#attempt++, this.firstDelayMs, LONGEST_DELAY_MS)
     this.#timer = setTimeout(() => {
       this.#timer = undefined
       retry()

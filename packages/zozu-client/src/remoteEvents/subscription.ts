@@ -1,6 +1,7 @@
 import { LONGEST_TIMER_MS } from '@varlo/protocol/longestTimer'
 import { MCP_EVENTS_ERROR } from '@varlo/protocol/mcp/events'
 import { Queue } from '@varlo/protocol/queue'
+import { retryDelay } from '@varlo/protocol/retryDelay'
 import { withoutTrailingSlashes } from '../client/addresses'
 import type { TerminationError, WebhookHook } from '../webhooks/delivery'
 import type { WebhookReceiver } from '../webhooks/receiver'
@@ -14,6 +15,7 @@ import { SigningSecrets } from './signingSecrets'
 
 const RENEW_LEAD_MS = 60_000
 const SOONEST_RENEWAL_MS = 250
+const FIRST_RETRY_MS = 1000
 const LONGEST_RETRY_MS = 60_000
 const FINAL_CODES: number[] = [MCP_EVENTS_ERROR.FORBIDDEN, MCP_EVENTS_ERROR.NOT_FOUND]
 
@@ -145,7 +147,7 @@ export class RemoteSubscription {
       if (this.#isOver) return
       this.options.onError(error)
       if (error instanceof McpJsonRpcError && FINAL_CODES.includes(error.code)) return
-      this.#renewIn(Math.min(1000 * 2 ** failureCount, LONGEST_RETRY_MS), failureCount + 1)
+      this.#renewIn(retryDelay(failureCount, FIRST_RETRY_MS, LONGEST_RETRY_MS), failureCount + 1)
     }
     this.#timer = setTimeout(() => {
       this.#renewal = this.#renew().catch(onFailure)

@@ -1,4 +1,5 @@
 import { formatEv1Cursor } from '@varlo/protocol/mcp/remoteCursors'
+import { retryDelay } from '@varlo/protocol/retryDelay'
 import { type Infer, v } from 'convex/values'
 import { internal } from '../../_generated/api'
 import type { Doc, Id } from '../../_generated/dataModel'
@@ -142,7 +143,7 @@ async function suspend(ctx: MutationCtx, subscription: Subscription, problem: st
 }
 
 async function tryLater(ctx: MutationCtx, { _id: subscriptionId, consecutiveFailures, turn: last }: Subscription) {
-  const sendingUntil = Date.now() + Math.min(FIRST_RETRY_MS * 2 ** consecutiveFailures, LONGEST_RETRY_MS)
+  const sendingUntil = Date.now() + retryDelay(consecutiveFailures, FIRST_RETRY_MS, LONGEST_RETRY_MS)
   const turn = last + 1
   await ctx.db.patch(subscriptionId, { sendingUntil, turn })
   await ctx.scheduler.runAt(sendingUntil, internal.subscriptionJobs.resume, { subscriptionId, turn })

@@ -1,3 +1,4 @@
+import { retryDelay } from '@varlo/protocol/retryDelay'
 import { internal } from '../../_generated/api'
 import type { Doc, Id } from '../../_generated/dataModel'
 import type { MutationCtx, QueryCtx } from '../../_generated/server'
@@ -83,8 +84,10 @@ export async function wipeIfDue(ctx: MutationCtx, savedLoginId: Id<'savedLogins'
   const logins = await ctx.db.get(savedLoginId)
   if (!logins?.profileRef || logins.forgottenAt === undefined || logins.usedBy || logins.wiped) return
   await ctx.scheduler.runAfter(0, internal.savedLogins.wipe, { savedLoginId, profile: logins.profileRef })
-  const waitMs = Math.min(MINUTE_MS * 2 ** tries, HOUR_MS)
-  await ctx.scheduler.runAfter(waitMs, internal.savedLogins.wipeAgain, { savedLoginId, tries: tries + 1 })
+  await ctx.scheduler.runAfter(retryDelay(tries, MINUTE_MS, HOUR_MS), internal.savedLogins.wipeAgain, {
+    savedLoginId,
+    tries: tries + 1,
+  })
 }
 
 export async function loginsWiped(ctx: MutationCtx, savedLoginId: Id<'savedLogins'>): Promise<void> {

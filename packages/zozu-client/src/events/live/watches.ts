@@ -1,5 +1,6 @@
 import type { StreamArguments } from '@varlo/protocol/mcp/eventParams'
 import { type EventOccurrence, PAIR_EVENT } from '@varlo/protocol/mcp/events'
+import { retryDelay } from '@varlo/protocol/retryDelay'
 import { fitsLoosely } from '@varlo/protocol/shapes'
 import type { GenericValidator, Infer } from 'convex/values'
 import type { Args, ZozuClient } from '../../client/zozuClient'
@@ -90,14 +91,14 @@ function watch<Shape extends GenericValidator>(
 /** A poll that fails is tried again by the clock: no further update may ever come to show the gap. */
 function gapFiller(client: ZozuClient, args: StreamArguments, delivery: Delivery): () => Promise<void> {
   const { name, signal } = delivery
-  let retryMs = FIRST_RETRY_MS
+  let failures = 0
   let retry: NodeJS.Timeout | undefined
   signal.addEventListener('abort', () => clearTimeout(retry))
 
   async function tryLater(error: unknown): Promise<undefined> {
     await delivery.report(error)
-    if (!signal.aborted) retry = setTimeout(() => delivery.step(fill), retryMs).unref()
-    retryMs = Math.min(retryMs * 2, LONGEST_RETRY_MS)
+    const delayMs = retryDelay(failures++, FIRST_RETRY_MS, LONGEST_RETRY_MS)
+    if (!signal.aborted) retry = setTimeout(() => delivery.step(fill), delayMs).unref()
   }
 
   async function fill(): Promise<void> {
@@ -107,7 +108,7 @@ function gapFiller(client: ZozuClient, args: StreamArguments, delivery: Delivery
       const asked = { name, arguments: args, cursor, allowBareCursor: true, maxEvents: 100, signal }
       const page = await pollZozuEvents(client, asked).catch(tryLater)
       if (!page) return
-      retryMs = FIRST_RETRY_MS
+      failures = 0
       await delivery.handOver(page.events, positionOf(page))
       if (!page.hasMore || positionOf(page) <= cursor) return
     }

@@ -1,3 +1,4 @@
+import { retryDelay } from '@varlo/protocol/retryDelay'
 import { SeenIds } from '../../events/seenIds'
 import { switchUnder, whenStopped } from '../../events/stopping'
 import type { Env } from '../../home'
@@ -58,7 +59,7 @@ export async function openMcpEventStream(options: SingleOptions): Promise<{ curs
     if (!failure) break
     failureCount = Date.now() >= healthyFrom ? 1 : failureCount + 1
     if (!reconnect || !failure.retryable || failureCount > maxAttempts) throw failure.original
-    const delayMs = Math.min(maxRetryMs, retryBaseMs * 2 ** (failureCount - 1))
+    const delayMs = retryDelay(failureCount - 1, retryBaseMs, maxRetryMs)
     options.onReconnect?.({ attempt: failureCount, delayMs, cursor: wish.cursor, error: failure.original })
     await realClock.sleep(delayMs, signal)
   }

@@ -1,3 +1,4 @@
+import { retryDelay } from '@varlo/protocol/retryDelay'
 import { useEffect, useRef } from 'react'
 import { endAppCall } from '../call/currentCall'
 import { log } from '../reports/log'
@@ -41,7 +42,7 @@ export function useSessionLog(
       log.warn('auth', 'handing the session to convex again', { attempt: ++rehandCount.current })
       retryConvexAuth()
     }
-    const timer = setTimeout(rehand, Math.min(FIRST_REHAND_MS * 2 ** rehandCount.current, LONGEST_REHAND_MS))
+    const timer = setTimeout(rehand, retryDelay(rehandCount.current, FIRST_REHAND_MS, LONGEST_REHAND_MS))
     return () => clearTimeout(timer)
   }, [isDecided, convexAuthenticated])
 }

@@ -5,6 +5,7 @@ import {
   utf8Length,
   wins,
 } from '@varlo/backend/lib/canvasShapes'
+import { retryDelay } from '@varlo/protocol/retryDelay'
 import type { CanvasStash } from './canvasStash'
 
 const TOO_LARGE =
@@ -99,7 +100,7 @@ export class CanvasSaver {
     this.failures = isDone ? 0 : this.failures + 1
     if (isDone && this.pending.size > 0) this.flushAfter(this.isDisposed ? 0 : this.options.debounceMs)
     if (isDone || (this.isDisposed && this.failures > RETRIES_AFTER_LEAVING)) return
-    this.flushAfter(Math.min(LONGEST_RETRY_MS, FIRST_RETRY_MS * 2 ** (this.failures - 1)))
+    this.flushAfter(retryDelay(this.failures - 1, FIRST_RETRY_MS, LONGEST_RETRY_MS))
   }
 
   dispose(): void {
