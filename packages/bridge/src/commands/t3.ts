@@ -12,7 +12,7 @@ const NOT_PAIRED = "The bridge isn't paired with T3 Code on this machine: varlo-
 
 const WITHOUT_LIST: Partial<Record<T3ThreadList['state'], string>> = {
   no_t3: 'This bridge has no T3 Code adapter.',
-  sharing_stopped: 'Sharing is stopped on this machine.',
+  sharing_stopped: 'Sharing is stopped on this machine. Restart the bridge to share again.',
   not_paired: NOT_PAIRED,
   needs_pairing: NOT_PAIRED,
   connecting: 'The bridge is connecting to T3 Code. Is T3 Code open?',
