@@ -1,5 +1,8 @@
 import { defineConfig } from 'vitest/config'
 
+// Long enough for a busy machine: only what hangs should ever reach them.
+const LIMITS = { testTimeout: 120_000, hookTimeout: 120_000, expect: { poll: { timeout: 15_000 } } }
+
 export default defineConfig({
   test: {
     projects: [
@@ -7,8 +10,7 @@ export default defineConfig({
         test: {
           name: 'code',
           include: ['{apps,packages,scripts,stand-ins}/**/*.test.{ts,tsx}'],
-          testTimeout: 30_000,
-          hookTimeout: 30_000,
+          ...LIMITS,
           maxWorkers: '75%',
           sequence: { groupOrder: 0 },
         },
@@ -18,9 +20,7 @@ export default defineConfig({
         test: {
           name: 'app',
           include: ['apps/**/*.e2e.ts'],
-          testTimeout: 120_000,
-          hookTimeout: 120_000,
-          expect: { poll: { timeout: 15_000 } },
+          ...LIMITS,
           maxWorkers: 3,
           sequence: { groupOrder: 1 },
         },

@@ -47,7 +47,7 @@ it('a sentence becomes a task with a running thread, and a refused one stays in 
   await page.keyboard.press('Escape')
   expect(await box.inputValue()).toBe('')
   expect(await redrawnDuring(page, '.inbox-row', () => box.pressSequentially('jasz'))).toEqual([])
-}, 120_000)
+})
 
 it('a chosen Vell answers above the list, and another agent gets a task', async () => {
   const { ana } = await openTeam(['Ana'])
@@ -100,4 +100,4 @@ it('a chosen Vell answers above the list, and another agent gets a task', async 
   await page.getByRole('menuitem', { name: 'No Vell (start a thread)' }).click()
   await talk.waitFor({ state: 'detached' })
   await button(main, 'New thread').waitFor()
-}, 120_000)
+})

@@ -115,7 +115,7 @@ it('a Pair is read only once its first unread message is loaded, and not under S
   await shows(page, 'This Pair has ended. History is read-only.')
   await ana.mutation(api.pairs.leave, { pairId })
   await shows(page, "You're no longer in this Pair.")
-}, 120_000)
+})
 
 async function unreadOf(person: PairPerson, pairId: Id<'pairs'>): Promise<number> {
   return (await person.query(api.pairs.get, { pairId })).unread

@@ -150,7 +150,7 @@ it('a message that was under way when the room was killed reads unconfirmed and 
   const a2a = { delivery: 'unconfirmed', following: false, messages: [{ status: 'unconfirmed' }] }
   await expect.poll(() => ana.query(api.runs.get, { runId }), { timeout: 30_000 }).toMatchObject({ a2a })
   expect(gateway.heard).toHaveLength(1)
-}, 120_000)
+})
 
 describe('in a chat', () => {
   it('the agent shows as at work, and its question, a reply given elsewhere and its answer are each posted once', async () => {

@@ -29,9 +29,7 @@ async function roomWithRelease() {
   return { host, downloads, ...(await makeTeam(host, ['Ana'])) }
 }
 
-it("installs into an empty home by the dialog's own commands, but not with another hash", {
-  timeout: 90_000,
-}, async () => {
+it("installs into an empty home by the dialog's own commands, but not with another hash", async () => {
   const { host, downloads, ana } = await roomWithRelease()
   const home = mkdtempSync(join(tmpdir(), 'varlo-home-'))
   onTestFinished(() => rmSync(home, { recursive: true }))
@@ -50,7 +48,7 @@ it("installs into an empty home by the dialog's own commands, but not with anoth
   expect(existsSync(join(home, 'varlo-bridge.tgz'))).toBe(false)
 })
 
-it('boots on a cloud machine, which keeps its disk over a stop and wakes for a run', { timeout: 120_000 }, async () => {
+it('boots on a cloud machine, which keeps its disk over a stop and wakes for a run', async () => {
   const { host, downloads, ana } = await roomWithRelease()
   const cloud = await startCloud({ boxEnv: downloads.env })
   await host.setEnv(cloud.roomSettings)

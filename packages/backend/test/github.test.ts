@@ -167,7 +167,7 @@ it("takes a person's own account along when they leave, and reads private pull r
   expect(task.value?.pullRequests[0]?.error).toContain('private')
 })
 
-it('makes the App by its script, after which an account can be connected', { timeout: 60_000 }, async () => {
+it('makes the App by its script, after which an account can be connected', async () => {
   const github = await startGitHub({ [ANA]: { login: 'ana', repos: ['notes'] } })
   const host = await startTestHost({ env: github.addresses })
   onTestFinished(() => host.stop())

@@ -200,7 +200,7 @@ describe('a machine', () => {
       { length: 2 },
       [],
     ])
-  }, 120_000)
+  })
 
   it.each([
     ['terminals', (ref: string) => ({ ...sharedFromComputer, localRef: ref, vud: { sessionRef: 'ses', tabRef: ref } })],
@@ -234,7 +234,7 @@ describe('a machine', () => {
     for (const { terminalId } of await ben.query(api.terminals.list, {}))
       await ben.mutation(api.terminals.requestWheel, { terminalId })
     expect(await ben.query(api.terminals.list, {})).toMatchObject([{ driver: { name: 'Ben' } }])
-  }, 120_000)
+  })
 
   it('is still heard by its bridge after the room was put back from a backup', async () => {
     const { room, ben, machine, machineId } = await openWorkshop()

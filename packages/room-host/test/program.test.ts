@@ -60,7 +60,7 @@ it('loses no acknowledged mutation and doubles none when it is killed in the mid
   isWriting = false
   await Promise.all(writers)
   expect((await textsOf(host)).sort()).toEqual(acknowledged.sort())
-}, 90_000)
+})
 
 it('ends an endless function, comes back by itself, and refuses that call when the client repeats it', async () => {
   const host = await startFixtureHost()

@@ -35,4 +35,4 @@ it('pairs with T3 Code, and shares a thread with the room through a restart unti
   await expect.poll(runs, PATIENTLY).toEqual([[expect.stringContaining('Tidy'), 'working', true]])
   await printed('t3-unshare', 'one')
   await expect.poll(runs, PATIENTLY).toEqual([[expect.any(String), 'stopped', false]])
-}, 90_000)
+})

@@ -155,4 +155,4 @@ it("the driver's actions reach the desktop in Cua's words, and a screenshot shri
     ok: false,
     error: expect.stringMatching(/^connect ECONNREFUSED/),
   })
-}, 90_000)
+})

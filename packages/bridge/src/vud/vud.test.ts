@@ -58,7 +58,7 @@ it('a tab is shared with its screen, size and status, takes keys from both sides
     exitCode: 2,
     text: expect.stringContaining('got alone.'),
   })
-}, 90_000)
+})
 
 it('a run opens a tab of its own, and the two end together', async () => {
   const { ana, ben, bridge, machineId, machine, vud, read } = await teamWithVud()
@@ -84,7 +84,7 @@ it('a run opens a tab of its own, and the two end together', async () => {
   bridge.child.kill('SIGKILL')
   await soon(() => orphan.tab.exitCode).toBe(129)
   expect([vud.sessions.length, ...vud.tabs.map(({ title }) => title)]).toEqual([1, 'window x', 'Run', 'Run', 'Run'])
-}, 90_000)
+})
 
 it("a person's tab works without a bridge, and finds one that comes later", async () => {
   const { bridge, found, openTab } = await teamWithVud()

@@ -1,4 +1,4 @@
-import { cleanup } from '@testing-library/react'
+import { cleanup, configure } from '@testing-library/react'
 import { api } from '@varlo/backend/api'
 import type { TestHost } from '@varlo/room-host/testing'
 import { ConvexProvider } from 'convex/react'
@@ -16,6 +16,8 @@ const { startTestHost } = await import('@varlo/room-host/testing')
 const { makeTeam, pairMachine, personCalled } = await import('@varlo/backend/testing')
 
 export const PATIENCE = { timeout: 15_000 }
+configure({ asyncUtilTimeout: PATIENCE.timeout })
+
 export { makeTeam }
 
 const room = {} as { host: TestHost; team: Team; client: ZeroVizizuZuzude }

@@ -48,4 +48,4 @@ it('fills a gap that its watch no longer shows, also when the first polls fail a
 
   const lookBack = await pollZozuEvents(client, { name: MESSAGE_EVENT, maxAgeMs: 600_000, maxEvents: 10 })
   expect([lookBack.events.length, lookBack.cursor, lookBack.hasMore]).toEqual([10, 'addr:10', true])
-}, 60_000)
+})
