@@ -4,15 +4,23 @@ import { expect, it, onTestFinished, vi } from 'vitest'
 import { bridgeInProcess, OWNER } from './testing/bridgeInProcess'
 import { temporaryFolder } from './testing/temporaryFolder'
 
-it('registers with its cursor and the tools that it finds', async () => {
+it('registers with its cursor and the tools that it finds, and tells of one installed later', async () => {
+  vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] })
+  onTestFinished(() => void vi.useRealTimers())
   const bin = temporaryFolder()
-  for (const tool of ['tmux', 'hermes']) writeFileSync(join(bin, tool), '', { mode: 0o755 })
+  const install = (tool: string) => writeFileSync(join(bin, tool), '', { mode: 0o755 })
+  for (const tool of ['tmux', 'hermes']) install(tool)
   vi.stubEnv('PATH', bin)
   onTestFinished(() => void vi.unstubAllEnvs())
-  const { link } = await bridgeInProcess({ afterSeq: 0 })
+  const { bridge, link } = await bridgeInProcess({ afterSeq: 0 })
+  vi.advanceTimersByTime(30_000)
+  install('claude')
+  vi.advanceTimersByTime(60_000)
+  await bridge.outbox.sent()
   expect(link.sent).toMatchObject([
     { type: 'register_machine', afterSeq: 0, tools: ['hermes-agent', 'tmux'] },
     { type: 'bridge_features' },
+    { type: 'tools_changed', tools: ['claude', 'hermes-agent', 'tmux'] },
   ])
 })
 

@@ -1,6 +1,7 @@
 import { hostname } from 'node:os'
 import { Queue } from '@varlo/protocol/queue'
 import { type Adapter, availableTools } from './adapters'
+import { InstalledTools } from './adapters/installedTools'
 import { ClaudeTerminals } from './claudeHooks/claudeTerminals'
 import { CodexTerminals } from './codex/codexTerminals'
 import { validateLimits } from './config'
@@ -83,6 +84,7 @@ export class Bridge {
   readonly claude: ClaudeTerminals
   readonly codex: CodexTerminals
   readonly harnesses: Harness[]
+  readonly tools: InstalledTools
   /** Each step of `BridgePart` reaches them in this order. */
   readonly parts: BridgePart[]
 
@@ -109,7 +111,10 @@ export class Bridge {
     this.threads = new Threads({ ...options, outbox, sharing, runKeys, machine, adapters, environment })
     this.spaces = options.spaces && new SpaceSharing({ ...options.spaces, outbox, machine })
     this.vudTabs = new VudTabs({ ...options.vud, env: environment, socketPath: this.socketPath, outbox })
+    const tools = () => [...availableTools(this.adapters), ...this.vudTabs.tools()]
+    this.tools = new InstalledTools(tools, outbox)
     this.parts = [
+      this.tools,
       this.profiles,
       runKeys,
       this.threads,
@@ -137,7 +142,7 @@ export class Bridge {
       hostname: hostname(),
       os: process.platform,
       bridgeVersion: BRIDGE_VERSION,
-      tools: [...availableTools(this.adapters), ...this.parts.flatMap((part) => part.tools?.() ?? [])],
+      tools: this.tools.look(),
       limits: this.machine.limits,
       afterSeq: this.options.afterSeq,
     })

@@ -29,6 +29,7 @@ const machineMessages = [
     afterSeq: v.optional(v.number()),
   }),
   message('limits_changed', { limits: vMachineLimits }),
+  message('tools_changed', { tools: v.array(text) }),
   message('bridge_features', { features: v.array(text) }),
   message('t3_status', {
     state: vT3PairingState,

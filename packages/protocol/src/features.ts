@@ -36,6 +36,7 @@ export const ROOM_FEATURES = [
   'run_say_files',
   'run_message_files',
   'thread_modes',
+  'tools_changed',
 ] as const
 export type RoomFeature = (typeof ROOM_FEATURES)[number]
 
@@ -56,4 +57,5 @@ export const NEEDS_FEATURE: Readonly<Partial<Record<BridgeMessage['type'], RoomF
   thread_closed: 'thread_closed',
   run_message_result: 'run_messages',
   run_hearing: 'run_messages',
+  tools_changed: 'tools_changed',
 }

@@ -7,8 +7,6 @@ import type { MachineLimits } from '@varlo/protocol'
 export interface BridgePart {
   /** Reads what was saved, before the room hears of this bridge. A failure fails the start. */
   load?(): unknown
-  /** What the registration names after the adapters' tools. */
-  tools?(): string[]
   /** The room has answered the registration, and its messages still wait. A failure fails the start. */
   start?(): unknown
   /** Sharing is off already. Nothing may wait here, and a stop may follow a stop. */

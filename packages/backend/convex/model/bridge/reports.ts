@@ -39,6 +39,8 @@ export async function takeReport(ctx: MutationCtx, machineId: Id<'machines'>, re
     case 'limits_changed':
       await takeLimits(ctx, await getRow(ctx, machineId), report.limits)
       return machineChanged(ctx, machineId)
+    case 'tools_changed':
+      return ctx.db.patch(machineId, { tools: report.tools })
     case 'bridge_features':
       return takeFeatures(ctx, await getRow(ctx, machineId), report.features)
     case 't3_status':
