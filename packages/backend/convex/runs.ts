@@ -19,6 +19,7 @@ import { stopRun } from './model/runs/stopping'
 import { vHears, vMachineStart } from './model/runs/tables'
 import { openViewer } from './model/runs/viewer'
 import { addRunMessage, tellBridgeOfWaiting } from './model/runs/waitingMessages'
+import { requestsWaitingOn } from './model/surfaces/control'
 
 const runId = v.id('runs')
 const taskId = v.optional(v.id('tasks'))
@@ -54,6 +55,13 @@ export const unfiledCount = teamQuery({
   description: 'How many runs runs.unfiled lists.',
   args: {},
   handler: (ctx) => countUnfiled(ctx, ctx.caller),
+})
+
+export const wheelRequests = teamQuery({
+  scope: 'zozu.read',
+  description: 'Who asks for control of the runs that you are in control of, oldest first.',
+  args: {},
+  handler: (ctx) => requestsWaitingOn(ctx, ctx.caller),
 })
 
 export const inbox = teamQuery({

@@ -195,6 +195,10 @@ describe('control', () => {
     const requests = await cleo.watch(api.terminals.wheelRequests, { terminalId })
     const [first, second, third] = requests.value
     if (!first || !second || third) throw new Error('Two requests should wait.')
+    expect([await cleo.query(api.runs.wheelRequests, {}), await ana.query(api.runs.wheelRequests, {})]).toMatchObject([
+      [{ from: { name: 'Ana' }, runId: run.runId, terminalId }, { from: { name: 'Ben' } }],
+      [],
+    ])
     const answer = (by: typeof ana, { requestId }: typeof first, grant: boolean) =>
       refusalOf(by.mutation(api.terminals.answerWheelRequest, { requestId, grant }))
     expect([

@@ -67,7 +67,11 @@ function ShownToast({ toast }: { toast: Toast.Root.ToastObject<ToastData> }) {
       aria-modal={undefined}
       swipeDirection={[]}
     >
-      <Icon name={ok ? 'check' : 'x'} size={16} className={ok ? 'ok' : 'bad'} />
+      {action?.icon ? (
+        <Icon name={action.icon} size={16} />
+      ) : (
+        <Icon name={ok ? 'check' : 'x'} size={16} className={ok ? 'ok' : 'bad'} />
+      )}
       <Toast.Description className="toast-text" />
       {action && (
         <Button variant="quiet" small onClick={act}>

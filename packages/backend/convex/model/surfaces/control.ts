@@ -10,6 +10,7 @@ import { getMember, MAX_MEMBERS, requireMember } from '../members/members'
 import { getRow } from '../rows'
 import { acceptControl, changeRun } from '../runs/lifecycle'
 import { isOutOfSight } from '../runs/rights'
+import { workTitle } from '../runs/runs'
 import type { Control, Surface, SurfaceId } from './surface'
 
 type Member = Doc<'members'>
@@ -28,16 +29,22 @@ export async function askForControl(ctx: MutationCtx, member: Member, surface: S
   if (surface.driver === member._id) return
   // Nobody could answer.
   if (surface.access === 'drive' && !surface.driver) return setWillingDriver(ctx, surface, member)
-  await addWheelRequest(ctx, member, surface)
+  await addWheelRequest(ctx, member, surface, surface.runId)
 }
 
 /** Asking twice keeps one request. */
-export async function addWheelRequest(ctx: MutationCtx, member: Member, surface: Pick<Surface, '_id' | 'access'>) {
+export async function addWheelRequest(
+  ctx: MutationCtx,
+  member: Member,
+  surface: Pick<Surface, '_id' | 'access'>,
+  runId?: Id<'runs'>,
+): Promise<void> {
   if (surface.access === 'open') refuse('conflict', 'Nobody has to ask at this access level. Take control.')
   if (surface.access !== 'drive') refuse('forbidden', 'Nobody can ask for control at this access level.')
   const requests = await wheelRequestsOf(ctx, surface._id)
   if (requests.some((request) => request.from === member._id)) return
-  await ctx.db.insert('wheelRequests', { surface: surface._id, from: member._id, at: Date.now() })
+  const run = runId && { teamId: member.teamId, runId }
+  await ctx.db.insert('wheelRequests', { surface: surface._id, from: member._id, at: Date.now(), run })
 }
 
 export async function passControl(ctx: MutationCtx, member: Member, surface: Surface, to: Member): Promise<void> {
@@ -55,6 +62,24 @@ export async function passControl(ctx: MutationCtx, member: Member, surface: Sur
 export async function showWheelRequests(ctx: QueryCtx, surface: SurfaceId) {
   const requests = await wheelRequestsOf(ctx, surface)
   return Promise.all(requests.map(async ({ _id, from }) => ({ requestId: _id, from: await memberRef(ctx, from) })))
+}
+
+/** Those that `member` has to answer. Hardly ever does a team have more than a few, so that each window can follow them. */
+export async function requestsWaitingOn(ctx: QueryCtx, member: Member) {
+  const requests = await ctx.db
+    .query('wheelRequests')
+    .withIndex('by_team', (q) => q.eq('run.teamId', member.teamId))
+    .take(MAX_MEMBERS)
+  const waiting = await Promise.all(
+    requests.map(async ({ _id: requestId, from, run: asked }) => {
+      const run = asked && (await ctx.db.get(asked.runId))
+      if (run?.driver !== member._id) return []
+      const { _id: runId, label, taskId, terminalId, spaceId } = run
+      const title = (await workTitle(ctx, run)) ?? label
+      return [{ requestId, from: await memberRef(ctx, from), title, runId, taskId, terminalId, spaceId }]
+    }),
+  )
+  return waiting.flat()
 }
 
 /** `requireSurface` is the check of the kind that the caller means. */

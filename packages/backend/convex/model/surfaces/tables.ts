@@ -13,8 +13,15 @@ export const surfacesTables = {
 
   watchBeats: defineTable({ watcherId: v.id('watchers'), at: v.number() }).index('by_watcher', ['watcherId']),
 
-  wheelRequests: defineTable({ surface, from: memberId, at: v.number() })
+  wheelRequests: defineTable({
+    surface,
+    from: memberId,
+    at: v.number(),
+    /** What is driven there. A browser has none. */
+    run: v.optional(v.object({ teamId: v.id('teams'), runId: v.id('runs') })),
+  })
     .index('by_surface', ['surface'])
+    .index('by_team', ['run.teamId'])
     .index('by_from', ['from']),
 
   suggestions: defineTable({ surface, from: memberId, text: v.string(), at: v.number() })

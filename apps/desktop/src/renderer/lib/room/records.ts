@@ -67,6 +67,7 @@ export type InboxLists = FunctionReturnType<typeof api.inbox.get>
 export type InboxRow = InboxLists['needsYou'][number]
 export type AddressedAlert = FunctionReturnType<typeof api.messages.addressed>[number]
 export type ListedTerminal = FunctionReturnType<typeof api.terminals.list>[number]
+export type ControlRequest = FunctionReturnType<typeof api.runs.wheelRequests>[number]
 export type DrivenTerminal = FunctionReturnType<typeof api.terminals.driven>[number]
 export type WheelRequest = FunctionReturnType<typeof api.terminals.wheelRequests>[number]
 export type TerminalSuggestion = FunctionReturnType<typeof api.terminals.suggestions>[number]

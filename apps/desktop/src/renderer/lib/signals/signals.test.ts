@@ -1,17 +1,24 @@
 import { describe, expect, it } from 'vitest'
 import type { NotifyAnswer } from '../../../shared/notifySpec'
-import type { AddressedAlert, DrivenTerminal, Run } from '../room/records'
+import type { AddressedAlert, ControlRequest, DrivenTerminal, Run } from '../room/records'
 import { ANA, aRow, aRun, asking, BEN } from '../room/testRecords'
 import { messageNotices } from './messageSignals'
 import { bannerAction, changes, reasonFor, snapshot } from './signals'
 
 /** The room as Ana's window sees it. Something is always left to settle. */
-function seeing(runs: Run[], driver?: object, hasChangedHands = true) {
+function seeing(runs: Run[], driver?: object, hasChangedHands = true, requests: ControlRequest[] = []) {
   const terminals = driver === ANA ? [{ terminalId: 'terminal', title: 'bash', hasChangedHands } as DrivenTerminal] : []
-  return snapshot({ needsYou: [aRow(runs)], working: [], done: [], proposals: [] }, terminals, ANA.memberId, 0)
+  return snapshot(
+    { needsYou: [aRow(runs)], working: [], done: [], proposals: [] },
+    terminals,
+    requests,
+    ANA.memberId,
+    0,
+  )
 }
 
 const make = asking('make')
+const request = { requestId: 'request', from: BEN, title: 'Build', runId: 'run' } as unknown as ControlRequest
 const sending = asking('make', { lastAnswer: { at: 0 } })
 
 // biome-ignore format: a case to a line
@@ -25,6 +32,8 @@ it.each([
   ['control received', seeing([], BEN), seeing([], ANA), ['wheel'], ['wheel:terminal'], []],
   ['control of a run that waits', seeing([], BEN), seeing([make], ANA), ['needs', 'wheel'], ['run:make'], []],
   ['control lost', seeing([], ANA), seeing([], BEN), [], [], ['wheel:terminal']],
+  ['a request for control', seeing([]), seeing([], ANA, false, [request]), ['needs'], ['control:request'], []],
+  ['a request answered', seeing([], ANA, false, [request]), seeing([], ANA, false), [], [], ['control:request']],
   ["a new terminal of one's own", seeing([]), seeing([], ANA, false), [], [], []],
 ])('signals for %s', (_what, before, after, cues, banners, dismiss) => {
   const found = changes(before, after)

@@ -1,6 +1,6 @@
 import type { Id } from '@varlo/backend/dataModel'
 import type { NeedsRequest, NotifyAnswer, WheelRequest } from '../../../shared/notifySpec'
-import type { DrivenTerminal, InboxLists, InboxRow, MemberId, Run } from '../room/records'
+import type { ControlRequest, DrivenTerminal, InboxLists, InboxRow, MemberId, Run } from '../room/records'
 import { answerLocked, answerState, isWaiting, withoutName } from '../states'
 import { runLabel } from '../words/format'
 import type { Cue } from './sound'
@@ -10,7 +10,7 @@ import type { Cue } from './sound'
 type NeedsBanner = NeedsRequest & { runId: Id<'runs'> }
 
 export interface Snapshot {
-  /** The runs that wait on the member, each under the key of its banner. */
+  /** The runs, and the teammates asking for control, that wait on the member, each under the key of its banner. */
   waiting: Map<string, NeedsBanner>
   zero: boolean
   /** The terminals that have come into the member's hands, each with the banner that announces it. */
@@ -30,13 +30,19 @@ export type BannerAction =
   | { kind: 'answer'; runId: Id<'runs'>; promptId: string }
   | { kind: 'openRun'; taskId?: Id<'tasks'>; terminalId?: Id<'terminals'> }
 
-export function snapshot(inbox: InboxLists, terminals: DrivenTerminal[], me: MemberId, now: number): Snapshot {
+export function snapshot(
+  inbox: InboxLists,
+  terminals: DrivenTerminal[],
+  requests: ControlRequest[],
+  me: MemberId,
+  now: number,
+): Snapshot {
   const isMine = ({ driver }: Run) => driver?.memberId === me
   const waiting = inbox.needsYou.flatMap((row) =>
     row.runs.filter((run) => isWaiting(run) && isMine(run)).map((run) => needsBanner(row, run, now)),
   )
   return {
-    waiting: new Map(waiting.map((banner) => [banner.id, banner])),
+    waiting: new Map([...waiting, ...requests.map(requestBanner)].map((banner) => [banner.id, banner])),
     zero: inbox.needsYou.length === 0 && inbox.done.length === 0,
     // A terminal that is the member's from its start wasn't handed over.
     terminals: new Map(terminals.filter((one) => one.hasChangedHands).map((one) => [one.terminalId, wheelBanner(one)])),
@@ -113,6 +119,19 @@ function needsBanner(row: InboxRow, run: Run, now: number): NeedsBanner {
     promptId: prompt?.promptId || undefined,
     taskId: row.taskId ?? run.taskId,
     terminalId,
+  }
+}
+
+/** A click goes straight to the screen where it is answered, when there is one. */
+function requestBanner({ requestId, from, title, runId, taskId, terminalId }: ControlRequest): NeedsBanner {
+  const words = { who: from.name, task: title, text: 'Wants control', canAllow: false }
+  return {
+    kind: 'needs',
+    id: `control:${requestId}`,
+    ...words,
+    runId,
+    terminalId,
+    taskId: terminalId ? undefined : taskId,
   }
 }
 

@@ -2,6 +2,8 @@ import { createContext, use } from 'react'
 
 export interface ToastAction {
   label: string
+  /** For news, in place of the check mark of something done. */
+  icon?: 'wheel'
   onClick: () => void
   /** How long the toast stays. */
   ms: number

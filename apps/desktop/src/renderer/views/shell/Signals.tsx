@@ -3,13 +3,18 @@ import { useEffect, useEffectEvent, useRef, useState } from 'react'
 import type { MessageRequest, NotifyAnswer } from '../../../shared/notifySpec'
 import { desktop } from '../../lib/app/desktop'
 import { useNav, usePlace } from '../../lib/navigation/nav'
-import { INBOX_ROUTE } from '../../lib/navigation/routes'
+import { INBOX_ROUTE, type Route, sameRoute } from '../../lib/navigation/routes'
 import type { Preferences } from '../../lib/preferences/theme'
 import { track } from '../../lib/reports/analytics'
+import type { ControlRequest } from '../../lib/room/records'
 import { useAct, useSession, useSoftZozuQuery } from '../../lib/session'
 import { useAddressedNotices } from '../../lib/signals/messageSignals'
 import { bannerAction, changes, liveKeys, type Snapshot, snapshot } from '../../lib/signals/signals'
 import { playCue } from '../../lib/signals/sound'
+import { useToast } from '../../lib/signals/toaster'
+
+// Long enough to finish a sentence first.
+const REQUEST_MS = 20_000
 
 type SignalsProps = Pick<Preferences, 'sounds' | 'notifications'>
 
@@ -26,21 +31,53 @@ function useWorkSignals(session: string, { notifications }: SignalsProps): void 
   const me = useSession().me.memberId
   const inbox = useSoftZozuQuery(api.inbox.get, {})
   const terminals = useSoftZozuQuery(api.terminals.driven, {})
+  const requests = useSoftZozuQuery(api.runs.wheelRequests, {})
   const latest = useRef<Snapshot>(undefined)
 
   useEffect(() => {
-    if (!inbox || !terminals) return
+    if (!inbox || !terminals || !requests) return
     const before = latest.current
-    latest.current = snapshot(inbox, terminals, me, Date.now())
+    latest.current = snapshot(inbox, terminals, requests, me, Date.now())
     // A page that was loaded before this one may have left banners behind.
     if (!before) desktop.reconcileNotifications?.(session, liveKeys(latest.current))
     const { cues, banners, dismiss } = changes(before, latest.current)
     for (const cue of cues) playCue(cue)
     for (const key of dismiss) desktop.dismissNotification?.(key)
     if (notifications) for (const banner of banners) desktop.notify?.(banner, session)
-  }, [inbox, terminals, me, session, notifications])
+  }, [inbox, terminals, requests, me, session, notifications])
+  useControlToasts(requests)
 
   useBannerAnswers((answer) => bannerAction(answer, latest.current, session))
+}
+
+/** Nothing else in the window shows such a request, except the screen that it is about. */
+function useControlToasts(requests: ControlRequest[] | undefined): void {
+  const { show } = useToast()
+  const nav = useNav()
+  const { route } = usePlace()
+  const told = useRef(new Set<string>())
+
+  const tell = useEffectEvent(({ from, title, runId, terminalId, spaceId }: ControlRequest) => {
+    const screen: Route = terminalId
+      ? { name: 'terminal', terminalId }
+      : spaceId
+        ? { name: 'space', spaceId }
+        : { name: 'thread', runId }
+    if (sameRoute(route, screen)) return
+    show(`${from.name} wants control of ${title}`, true, {
+      label: 'Open',
+      icon: 'wheel',
+      onClick: () => nav.go(screen),
+      ms: REQUEST_MS,
+    })
+  })
+  useEffect(() => {
+    for (const request of requests ?? []) {
+      if (told.current.has(request.requestId)) continue
+      told.current.add(request.requestId)
+      tell(request)
+    }
+  }, [requests])
 }
 
 function useBannerAnswers(decide: (answer: NotifyAnswer) => ReturnType<typeof bannerAction>): void {
