@@ -19,6 +19,7 @@ const FRAME_HTML = `<!doctype html>
 
 // In a block, so that its names don't clash with those of the page that it writes.
 const FRAME_SCRIPT = `{
+  const LINE_GAP = 24
   const app = window.parent
   const tell = (message) => app.postMessage({ source: 'varlo-frame', ...message }, '*')
   const pixels = (length) => parseFloat(length) || 0
@@ -36,7 +37,9 @@ const FRAME_SCRIPT = `{
       if (height > 0) lowest = Math.max(lowest, bottom + pixels(getComputedStyle(element).marginBottom))
     }
     const { paddingBottom, marginBottom } = getComputedStyle(body)
-    return Math.min(scrollHeight, lowest + pixels(paddingBottom) + pixels(marginBottom))
+    const needed = lowest + pixels(paddingBottom) + pixels(marginBottom)
+    // No box shows the gap that a line leaves under a picture. Without it the frame would shrink and grow for ever.
+    return needed < scrollHeight - LINE_GAP ? needed : scrollHeight
   }
 
   const report = () => tell({ type: 'height', height: Math.ceil(pageHeight()) })

@@ -29,7 +29,8 @@ export function renderMarkdown(source: string): DocumentFragment {
   // In the app's own window a link to one of the app's pages would start the app anew.
   for (const link of fragment.querySelectorAll('a'))
     Object.assign(link, { target: '_blank', rel: 'noopener noreferrer' })
-  for (const image of fragment.querySelectorAll('img')) image.referrerPolicy = 'no-referrer'
+  for (const image of fragment.querySelectorAll('img'))
+    Object.assign(image, { referrerPolicy: 'no-referrer', alt: image.alt })
   limitSizes(fragment)
   return fragment
 }
