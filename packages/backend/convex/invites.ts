@@ -5,7 +5,7 @@ import { accountMutation, accountQuery, refuse, teamMutation, teamQuery } from '
 import { acceptInvite, inviterOf, previewInvite } from './model/invites/accepting'
 import { createInvite, renewInvite, requireInvite } from './model/invites/issuing'
 import { inviteUrl, mailInvite, mailing, settleMailing } from './model/invites/mailing'
-import { inviteState } from './model/invites/rules'
+import { expiryOf, inviteState } from './model/invites/rules'
 import { role } from './model/members/tables'
 
 const MAX_LISTED = 500
@@ -25,8 +25,8 @@ export const list = teamQuery({
       .take(MAX_LISTED)
     return Promise.all(
       invites.map(async (invite) => {
-        const { _id: inviteId, email, role, invitedAt, expiresAt, sendEmail, emailState } = invite
-        const invitedBy = await inviterOf(ctx, invite)
+        const { _id: inviteId, email, role, invitedAt, sendEmail, emailState } = invite
+        const [invitedBy, expiresAt] = await Promise.all([inviterOf(ctx, invite), expiryOf(ctx, invite)])
         return { inviteId, email, role, invitedBy, invitedAt, expiresAt, sendEmail, emailState, canCopyLink: true }
       }),
     )
@@ -46,7 +46,7 @@ export const link = teamMutation({
   args: { inviteId: v.id('invites') },
   handler: async (ctx, { inviteId }) => {
     const invite = await requireInvite(ctx, ctx.caller, inviteId)
-    return { url: inviteState(invite, Date.now()) === 'valid' ? inviteUrl(invite.token) : null }
+    return { url: (await inviteState(ctx, invite)) === 'valid' ? inviteUrl(invite.token) : null }
   },
 })
 

@@ -57,6 +57,22 @@ describe('an invite', () => {
     expect(await refusalOf(stranger.mutation(api.invites.accept, { token }))).toBe('forbidden')
   })
 
+  it('stops working when its inviter is removed, until another admin renews it', async () => {
+    const { room, ana, inviteId, token, ben } = await inviteBen(await openRoom())
+    const cy = await signUp(room, 'Cy')
+    const forCy = await ana.mutation(api.invites.create, { email: cy.email, role: 'admin', sendEmail: false })
+    await cy.mutation(api.invites.accept, { token: forCy.token })
+    await cy.mutation(api.members.remove, { memberId: ana.memberId })
+
+    expect(await ben.query(api.invites.preview, { token })).toMatchObject({ state: 'expired' })
+    expect(await refusalOf(ben.mutation(api.invites.accept, { token }))).toBe('conflict')
+    expect(await cy.mutation(api.invites.link, { inviteId })).toEqual({ url: null })
+    await room.advance(MINUTE_MS)
+    const renewed = await cy.mutation(api.invites.regenerate, { inviteId })
+    expect(await cy.query(api.invites.list, {})).toMatchObject([{ inviteId, expiresAt: renewed.expiresAt }])
+    await ben.mutation(api.invites.accept, { token: renewed.token })
+  })
+
   it.each([
     ['not an address', 'invalid'],
     ['ana@example.com', 'conflict'],

@@ -19,7 +19,7 @@ export async function previewInvite(ctx: QueryCtx, person: Doc<'people'>, token:
   if (!invite) return { state: 'invalid' as const }
   const account = accountMatch(invite, person)
   return {
-    state: inviteState(invite, Date.now()),
+    state: await inviteState(ctx, invite),
     teamId: invite.teamId,
     teamName: (await getTeam(ctx, invite.teamId)).name,
     inviterName: (await inviterOf(ctx, invite))?.name,
@@ -36,7 +36,7 @@ export async function acceptInvite(ctx: MutationCtx, person: Doc<'people'>, toke
   const invite = await findInvite(ctx, token)
   if (!invite) refuse('not_found', "That invite doesn't work. It may be incomplete or replaced; ask for a new one.")
   if (await findMember(ctx, invite.teamId, person._id)) return invite.teamId
-  const state = inviteState(invite, Date.now())
+  const state = await inviteState(ctx, invite)
   if (state !== 'valid') refuse('conflict', SPENT_SENTENCES[state])
   if (accountMatch(invite, person) !== 'match') {
     refuse(

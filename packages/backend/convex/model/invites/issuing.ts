@@ -1,6 +1,5 @@
 import type { Doc, Id } from '../../_generated/dataModel'
 import type { MutationCtx, QueryCtx } from '../../_generated/server'
-import { DAY_MS } from '../../lib/durations'
 import { isEmailAddress, normalizeEmail } from '../../lib/emailAddresses'
 import { logActivity } from '../activity/activity'
 import { refuse } from '../call/refuse'
@@ -8,8 +7,8 @@ import { findMember } from '../members/members'
 import type { Role } from '../members/tables'
 import { newSecret } from '../secrets'
 import { inviteUrl, startMailing } from './mailing'
+import { INVITE_LIFE_MS } from './rules'
 
-const INVITE_LIFE_MS = 7 * DAY_MS
 const MAX_EMAIL_LENGTH = 254
 const MAX_ACCOUNTS_PER_ADDRESS = 20
 

@@ -35,7 +35,7 @@ export async function mailInvite(ctx: MutationCtx, mail: Mailing): Promise<void>
   if (invite?.token !== mail.token) return
   const team = await getTeam(ctx, invite.teamId)
   const isReminder = mail.kind === 'reminder'
-  if (inviteState(invite, Date.now()) !== 'valid' || (isReminder && team.inviteReminders === 'off')) {
+  if ((await inviteState(ctx, invite)) !== 'valid' || (isReminder && team.inviteReminders === 'off')) {
     return setEmailState(ctx, mail, 'skipped')
   }
   if (mail.tries === 0) await setEmailState(ctx, mail, 'sending')
