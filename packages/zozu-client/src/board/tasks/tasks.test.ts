@@ -151,13 +151,18 @@ describe('a room task', () => {
 })
 
 it('twins find each other again when the state file is lost, and what happened meanwhile is applied', async () => {
-  const { ana, board, start, stateFile, roomPlan, boardPlan, statusOf, complete } = await openWithTasks()
+  const { ana, board, start, stateFile, roomPlan, boardPlan, boardTexts, statusOf, complete, close } =
+    await openWithTasks()
   const first = await start()
+  const keel = await ana.mutation(api.tasks.create, { title: 'Keel' })
+  await soon(boardPlan).toHaveLength(1)
+  await close(keel)
+  await soon(() => board.tasks.get('1').task.state).toBe('completed')
   const hull = board.tasks.create('Noor', { text: 'Hull' })
   board.tasks.create('Noor', { text: 'Mast', needs: [hull.id] })
-  await soon(roomPlan).toHaveLength(2)
+  await soon(roomPlan).toHaveLength(3)
   const sail = await ana.mutation(api.tasks.create, { title: 'Sail' })
-  await soon(boardPlan).toHaveLength(3)
+  await soon(boardPlan).toHaveLength(4)
   await first.stop()
   await rm(stateFile)
   complete(hull.id)
@@ -165,10 +170,13 @@ it('twins find each other again when the state file is lost, and what happened m
     taskId: sail,
     needs: [await ana.mutation(api.tasks.create, { title: 'Cloth' })],
   })
-  await start()
+  const second = await start()
   expect(await statusOf('Hull')).toBe('completed')
-  expect(await roomPlan()).toEqual(['Hull', 'Mast', 'Sail < Cloth', 'Cloth'])
-  expect(boardPlan()).toEqual(['Hull', 'Mast < Hull', 'Sail < Cloth', 'Cloth'])
+  expect(await roomPlan()).toEqual(['Keel', 'Hull', 'Mast', 'Sail < Cloth', 'Cloth'])
+  expect(boardPlan()).toEqual(['Keel', 'Hull', 'Mast < Hull', 'Sail < Cloth', 'Cloth'])
+  await second.stop()
+  await start()
+  expect(boardTexts()).not.toContain('Varlo Roda task status: **closed**')
 })
 
 describe('the footer', () => {
