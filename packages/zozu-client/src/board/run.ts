@@ -83,7 +83,7 @@ export class Run {
   readonly ownReactions = new Queue()
 
   /** Files that got across for a post that is still to be made, so that its retry doesn't carry them again. */
-  readonly preparedBoardUploads = new Map<string, { attachments: Upload[]; zozuBody: string }>()
+  readonly preparedBoardUploads = new Map<string, { attachments: Upload[]; boardText: string; zozuBody: string }>()
   readonly preparedZozuUploads = new Map<string, Carried<string> & { attachmentsKey: string }>()
   readonly reconciledUnmatchedPendingBoardIds = new Set<string>()
   /** Messages that take no more replies or changes, though the news of their deletion may be still to come. */

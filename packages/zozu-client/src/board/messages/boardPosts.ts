@@ -39,12 +39,12 @@ export async function mirrorBoardPost(run: Run, event: BoardEvent): Promise<void
 
 async function prepare(run: Run, id: string, post: BoardMessage, cursor?: string): Promise<PendingBoardCreate> {
   const author = boardAuthorName(post.author)
-  const boardText = post.text ?? ''
   let prepared = run.preparedBoardUploads.get(id)
   if (!prepared) {
+    const boardText = post.text ?? ''
     const { carried, skipped } = await transferBoardAttachmentsToZozu(run, post.attachments ?? [])
     const zozuBody = formatBoardToZozuBody(run.options, author, boardText + formatSkippedAttachmentsNote(skipped))
-    prepared = { attachments: carried, zozuBody }
+    prepared = { attachments: carried, boardText, zozuBody }
     if (carried.length + skipped.length > 0) cacheBounded(run.preparedBoardUploads, id, prepared, MAX_PREPARED_UPLOADS)
   }
   const boardParentId = parentOf(post)
@@ -53,7 +53,7 @@ async function prepare(run: Run, id: string, post: BoardMessage, cursor?: string
     boardParentId,
     varloParentId: threadFor(run, boardParentId),
     author,
-    boardText,
+    boardText: prepared.boardText,
     zozuBody: prepared.zozuBody,
     attachments: prepared.attachments.length > 0 ? prepared.attachments : undefined,
     cursor,

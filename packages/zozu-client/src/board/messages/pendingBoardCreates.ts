@@ -13,11 +13,15 @@ export async function reconcilePendingBoardCreates(run: Run): Promise<void> {
   for (const rootId of threads) {
     for (const view of await candidatesIn(run, rootId)) tryAdoptPendingBoardCreate(run, view)
   }
-  for (const { boardMessageId, attachments, zozuBody } of memory.pendingBoardCreates.values()) {
-    if (attachments?.length && !memory.seenBoardIds.has(boardMessageId)) {
-      cacheBounded(run.preparedBoardUploads, boardMessageId, { attachments, zozuBody }, MAX_PREPARED_UPLOADS)
-      run.reconciledUnmatchedPendingBoardIds.add(boardMessageId)
-    } else memory.pendingBoardCreates.delete(boardMessageId)
+  for (const { boardMessageId, attachments = [], boardText, zozuBody } of memory.pendingBoardCreates.values()) {
+    if (memory.seenBoardIds.has(boardMessageId)) {
+      memory.pendingBoardCreates.delete(boardMessageId)
+      continue
+    }
+    // The room may still be about to take it. So it is posted again word for word, though it was edited since: for a
+    // post that it has already, the room answers with that one, and the edit follows as its own event.
+    cacheBounded(run.preparedBoardUploads, boardMessageId, { attachments, boardText, zozuBody }, MAX_PREPARED_UPLOADS)
+    run.reconciledUnmatchedPendingBoardIds.add(boardMessageId)
   }
   await run.stateWriter.flush()
 }

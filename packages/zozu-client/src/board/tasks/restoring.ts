@@ -31,7 +31,8 @@ export async function restoreResumed(tasks: TaskRun): Promise<void> {
       (!marker && live?.text?.trim()) || baselineTextKeyFromBoardText(tasks, task, boardTaskId, live?.text)
     mapping.needsReconcile = true
     // Nobody on the board needs to hear of a close that it has already.
-    if (live?.task?.state === 'completed' && !isOpen(task)) Object.assign(mapping, { column: task.column, closed: true })
+    if (live?.task?.state === 'completed' && !isOpen(task))
+      Object.assign(mapping, { column: task.column, closed: true })
   }
 }
 
