@@ -1,11 +1,13 @@
 import { convexToJson, getDocumentSize, type Value } from 'convex/values'
 import type { Doc, Id, TableNames } from '../_generated/dataModel'
-import type { QueryCtx } from '../_generated/server'
+import type { MutationCtx, QueryCtx } from '../_generated/server'
 
 // Half of what one function may read, which leaves room for all else that it needs.
 const FITTING_BYTES = 8 * 1024 * 1024
+const DELETED_AT_ONCE = { rows: 2_000, bytes: 2_000_000 }
 
 type AnyRow = Record<string, Value>
+type DeletableRow = AnyRow & { _id: Id<TableNames> }
 
 /** For an id that another row holds, of a table whose rows are never deleted. */
 export async function getRow<Table extends TableNames>(ctx: QueryCtx, id: Id<Table>): Promise<Doc<Table>> {
@@ -40,6 +42,18 @@ export async function takeFitting<Row extends AnyRow>(rows: AsyncIterable<Row>, 
   const taken: Row[] = []
   for await (const row of whileFitting(rows, limit, maxBytes)) taken.push(row)
   return taken
+}
+
+/** Deletes a part of what each of these holds. False once nothing is left. */
+export async function deleteSome(ctx: MutationCtx, ...histories: AsyncIterable<DeletableRow>[]): Promise<boolean> {
+  let isEmpty = true
+  for (const history of histories) {
+    for (const { _id } of await takeFitting(history, DELETED_AT_ONCE.rows, DELETED_AT_ONCE.bytes)) {
+      await ctx.db.delete(_id)
+      isEmpty = false
+    }
+  }
+  return !isEmpty
 }
 
 /** For one answer that asks for the same few rows many times: each is read once. */

@@ -1,12 +1,10 @@
 import type { MutationCtx } from '../../_generated/server'
 import { DAY_MS } from '../../lib/durations'
-import { takeFitting } from '../rows'
+import { deleteSome } from '../rows'
 import { itemsBetween } from './items'
 import { changeThread, type Thread } from './threads'
 
 const KEPT_MS = 30 * DAY_MS
-const ROWS_AT_ONCE = 2_000
-const BYTES_AT_ONCE = 2_000_000
 
 /** Its run has ended, or someone opens it afterwards: then its machine sends its conversation once more. */
 export function forgetLater(ctx: MutationCtx, thread: Thread): Promise<void> {
@@ -22,12 +20,8 @@ export async function forgetSomeItems(ctx: MutationCtx): Promise<boolean> {
   if (!thread) return false
   const { _id, runId } = thread
   const diffs = ctx.db.query('threadDiffs').withIndex('by_run_turn', (q) => q.eq('runId', runId))
-  const rows = [
-    ...(await takeFitting(itemsBetween(ctx, runId), ROWS_AT_ONCE, BYTES_AT_ONCE)),
-    ...(await takeFitting(diffs, ROWS_AT_ONCE, BYTES_AT_ONCE)),
-  ]
-  for (const row of rows) await ctx.db.delete(row._id)
-  if (rows.length === 0) {
+  const hadSome = await deleteSome(ctx, itemsBetween(ctx, runId), diffs)
+  if (!hadSome) {
     await ctx.db.patch(_id, { forgetAt: undefined, older: false, history: undefined, wholeFrom: undefined })
   }
   return true
