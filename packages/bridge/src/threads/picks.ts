@@ -21,7 +21,8 @@ type PickNeeds = {
   file?: string
   pairing?: PairingIds
   hasAdapter: boolean
-  /** Only while sharing. */
+  isSharing(): boolean
+  /** Only while sharing, and once the bridge has started. */
   local(): AdapterBridge['local']
 }
 
@@ -42,8 +43,11 @@ export class ThreadPicks {
   }
 
   list(): T3ThreadList {
-    const { local, hasAdapter, pairing } = this.needs
-    const absent: T3Catalog = { state: hasAdapter ? 'sharing_stopped' : 'no_t3', threads: [] }
+    const { local, hasAdapter, isSharing, pairing } = this.needs
+    const absent: T3Catalog = {
+      state: !hasAdapter ? 'no_t3' : isSharing() ? 'connecting' : 'sharing_stopped',
+      threads: [],
+    }
     const { state, environmentId, threads } = local()?.catalog() ?? absent
     const listed = new Set(threads.map(({ id }) => id))
     const isElsewhere = environmentId !== undefined && this.saved?.environmentId !== environmentId
@@ -76,7 +80,7 @@ export class ThreadPicks {
     const { file, pairing } = this.needs
     if (!file || !pairing) refuse('cannotShare')
     if (machineId !== pairing.machineId) refuse('otherPairing')
-    const catalog = this.needs.local()?.catalog() ?? refuse('sharingStopped')
+    const catalog = this.needs.local()?.catalog() ?? refuse(this.needs.isSharing() ? 'notConnected' : 'sharingStopped')
     if (revision !== this.revision) refuse('changed')
     if (catalog.state !== 'ready' || !catalog.environmentId) refuse('notConnected')
     if (catalog.environmentId !== environmentId) refuse('otherEnvironment')

@@ -51,6 +51,7 @@ export class Threads implements BridgePart {
       file: t3SharingFile,
       pairing,
       hasAdapter: adapters.some(({ startBridge }) => startBridge),
+      isSharing: () => needs.sharing.isOn,
       local: () => this.handles.find(({ local }) => local)?.local,
     })
   }

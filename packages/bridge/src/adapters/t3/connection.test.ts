@@ -67,6 +67,17 @@ it('without a session it pairs through the t3 program when the room asks, and re
   await expect(pairWithT3({ url: 'http://example.com:1' })).rejects.toThrow('paired by itself, not example.com:1.')
 })
 
+it('without a session it takes the one that its person has saved meanwhile when the room asks', async () => {
+  let saved: T3Session | undefined
+  const pairing = { session: undefined, loadSession: async () => saved, pairAgain: async () => undefined }
+  const { t3, tell, told, launch } = await threadsInProcess(() => pairing)
+  await tell('start_thread', { runId: 'early', harness: 'codex', startedBy: OWNER })
+  await told('thread_start_failed', { reason: 't3_not_paired' })
+  saved = await sessionWith(t3)
+  await launch('wait')
+  await told('t3_status', { state: 'connected' })
+})
+
 it('one that cannot pair reads the states of picked threads from the t3 program', async () => {
   onTestFinished(() => void vi.unstubAllEnvs())
   const { t3, told, sentOf } = await threadsInProcess(({ env }) => {

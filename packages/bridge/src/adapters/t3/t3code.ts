@@ -56,10 +56,12 @@ export class T3CodeAdapter implements Adapter {
 
   /** Each pairing leaves a session in T3 Code, so they are kept apart in time. */
   private async pairBySelf({ skipWait } = { skipWait: false }): Promise<T3Session | undefined> {
-    const { pairAgain, now, refusedRetryMs } = this.settings
+    const { pairAgain, loadSession, now, refusedRetryMs } = this.settings
     if (!pairAgain || (!skipWait && now() - this.pairedAt < refusedRetryMs)) return undefined
     this.pairedAt = now()
-    const session = await pairAgain().catch(() => undefined)
+    // Its person may have paired it since the bridge started without a session.
+    const saved = this.session ? undefined : await loadSession?.().catch(() => undefined)
+    const session = saved ?? (await pairAgain().catch(() => undefined))
     if (!session?.token) return undefined
     // When sharing resumes, the next client starts with it.
     this.session = session
