@@ -102,7 +102,10 @@ export function localRequests(
     },
     't3-threads': () => bridge.threads.picks.list(),
     't3-share': (request) => bridge.threads.picks.share(request),
-    'vud-tabs': () => ({ tabs: bridge.vudTabs.list() }),
+    async 'vud-tabs'() {
+      await bridge.vudTabs.lookAfresh()
+      return { tabs: bridge.vudTabs.list() }
+    },
     'share-vud': async ({ target, access }) => ({
       localRef: await shareVudTabLocally(bridge, String(target), optionalText(access)),
     }),

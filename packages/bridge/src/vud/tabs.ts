@@ -172,7 +172,8 @@ export class VudTabs implements BridgePart {
   }
 
   /** A look that is under way may have begun before what the caller wants to see. */
-  private async lookAfresh(): Promise<void> {
+  async lookAfresh(): Promise<void> {
+    if (!this.available) return
     await this.looking
     await this.look()
   }
