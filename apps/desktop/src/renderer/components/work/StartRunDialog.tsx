@@ -66,7 +66,9 @@ export function StartRunDialog({ taskId, projectId, from, onClose, ...agentStart
   const starting = { me, isThread }
   const reason = startReason(machines, starting)
   const limited = { choices, machine, onChange: change }
+  // T3 Code knows for itself where its agents are.
   const missing =
+    !isThread &&
     isMissing(choices.harness, machine) &&
     `The bridge on ${machine?.name} didn't find ${harnessLabel(choices.harness)} there.`
   const addAgents = !from && way.agents?.length === 0 && 'Add agents or shared desktops in Settings.'

@@ -1,5 +1,5 @@
 import type { InboxRow, MemberId, Run } from '../../lib/room/records'
-import { answerLocked, answerState, isWaiting } from '../../lib/states'
+import { answerLocked, answerState, isWaiting, rowRun } from '../../lib/states'
 import { runLabel } from '../../lib/words/format'
 import { agentOf, isFinished, isOnOfflineMachine, ownerMayAnswer } from '../../lib/work/work'
 
@@ -21,7 +21,7 @@ export function leadRun({ runs }: InboxRow, me: MemberId): Run | undefined {
   const waiting = runs.filter(isWaiting)
   const mine = waiting.filter((run) => run.driver?.memberId === me)
   const first = mine.length > 0 ? mine : waiting
-  return first.find(asksApproval) ?? first[0] ?? runs.find((run) => run.state === 'working') ?? runs[0]
+  return first.find(asksApproval) ?? first[0] ?? rowRun('working', runs) ?? runs[0]
 }
 
 export function approvalRun(row: InboxRow, me: MemberId): Run | undefined {
