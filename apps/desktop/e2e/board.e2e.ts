@@ -41,7 +41,7 @@ it('makes a project and a task, starts a run, answers it, runs it again and keep
   await page.getByLabel('Title').fill('  ')
   expect(await button(page, 'Create task').isDisabled()).toBe(true)
   await page.getByLabel('Title').fill('Price every vehicle')
-  await button(page, 'Create task').click()
+  await page.keyboard.press('Enter')
   await button(drawer, 'Start a run').click()
   await shows(start, 'Link a machine in Settings to start a run.')
   expect(await button(start, 'Start run').isDisabled()).toBe(true)

@@ -1,11 +1,22 @@
-import type { ComponentProps } from 'react'
+import type { ComponentProps, KeyboardEvent } from 'react'
 import { classes } from './classes'
 import { useFieldNaming } from './Field'
 import { Icon, type IconName } from './Icon'
 import './Input.css'
 
-export function Input({ icon, className, ...rest }: ComponentProps<'input'> & { icon?: IconName }) {
-  const input = <input autoComplete="off" {...useFieldNaming(rest)} className={classes('input', className)} />
+interface InputProps extends ComponentProps<'input'> {
+  icon?: IconName
+  /** For a field whose dialog can't be a form, since Enter means something else in another of its fields. */
+  onEnter?: () => unknown
+}
+
+export function Input({ icon, className, onEnter, ...rest }: InputProps) {
+  const keys = onEnter && {
+    onKeyDown({ key, repeat, nativeEvent }: KeyboardEvent) {
+      if (key === 'Enter' && !repeat && !nativeEvent.isComposing) onEnter()
+    },
+  }
+  const input = <input autoComplete="off" {...useFieldNaming(rest)} {...keys} className={classes('input', className)} />
   if (!icon) return input
   return (
     <span className="input-with-icon">

@@ -1,6 +1,6 @@
 import { api } from '@varlo/backend/api'
 import type { Id } from '@varlo/backend/dataModel'
-import { type KeyboardEvent, useState } from 'react'
+import { useState } from 'react'
 import { useDialogLifetime } from '../../lib/drawing/dialogLifetime'
 import { useActOnce } from '../../lib/session'
 import { Dialog } from '../Dialog'
@@ -25,11 +25,6 @@ export function NewProjectDialog({ onClose, onCreated }: NewProjectDialogProps) 
     if (projectId && isShown.current) onCreated(projectId)
   }
 
-  // Not a form: Enter in the repository field must never make the project.
-  function createOnEnter(event: KeyboardEvent) {
-    if (event.key === 'Enter' && !event.nativeEvent.isComposing) void create()
-  }
-
   function nameAfter({ fullName }: { fullName: string }) {
     if (!isOwnName) setName({ name: fullName.split('/')[1] ?? fullName, isOwnName })
   }
@@ -46,7 +41,7 @@ export function NewProjectDialog({ onClose, onCreated }: NewProjectDialogProps) 
         <Input
           value={name}
           onChange={({ target: { value } }) => setName({ name: value, isOwnName: value.trim() !== '' })}
-          onKeyDown={createOnEnter}
+          onEnter={create}
         />
       </Field>
       <Field label="Repos (optional)" help={REPOS_HELP}>

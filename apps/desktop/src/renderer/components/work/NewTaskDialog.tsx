@@ -3,7 +3,7 @@ import type { Id } from '@varlo/backend/dataModel'
 import { useState } from 'react'
 import { useDialogLifetime } from '../../lib/drawing/dialogLifetime'
 import type { LinkedFile } from '../../lib/room/records'
-import { useAct, useZozuQuery } from '../../lib/session'
+import { useActOnce, useZozuQuery } from '../../lib/session'
 import { Dialog } from '../Dialog'
 import { Field } from '../Field'
 import { Input, TextArea } from '../Input'
@@ -23,7 +23,7 @@ interface NewTaskDialogProps {
 
 export function NewTaskDialog({ chooseProject, firstTitle = '', onClose, onCreated, ...given }: NewTaskDialogProps) {
   const isShown = useDialogLifetime()
-  const createTask = useAct(api.tasks.create)
+  const [createTask, isBusy] = useActOnce(api.tasks.create)
   const projects = useZozuQuery(api.projects.list, chooseProject ? {} : 'skip')
   const [title, setTitle] = useState(firstTitle)
   const [projectId, setProjectId] = useState(given.projectId)
@@ -36,6 +36,7 @@ export function NewTaskDialog({ chooseProject, firstTitle = '', onClose, onCreat
   }
 
   async function create() {
+    if (!title.trim()) return
     const projectFileIds = files.length > 0 ? files.map(({ fileId }) => fileId) : undefined
     const taskId = await createTask({
       title,
@@ -47,7 +48,7 @@ export function NewTaskDialog({ chooseProject, firstTitle = '', onClose, onCreat
   }
 
   const footer = (
-    <DialogButtons onCancel={onClose} disabled={!title.trim()} onClick={create}>
+    <DialogButtons onCancel={onClose} disabled={!title.trim()} pending={isBusy} onClick={create}>
       Create task
     </DialogButtons>
   )
@@ -55,7 +56,7 @@ export function NewTaskDialog({ chooseProject, firstTitle = '', onClose, onCreat
   return (
     <Dialog title="New task" onClose={onClose} footer={footer}>
       <Field label="Title">
-        <Input value={title} onChange={(event) => setTitle(event.target.value)} />
+        <Input value={title} onChange={(event) => setTitle(event.target.value)} onEnter={create} />
       </Field>
       {chooseProject && (
         <Field label="Project">

@@ -7,17 +7,18 @@ import { DialogButtons } from '../../components/work/DialogButtons'
 import { TaskFilePicker } from '../../components/work/TaskFilePicker'
 import { useDialogLifetime } from '../../lib/drawing/dialogLifetime'
 import type { LinkedFile, TaskDetail } from '../../lib/room/records'
-import { useAct } from '../../lib/session'
+import { useActOnce } from '../../lib/session'
 
 export function EditTaskDialog({ task, onClose }: { task: TaskDetail; onClose: () => void }) {
   const isShown = useDialogLifetime()
-  const update = useAct(api.tasks.update, { success: 'Task saved' })
+  const [update, isSaving] = useActOnce(api.tasks.update, { success: 'Task saved' })
   const [title, setTitle] = useState(task.title)
   const [description, setDescription] = useState(task.description ?? '')
   const [firstFiles] = useState(task.projectFiles)
   const [files, setFiles] = useState(firstFiles)
 
   async function save() {
+    if (!title.trim()) return
     const links = {
       addProjectFileIds: idsMissingFrom(firstFiles, files),
       removeProjectFileIds: idsMissingFrom(files, firstFiles),
@@ -27,7 +28,7 @@ export function EditTaskDialog({ task, onClose }: { task: TaskDetail; onClose: (
   }
 
   const footer = (
-    <DialogButtons onCancel={onClose} disabled={!title.trim()} pendingText="Saving" onClick={save}>
+    <DialogButtons onCancel={onClose} disabled={!title.trim()} pending={isSaving} pendingText="Saving" onClick={save}>
       Save task
     </DialogButtons>
   )
@@ -35,7 +36,7 @@ export function EditTaskDialog({ task, onClose }: { task: TaskDetail; onClose: (
   return (
     <Dialog title="Edit task" onClose={onClose} footer={footer}>
       <Field label="Title">
-        <Input value={title} onChange={(event) => setTitle(event.target.value)} />
+        <Input value={title} onChange={(event) => setTitle(event.target.value)} onEnter={save} />
       </Field>
       <Field label="Description">
         <TextArea
