@@ -1,4 +1,4 @@
-import { type FormEvent, type ReactNode, useId } from 'react'
+import { type FormEvent, type ReactNode, type SyntheticEvent, useId } from 'react'
 import { classes } from './classes'
 import { firstControl } from './dialogFocus'
 import { IconButton } from './IconButton'
@@ -54,6 +54,8 @@ export function Dialog({
       onClose={onClose}
       returnFocus={returnFocus}
       firstFocus={firstControl}
+      onPointerDownCapture={holdPlace}
+      onKeyDownCapture={holdPlace}
     >
       <header>
         <h2 id={`${id}-title`}>{title}</h2>
@@ -65,4 +67,13 @@ export function Dialog({
       {footer && <footer>{footer}</footer>}
     </Modal>
   )
+}
+
+/** A dialog opens in the middle. Once it is used, its top stays: a choice that shortens it must not move away. */
+function holdPlace({ currentTarget: box }: SyntheticEvent<HTMLElement>) {
+  const layer = box.parentElement
+  if (!layer || box.style.gridRow) return
+  const above = (box.offsetTop / layer.clientHeight) * 100
+  layer.style.gridTemplateRows = `minmax(24px, ${above}vh) auto minmax(24px, 1fr)`
+  box.style.gridRow = '2'
 }
