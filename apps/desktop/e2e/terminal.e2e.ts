@@ -32,6 +32,7 @@ it("lets the driver's keys and one screen's answers reach a real program, until 
 
   // The program is as large as the driver's screen.
   await typeLine(ana.page, 'stty size')
+  await ana.page.locator('.xterm .scrollbar.vertical.invisible').waitFor({ state: 'attached' })
   await onScreen(ben.page, new RegExp(`^${await ana.page.locator('.xterm-rows > div').count()} \\d+`))
 
   await typeLine(ana.page, "printf 'Pass%s: ' word; stty -echo; read secret; stty echo; echo got $secret")

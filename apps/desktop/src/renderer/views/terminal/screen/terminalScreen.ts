@@ -134,7 +134,7 @@ export class TerminalScreen {
     return !this.isKeyboardOn && (event.key === 'Tab' || this.scroll.takeKey(event))
   }
 
-  /** History is replayed out of sight, where the emulator draws less: that is faster, and nothing rushes by. */
+  /** History is replayed unseen: nothing rushes by, and rows that aren't laid out take less time. */
   private showOutput(box: HTMLElement): void {
     const reveal = () => {
       box.removeAttribute('data-replaying')
