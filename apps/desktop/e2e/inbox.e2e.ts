@@ -116,6 +116,12 @@ it('answers only the approval that is marked, once for each press', async () => 
   await page.keyboard.down('a')
   await page.keyboard.up('a')
 
+  // Scrolled away, it isn't allowed but shown.
+  await page.setViewportSize({ width: 960, height: 300 })
+  await page.locator('.inbox').evaluate((list) => list.scrollTo(0, list.scrollHeight))
+  await page.keyboard.press('a')
+  await page.setViewportSize({ width: 1320, height: 840 })
+
   const filter = page.getByRole('menu', { name: 'Show' })
   await page.getByRole('button', { name: 'Showing Mine' }).click()
   await filter.waitFor()

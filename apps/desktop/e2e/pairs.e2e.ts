@@ -64,6 +64,12 @@ it('people of two teams and of none pair by codes, talk, send a file and leave',
   await expect
     .poll(() => image.evaluate((shown: HTMLImageElement) => shown.naturalWidth), { timeout: 15_000 })
     .toBe(400)
+  const savedFrom = ana.page.evaluate(() => new Promise<string>((open) => Object.assign(window, { open })))
+  await image.click()
+  await button(ana.page, 'Download').click()
+  const { headers } = await fetch(await savedFrom)
+  expect(headers.get('content-disposition')).toMatch(/^attachment;.*tides\.png/)
+  await ana.page.keyboard.press('Escape')
   await button(ana.page, "Who's in this Pair, 3 people").click()
   await shows(ana.page.getByRole('list', { name: 'Agents' }), "Bo's")
   await look(ana.app, 'pair')

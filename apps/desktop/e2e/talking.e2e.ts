@@ -104,6 +104,11 @@ it('posts quick sends in order, puts a refused one back, and keeps it over a loo
   expect([await (await openChannel(ana.page)).inputValue(), await chips.count()]).toEqual(['', 0])
   expect(await (await openChannel(ana.page, 'plans')).inputValue()).toBe(`${two}\nfour`)
   await chips.getByText('4 B').waitFor()
+
+  // Its letters kern with each other, which makes an endless word costly to lay out.
+  await box.fill('x'.repeat(140_000))
+  await box.press('Enter')
+  await expect.poll(() => ana.query(api.messages.list, { channelId })).toHaveLength(3)
 })
 
 it('writes with mentions, emoji, task chips and HTML by keyboard', async () => {

@@ -175,4 +175,6 @@ it('searches by relevance, with the last word unfinished, and follows edits', as
   expect([(await search('aaa')).length, (await search('bbb')).length]).toEqual([1, 0])
   await room.run(({ db }) => db.patch(edited, { text: 'never mind' }))
   expect(watch.value).toEqual(['Deploy the Büro bridge'])
+  await add('t', 'Büros')
+  expect(await search('büro')).toEqual(['Deploy the Büro bridge', 'Büros'])
 })

@@ -42,7 +42,8 @@ export function searchRows(sqlite: Sqlite, index: SearchIndex, text: string, fil
   // Only letters and digits reach the quotes, so nothing that a person types is search syntax.
   const words = withoutLongWords(text).match(WORD)?.slice(0, MAX_WORDS)
   if (!words) return []
-  const anyWord = `words: (${words.map((word) => `"${word}"`).join(' OR ')} *)`
+  // The last one stands there twice, so that a text with the very word comes before one where it only begins another.
+  const anyWord = `words: (${[...words, words.at(-1)].map((word) => `"${word}"`).join(' OR ')} *)`
   const match = [anyWord, ...filters.map((filter) => `filters: ${filterWord(filter)}`)].join(' AND ')
   const table = `search_${index.number}`
   const best = `SELECT rowid AS key, '' AS value FROM ${table} WHERE ${table} MATCH ?

@@ -51,6 +51,19 @@ export function entryIdAt(element: Element | null): string | undefined {
   return element?.getAttribute('data-entry') ?? undefined
 }
 
-export function openButtonOf({ id }: InboxEntry, list: HTMLElement | null): HTMLElement | undefined {
+export function openButtonOf(id: string, list: HTMLElement | null): HTMLElement | undefined {
   return list?.querySelector<HTMLElement>(`[data-entry="${CSS.escape(id)}"]`) ?? undefined
+}
+
+/** Scrolls to the row if it wasn't: a key must not allow a command that lies above or below the view. */
+export function wasInSight(id: string, list: HTMLElement | null): boolean {
+  const row = openButtonOf(id, list)?.parentElement
+  const view = list?.parentElement?.getBoundingClientRect()
+  if (!row || !view) return false
+  const { top, bottom, height } = row.getBoundingClientRect()
+  const seen = Math.min(bottom, view.bottom) - Math.max(top, view.top)
+  // One that is longer than the view can't be seen whole.
+  if (seen >= Math.min(height, view.height * 0.8)) return true
+  row.scrollIntoView({ block: 'nearest' })
+  return false
 }

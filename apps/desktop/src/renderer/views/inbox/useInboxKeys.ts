@@ -1,7 +1,7 @@
 import { type RefObject, useEffect, useEffectEvent } from 'react'
 import type { InboxEntry } from './inboxLayout'
 import { answerableRun, type Viewer, wheelRun } from './rowRules'
-import { type Cursor, entryIdAt, openButtonOf } from './useCursor'
+import { type Cursor, entryIdAt, openButtonOf, wasInSight } from './useCursor'
 import type { RowActions } from './useRowActions'
 
 const OPEN_POPUP = '[data-slot$="-content"][data-open]'
@@ -40,12 +40,13 @@ export function useInboxKeys({ isListening, entries, cursor, list, viewer, actio
   function moveFrom(entry: InboxEntry, step: number): void {
     const next = entries[entries.indexOf(entry) + step] ?? entry
     cursor.focusRow(next.id)
-    openButtonOf(next, list.current)?.focus({ preventScroll: true })
+    openButtonOf(next.id, list.current)?.focus({ preventScroll: true })
   }
 
   function actionOf(key: string, { id: entryId, section, row }: InboxEntry): (() => unknown) | undefined {
     const approval = section === 'needsYou' && answerableRun(row, viewer, Date.now())
-    if (key === 'a' && approval) return () => actions.answer(approval, 'allow', 'inbox_keyboard')
+    if (key === 'a' && approval)
+      return () => wasInSight(entryId, list.current) && actions.answer(approval, 'allow', 'inbox_keyboard')
     if (key === 's' && section === 'done') return () => actions.settle(row)
     if (key === 'z' && section !== 'needsYou') return () => cursor.openMenu({ entryId, kind: 'snooze' })
     if (key === 'h' && wheelRun(row, viewer)) return () => cursor.openMenu({ entryId, kind: 'wheel' })

@@ -7,6 +7,7 @@ import { element } from './textNodes'
 const TURN_MS = 5
 const LINE_LENGTH = 120
 const LINE_HEIGHT = 18
+const ENDLESS_WORD = /\S{500}/
 const MAX_REMEMBERED = 1000
 const MAX_REMEMBERED_LENGTH = 2000
 
@@ -35,6 +36,7 @@ export function drawMarkdown(box: HTMLElement, source: string, marks: Marks): ()
   }
 
   box.replaceChildren()
+  box.toggleAttribute('data-endless-word', ENDLESS_WORD.test(source))
   drawSome((nodes) => nodes)
   return () => clearTimeout(timer)
 }

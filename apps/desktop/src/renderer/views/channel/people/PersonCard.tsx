@@ -58,14 +58,14 @@ export function PersonCard({ person, onDone }: { person: PersonEntry; onDone: ()
         <StatusForm status={member.status ?? ''} onDone={onDone} />
       ) : (
         <footer>
-          <Button variant="primary" onClick={message}>
-            Message
-          </Button>
           {inCall && inCall.channelId !== ownCall.channelId && (
             <Button icon="volume" onClick={() => joinTheirCall(inCall.channelId)}>
               Join their call
             </Button>
           )}
+          <Button variant="primary" onClick={message}>
+            Message
+          </Button>
           <Button onClick={onDone}>Close</Button>
         </footer>
       )}
