@@ -4,6 +4,7 @@ import { join } from 'node:path'
 import { expect, it, onTestFinished } from 'vitest'
 import { DesktopBus } from '../../../stand-ins/desktop-bus/testing'
 import { PATH_WITH_STAND_INS } from '../../../stand-ins/testing'
+import { presentShell } from '../src/main/shell/presentShell'
 import { frameOrigin } from '../src/shared/origins'
 import { freshComputer, openApp, SILENT_PAGE, TestApp } from './support'
 
@@ -129,4 +130,14 @@ it.each([
   await app.page.evaluate(() => void varlo?.onAppQuitting?.(() => varlo?.quitReady?.()))
   expect(await quit(app)).toBe(0)
   expect(app.log()).toContain(line)
+})
+
+it.runIf(presentShell().name === 'chromium')('opens anew when it is launched while it quits', async () => {
+  const app = await openApp({ env: SILENT_PAGE })
+  const logged = app.log().length
+  const quit = app.quit()
+  await expect.poll(() => app.log()).toContain('asking the window')
+  const again = app.launch([])
+  expect(await quit).toBe(0)
+  await again.waitFor('the page to load', () => app.log().includes('[window] loaded', logged))
 })

@@ -18,7 +18,11 @@ const POLICY = `default-src 'self' 'unsafe-inline' http://127.0.0.1:*; frame-src
 /** The smallest main process: it reports what the shell tells it, and runs what the test sends to its input. */
 export async function startProbe(shell: DesktopShell, launch: Launch): Promise<void> {
   shell.useDataFolder(makeDataFolder(launch, shell.facts.applicationData))
-  if (!(await shell.claimInstance(launch.args, (args) => see('second launch', args.at(-1))))) return shell.quit()
+  const takeLaunch = (args: string[]) => {
+    see('second launch', args.at(-1))
+    return true
+  }
+  if (!(await shell.claimInstance(launch.args, takeLaunch))) return shell.quit()
   void shell.whenReady().then(() => obey({ shell, window: openWindow(shell), see }))
 }
 

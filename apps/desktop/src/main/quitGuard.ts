@@ -16,6 +16,10 @@ export class QuitGuard {
 
   constructor(private readonly options: QuitGuardOptions) {}
 
+  isQuitting(): boolean {
+    return this.phase !== 'open'
+  }
+
   /** Whether this quit goes ahead. */
   beforeQuit(): boolean {
     if (this.phase === 'closing') return true

@@ -60,11 +60,13 @@ function followLinks({ shell, launch, deepLinks, signInReturn }: App): void {
   if (link) deepLinks.push(link)
 }
 
-function takeSecondLaunch({ deepLinks, signInReturn, window }: App, args: string[]): void {
-  if (args.some((argument) => signInReturn.take(argument))) return
+function takeSecondLaunch({ deepLinks, signInReturn, window, quitGuard }: App, args: string[]): boolean {
+  if (quitGuard.isQuitting()) return false
+  if (args.some((argument) => signInReturn.take(argument))) return true
   const link = deepLinkFromArgv(args)
   if (link) deepLinks.push(link)
   else window.bringForward()
+  return true
 }
 
 function openLog({ shell, launch, dataFolder }: App): void {

@@ -14,8 +14,11 @@ export interface DesktopShell {
 
   /** Called first: the shell keeps its own files there. */
   useDataFolder(path: string): void
-  /** False when another launch has the data folder; that one has then been handed `args`. */
-  claimInstance(args: string[], onSecondLaunch: (args: string[]) => void): Promise<boolean>
+  /**
+   * False when another launch has the data folder; that one has then been handed `args`. Where its listener
+   * answers false, the app opens anew with them as soon as it has quit.
+   */
+  claimInstance(args: string[], onSecondLaunch: (args: string[]) => boolean): Promise<boolean>
   /** Asks the system to start the app for addresses of this scheme. */
   claimScheme(scheme: string): Promise<void>
   /** An address handed to the running app other than as an argument. The listener says whether it took it. */

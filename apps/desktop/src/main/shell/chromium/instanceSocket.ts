@@ -1,25 +1,30 @@
 import { createHash } from 'node:crypto'
 import { once } from 'node:events'
 import { rm } from 'node:fs/promises'
-import { connect, createServer, type Server } from 'node:net'
+import { connect, createServer, type Socket } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { text } from 'node:stream/consumers'
+import { withFileLock } from '@varlo/protocol/node/fileLocks'
 import { systemErrorCode } from '@varlo/protocol/node/systemErrorCode'
 
 const MAX_SOCKET_PATH_BYTES = 100
+const QUITTING = 'quitting'
 
-/** The listening server of the first launch; nothing for a later one, whose arguments went to the first. */
+type TakeLaunch = (args: string[]) => boolean
+
+/** True for the first launch, which keeps the socket until its process ends. A later one's arguments went to the first. */
 export async function claimInstanceSocket(
   dataFolder: string,
   args: string[],
-  onSecondLaunch: (args: string[]) => void,
-): Promise<Server | undefined> {
+  onSecondLaunch: TakeLaunch,
+): Promise<boolean> {
   const path = socketPath(dataFolder)
   for (;;) {
-    const server = await listen(path, onSecondLaunch)
-    if (server) return server
-    if (await handOver(path, args)) return undefined
-    await rm(path, { force: true })
+    // Else two launches that both find a killed one's socket could remove each other's.
+    const first = await withFileLock(join(dataFolder, 'instance'), () => listenOrConnect(path, onSecondLaunch))
+    if (!first) return true
+    if (await handOver(first, args)) return false
   }
 }
 
@@ -30,34 +35,47 @@ function socketPath(dataFolder: string): string {
   return Buffer.byteLength(path) <= MAX_SOCKET_PATH_BYTES ? path : join(tmpdir(), `${name}.sock`)
 }
 
-async function listen(path: string, onSecondLaunch: (args: string[]) => void): Promise<Server | undefined> {
-  const server = createServer((connection) => {
-    let text = ''
+/** Answers the connection to another launch, if one listens. */
+async function listenOrConnect(path: string, onSecondLaunch: TakeLaunch): Promise<Socket | undefined> {
+  while (!(await listen(path, onSecondLaunch))) {
+    const first = connect(path).on('error', () => {})
+    try {
+      await once(first, 'connect')
+      return first
+    } catch (error) {
+      // Only a socket that refuses is left over from a launch that has ended: a busy one is merely slow.
+      if (!['ECONNREFUSED', 'ENOENT'].includes(systemErrorCode(error) ?? '')) throw error
+      await rm(path, { force: true })
+    }
+  }
+  return undefined
+}
+
+async function listen(path: string, onSecondLaunch: TakeLaunch): Promise<boolean> {
+  const server = createServer({ allowHalfOpen: true }, (connection) => {
+    let given = ''
     connection.setEncoding('utf8').on('error', () => {})
     connection.on('data', (chunk) => {
-      text += chunk
+      given += chunk
     })
-    connection.on('end', () => onSecondLaunch(text.split('\0')))
+    connection.on('end', () => {
+      // A launch that comes during a quit waits for the end of this process.
+      if (onSecondLaunch(given.split('\0'))) connection.end()
+      else connection.write(QUITTING)
+    })
   })
   try {
     await once(server.listen(path), 'listening')
-    return server
+    return true
   } catch (error) {
-    if (systemErrorCode(error) === 'EADDRINUSE') return undefined
+    if (systemErrorCode(error) === 'EADDRINUSE') return false
     throw error
   }
 }
 
-/** Only a socket that refuses is left over from a killed launch: a busy first instance is merely slow. */
-async function handOver(path: string, args: string[]): Promise<boolean> {
-  const connection = connect(path)
-  try {
-    await once(connection.end(args.join('\0')), 'finish')
-    return true
-  } catch (error) {
-    if (['ECONNREFUSED', 'ENOENT'].includes(systemErrorCode(error) ?? '')) return false
-    throw error
-  } finally {
-    connection.destroy()
-  }
+/** False when the first launch was quitting, and has quit by now. */
+async function handOver(first: Socket, args: string[]): Promise<boolean> {
+  first.end(args.join('\0'))
+  const answer = await text(first).catch(() => QUITTING)
+  return answer !== QUITTING
 }

@@ -91,8 +91,8 @@ export class ElectronShell implements DesktopShell {
     app.setPath('userData', path)
   }
 
-  async claimInstance(_args: string[], onSecondLaunch: (args: string[]) => void): Promise<boolean> {
-    app.on('second-instance', (_event, args) => onSecondLaunch(args))
+  async claimInstance(_args: string[], onSecondLaunch: (args: string[]) => boolean): Promise<boolean> {
+    app.on('second-instance', (_event, args) => onSecondLaunch(args) || app.relaunch({ args: args.slice(1) }))
     return app.requestSingleInstanceLock()
   }
 
