@@ -18,7 +18,7 @@ async function unpairedApp() {
   return { app, ana, newCode, pair, online, bridgeStarts }
 }
 
-it('pairs this computer, and a quit takes the bridge and its terminals along, also when the window is silent', async () => {
+it('pairs this computer, and a quit or a crash takes the bridge and its terminals along, also when the window is silent', async () => {
   const { app, ana, newCode, pair, online } = await unpairedApp()
   expect(await app.page.evaluate(() => varlo?.bridgePairing?.())).toEqual({ status: 'unpaired' })
   await pair(await newCode('Studio'))
@@ -46,6 +46,9 @@ it('pairs this computer, and a quit takes the bridge and its terminals along, al
 
   await app.start()
   await expect.poll(() => app.log('bridge.log').match(/Bridge running\./g)?.length).toBe(2)
+  const left = app.main.processIds()
+  app.main.child.kill('SIGKILL')
+  await expect.poll(() => stillRunning(left)).toEqual([])
 })
 
 it('replaces a pairing only when asked to, and keeps the old one when the new one fails', async () => {

@@ -14,8 +14,11 @@ export async function run(): Promise<void> {
     console.error(`Couldn't remove a login profile: ${failureReason(error)}`),
   )
 
+  const close = () => daemon.close().then(() => process.exit(0))
   // Also during the start, which lasts as long as the room can't be reached. A second signal ends the process at once.
-  for (const signal of ['SIGINT', 'SIGTERM']) process.once(signal, () => daemon.close().then(() => process.exit(0)))
+  for (const signal of ['SIGINT', 'SIGTERM']) process.once(signal, close)
+  // The app holds a channel to the bridge that it runs: else a crash of the app would leave this computer shared.
+  process.once('disconnect', close)
   await daemon.start()
   console.log('Bridge running.')
 

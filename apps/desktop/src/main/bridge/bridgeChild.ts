@@ -97,13 +97,14 @@ export class BridgeChild {
       env: { ...process.env, ...scriptMode, ...(launchers && { VARLO_BRIDGE_BIN_DIR: launchers }) },
       // A run that names no folder starts in the bridge's own.
       cwd: homedir(),
-      stdio: ['ignore', 'pipe', 'pipe'],
+      // By the channel's end the bridge notices that the app is gone.
+      stdio: ['ignore', 'pipe', 'pipe', 'ipc'],
       windowsHide: true,
     })
     const output = this.openBridgeLog()
     for (const stream of [child.stdout, child.stderr]) {
-      if (output) pipeToRotating(stream, output)
-      else stream.resume()
+      if (output && stream) pipeToRotating(stream, output)
+      else stream?.resume()
     }
     return child
   }
