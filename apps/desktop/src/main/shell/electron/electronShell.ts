@@ -92,7 +92,11 @@ export class ElectronShell implements DesktopShell {
   }
 
   async claimInstance(_args: string[], onSecondLaunch: (args: string[]) => boolean): Promise<boolean> {
-    app.on('second-instance', (_event, args) => onSecondLaunch(args) || app.relaunch({ args: args.slice(1) }))
+    app.on('second-instance', (_event, args) => {
+      // An AppImage's executable lies in a mount that ends with the process.
+      const execPath = process.env.APPIMAGE || process.execPath
+      if (!onSecondLaunch(args)) app.relaunch({ execPath, args: args.slice(1) })
+    })
     return app.requestSingleInstanceLock()
   }
 
