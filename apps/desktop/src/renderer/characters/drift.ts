@@ -21,7 +21,8 @@ const REACH: Partial<Values> = {
   kt: 15,
   kb: 15,
   lx: 0.7,
-  glow: 4,
+  // See GLOW_REACH.
+  glow: 0,
   brow: FADE_REACH,
   cheek: FADE_REACH,
   ant: FADE_REACH,
@@ -36,6 +37,8 @@ const BLINK_REACH = 15
 /** How much of a blink passes in a second. */
 export const BLINK_SPEED = 7
 const SWING_REACH = 0.6
+/** Of the tip of an antenna. Without one nothing glows. */
+const GLOW_REACH = 4
 
 /** How fast, in units a second, the part that moves most is moving. */
 export function speed(vel: Values, blink: number, names: readonly (keyof Values)[]): number {
@@ -49,6 +52,7 @@ export function drift(from: Frame, to: Frame, names: readonly (keyof Values)[]):
   let most = Math.max(
     Math.abs(to.blink - from.blink) * BLINK_REACH,
     Math.abs(to.swing - from.swing) * SWING_REACH * to.values.acc_watch,
+    Math.abs(to.values.glow - from.values.glow) * GLOW_REACH * to.values.ant,
   )
   for (const name of names) most = Math.max(most, Math.abs(to.values[name] - from.values[name]) * (REACH[name] ?? 1))
   return most

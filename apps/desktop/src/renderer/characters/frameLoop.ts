@@ -1,8 +1,8 @@
 // A page that was hidden or stalled goes on where it was.
 const LONGEST_STEP_SECONDS = 0.1
 // A frame that paints anything costs much, however little it paints, and small faces move too little to need 60 of
-// them a second. So while nobody is quick, all rigs share one frame in four: the first after this time.
-const CALM_PAUSE_MS = 56
+// them a second. So while nobody is quick, all rigs share one frame in five: the first after this time.
+const CALM_PAUSE_MS = 72
 
 export interface Stepped {
   readonly isResting: boolean
