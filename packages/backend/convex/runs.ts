@@ -7,7 +7,7 @@ import { getRow } from './model/rows'
 import { changesAfter, namedChangesAfter } from './model/runs/changes'
 import { checkLapse } from './model/runs/claims'
 import { fileRun } from './model/runs/filing'
-import { detachRun, giveRun, replyToRun, reportOnRun } from './model/runs/giving'
+import { detachRun, endIfSilent, giveRun, replyToRun, reportOnRun } from './model/runs/giving'
 import { acceptControl, changeRun } from './model/runs/lifecycle'
 import { countUnfiled, liveRuns, unfiledRuns } from './model/runs/lists'
 import { listRunMessages } from './model/runs/messageList'
@@ -201,6 +201,11 @@ export const deliverReminder = internalMutation({
 export const checkClaim = internalMutation({
   args: { claimId: v.id('runClaims') },
   handler: (ctx, { claimId }) => checkLapse(ctx, claimId),
+})
+
+export const checkGiven = internalMutation({
+  args: { runId },
+  handler: (ctx, { runId }) => endIfSilent(ctx, runId),
 })
 
 export const repeatNotice = internalMutation({

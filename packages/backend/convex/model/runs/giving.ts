@@ -1,5 +1,7 @@
+import { internal } from '../../_generated/api'
 import type { Doc, Id } from '../../_generated/dataModel'
 import type { MutationCtx } from '../../_generated/server'
+import { DAY_MS } from '../../lib/durations'
 import { stopFollowing } from '../a2a/ending'
 import { findEndpoint, whyNoWorkFrom } from '../a2a/endpoints'
 import { findA2aRun } from '../a2a/records'
@@ -20,6 +22,7 @@ import { goingRunsIn } from './runs'
 import { openViewer } from './viewer'
 
 const MAX_TEXT_LENGTH = 30_000
+const LONGEST_SILENCE_MS = 30 * DAY_MS
 
 type Member = Doc<'members'>
 type Run = Doc<'runs'>
@@ -93,6 +96,16 @@ export async function reportOnRun(
   await changeRun(ctx, run, { state, prompt })
 }
 
+/** Not every agent reports, and its work would be in progress for ever. A question waits on people, so it stays. */
+export async function endIfSilent(ctx: MutationCtx, runId: Id<'runs'>): Promise<void> {
+  const run = await ctx.db.get(runId)
+  if (!run || run.endedAt !== undefined) return
+  const report = await lastReportOf(ctx, runId)
+  const endsAt = Math.max(run.stateChangedAt, report?.at ?? 0) + LONGEST_SILENCE_MS
+  if (run.state !== 'waiting' && endsAt <= Date.now()) return endRun(ctx, run, 'stopped')
+  await ctx.scheduler.runAt(Math.max(endsAt, Date.now() + DAY_MS), internal.runs.checkGiven, { runId })
+}
+
 /** For an agent that has left the team, and so can report no more. */
 export async function stopRunsGivenTo(ctx: MutationCtx, agent: Member): Promise<void> {
   if (agent.kind !== 'agent') return
@@ -114,6 +127,7 @@ async function startGiven(ctx: MutationCtx, agent: Member, starter: Member, orig
     ...{ startedBy: starter._id, starterName: starter.name },
   })
   await sayToGiven(ctx, agent, { runId, kind: 'prompt', text, from: starter._id })
+  await ctx.scheduler.runAfter(LONGEST_SILENCE_MS, internal.runs.checkGiven, { runId })
   return runId
 }
 
