@@ -105,6 +105,9 @@ describe('output', () => {
     for (const key of 'hi') await run.print(`\x1b[H\r\x1b[3B› ${key}\x1b[K\x1b[4;4H`)
     const { text } = await ana.query(api.terminals.read, { terminalId, maxChars: 11 })
     expect(text).toBe('\nReady\n\n› i')
+    // A spinner prints a megabyte, and the other rows are as old as before.
+    for (let times = 0; times < 60; times++) await run.print('\x1b[4;4H✻\x1b[4;4H✽'.repeat(1_200))
+    expect((await ana.query(api.terminals.read, { terminalId })).text).toBe('\nReady\n\n› i✽')
   })
 })
 

@@ -4,6 +4,10 @@ const UNIT =
   /\x1b\[([0-?]*)([ -/]*)([@-~])|\x1b[\]PX^_][^\x07\x1b]*(?:\x07|\x1b\\)?|\x1b[()*+]?.|[\x00-\x1f\x7f]|[^\x00-\x1f\x7f]+/gsu
 const SCREEN_SWITCH = /\x1b\[\?(?:47|1047|1049)([hl])/g
 const MOVE_INTO_SCREEN = /\x1b\[\d+;\d+H/g
+// Clearing the screen goes there too.
+const BACK_TO_FIRST_CELL = /(?<!\x1b\[[0-3]?J)\x1b\[H(?!\x1b\[[0-3]?J)/g
+const SHOW_CURSOR = '\x1b[?25h'
+const CUT_UNIT = /\x1b(?:\[[0-?]*[ -/]*|[\]PX^_][^\x07\x1b]*|[()*+])?$/
 const TAB_CELLS = 8
 const NO_CELL = /^[\p{M}\u200b-\u200f]$/u
 const TWO_CELLS =
@@ -15,18 +19,31 @@ export function endsInFullScreen(raw: string): boolean {
   if (lastSwitch) return lastSwitch[1] === 'h'
   // It may have begun long before.
   const lastMove = [...raw.matchAll(MOVE_INTO_SCREEN)].at(-1)
-  return lastMove !== undefined && lastMove.index > raw.lastIndexOf('\n')
+  if (lastMove && lastMove.index > raw.lastIndexOf('\n')) return true
+  // As `top` does for each frame, with its cursor hidden.
+  const lastReturn = [...raw.matchAll(BACK_TO_FIRST_CELL)].at(-1)
+  return lastReturn !== undefined && lastReturn.index > raw.lastIndexOf(SHOW_CURSOR)
 }
 
 /** What a screen of that size shows after this output: of such a program, `TerminalText` keeps next to nothing. */
 export function screenText(raw: string, size: TerminalSize): string {
+  return screenAfter(raw, size).toString()
+}
+
+/** A short output that draws the same screen without its colours. More output may follow it as it would follow `raw`. */
+export function redrawOf(raw: string, size: TerminalSize): string {
+  const cut = CUT_UNIT.exec(raw)?.[0] ?? ''
+  return screenAfter(raw.slice(0, raw.length - cut.length), size).redraw() + cut
+}
+
+function screenAfter(raw: string, size: TerminalSize): Screen {
   const screen = new Screen(size)
   for (const [unit, parameters = '', between, final] of raw.matchAll(UNIT)) {
     if (final === undefined) screen.take(unit)
     else if (unit.match(SCREEN_SWITCH)) screen.eraseScreen(2)
     else if (!between && !/[<=>?]/.test(parameters)) screen.control(final, parameters.split(';').map(Number))
   }
-  return screen.toString()
+  return screen
 }
 
 class Screen {
@@ -45,11 +62,23 @@ class Screen {
   }
 
   toString(): string {
-    const lines = this.lines.map((line) => Array.from(line ?? [], (cell) => cell ?? ' ').join(''))
-    return lines
-      .map((line) => line.trimEnd())
-      .join('\n')
-      .trimEnd()
+    return this.rows().join('\n').trimEnd()
+  }
+
+  redraw(): string {
+    const { row, column, saved, top, bottom, size } = this
+    // Written anew, the last cell's character leaves the cursor past it.
+    const last = column === size.cols ? (this.line[column - 1] ?? '') : ''
+    const text = this.rows().map((line, index) => line && `${moveTo(index, 0)}${line}`)
+    return `${text.join('')}\x1b[${top + 1};${bottom + 1}r${moveTo(saved.row, saved.column)}\x1b7${moveTo(row, column)}${last}`
+  }
+
+  private rows(): string[] {
+    return this.lines.map((line) =>
+      Array.from(line ?? [], (cell) => cell ?? ' ')
+        .join('')
+        .trimEnd(),
+    )
   }
 
   take(unit: string): void {
@@ -148,4 +177,8 @@ class Screen {
 function eraseLine(line: string[], column: number, mode: number): void {
   if (mode === 0) line.splice(column)
   else line.fill(' ', 0, mode === 1 ? column + 1 : undefined)
+}
+
+function moveTo(row: number, column: number): string {
+  return `\x1b[${row + 1};${column + 1}H`
 }

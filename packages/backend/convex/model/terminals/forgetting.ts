@@ -1,7 +1,8 @@
 import type { MutationCtx } from '../../_generated/server'
 import { deleteSome } from '../rows'
+import { chunksAfter } from './chunks'
+import { framesOf } from './frames'
 import { inputsOf } from './inputLog'
-import { chunksAfter } from './output'
 
 /** Deletes a part of the history of the terminal that ended longest ago. False once nothing is due. */
 export async function forgetSomeHistory(ctx: MutationCtx): Promise<boolean> {
@@ -11,7 +12,7 @@ export async function forgetSomeHistory(ctx: MutationCtx): Promise<boolean> {
     .first()
   if (!terminal) return false
   const { _id } = terminal
-  const hadSome = await deleteSome(ctx, chunksAfter(ctx, _id, 0), inputsOf(ctx, _id))
+  const hadSome = await deleteSome(ctx, chunksAfter(ctx, _id, 0), framesOf(ctx, _id), inputsOf(ctx, _id))
   if (!hadSome) await ctx.db.patch(_id, { forgetAt: undefined })
   return true
 }

@@ -1,10 +1,12 @@
 import type { ReportedRunState } from '@varlo/protocol'
+import { endsInFullScreen } from '@varlo/protocol/screenText'
 import type { Doc, Id } from '../../_generated/dataModel'
 import type { MutationCtx, QueryCtx } from '../../_generated/server'
 import { getRow } from '../rows'
+import { chunksAfter, PAGE_CHUNKS } from './chunks'
+import { FRAME_STEP, framingCost, keepFrame } from './frames'
 import { screenOf } from './terminals'
 
-export const PAGE_CHUNKS = 64
 const CHUNK_BYTES = 32 * 1024
 const KEPT_BYTES = 4 * 1024 * 1024
 // Room for one large chunk can take tens of thousands of tiny ones. Going through them all would pass the limits of a
@@ -34,10 +36,11 @@ export async function appendOutput(
 ): Promise<void> {
   const head = await findHead(ctx, terminalId)
   if (!head || !(bridgeSeq > head.bridgeSeq)) return
-  let { outputSeq, firstSeq, bytes } = head
+  let { outputSeq, firstSeq, bytes, unframed = 0 } = head
   for (const piece of cutIntoChunks(data)) {
     await ctx.db.insert('terminalChunks', { terminalId, seq: ++outputSeq, ...piece })
     bytes += piece.bytes
+    unframed += framingCost(piece.data)
   }
   const leastKept = Math.max(KEPT_BYTES, bytes - KEPT_BYTES)
   for (let pages = 0; bytes > leastKept && pages < MOST_PAGES_DROPPED; pages++) {
@@ -47,7 +50,11 @@ export async function appendOutput(
       firstSeq = chunk.seq + 1
     }
   }
-  await ctx.db.patch(head._id, { outputSeq, bridgeSeq, firstSeq, bytes })
+  if (unframed >= FRAME_STEP && endsInFullScreen(data)) {
+    await keepFrame(ctx, terminalId, outputSeq)
+    unframed = 0
+  }
+  await ctx.db.patch(head._id, { outputSeq, bridgeSeq, firstSeq, bytes, unframed })
   if (stepOf(outputSeq) !== stepOf(head.outputSeq)) {
     await ctx.db.patch((await screenOf(ctx, terminalId))._id, { outputStep: stepOf(outputSeq) })
   }
@@ -74,12 +81,6 @@ export async function outputPage(
 export async function statusOf(ctx: QueryCtx, terminal: Doc<'terminals'>): Promise<TerminalStatus> {
   const { status, exitCode, failReason } = terminal
   return { status, exitCode, failReason, runState: (await getRow(ctx, terminal.runId)).state }
-}
-
-export function chunksAfter(ctx: QueryCtx, terminalId: Id<'terminals'>, afterSeq: number) {
-  return ctx.db
-    .query('terminalChunks')
-    .withIndex('by_terminal_seq', (q) => q.eq('terminalId', terminalId).gt('seq', afterSeq))
 }
 
 /** An agent's redraws come as thousands of tiny chunks: by count, a screen would need hundreds of pages to open. */

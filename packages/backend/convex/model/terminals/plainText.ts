@@ -3,7 +3,8 @@ import { endsInFullScreen, screenText } from '@varlo/protocol/screenText'
 import { TerminalText } from '@varlo/protocol/terminalText'
 import type { Doc, Id } from '../../_generated/dataModel'
 import type { QueryCtx } from '../../_generated/server'
-import { chunksAfter, PAGE_CHUNKS } from './output'
+import { chunksAfter, newestFirst } from './chunks'
+import { outputOfScreen } from './frames'
 import { screenOf } from './terminals'
 
 // A program that redraws one line prints much and says little: these bound what one read goes through.
@@ -51,9 +52,7 @@ export async function readShown(ctx: QueryCtx, terminalId: Id<'terminals'>, maxC
   const { raw, ...end } = await readEnd(ctx, terminalId, maxChars)
   if (!endsInFullScreen(raw)) return end
   const { size = FIRST_TERMINAL_SIZE } = await screenOf(ctx, terminalId)
-  // It only draws what changes, so a row may be as old as the program.
-  const all = await readEnd(ctx, terminalId, MOST_RAW_CHARS / RAW_CHARS_PER_TEXT_CHAR)
-  return { ...end, text: wellFormed(screenText(all.raw, size).slice(-maxChars)) }
+  return { ...end, text: wellFormed(screenText(await outputOfScreen(ctx, terminalId), size).slice(-maxChars)) }
 }
 
 export async function readEnd(
@@ -61,7 +60,7 @@ export async function readEnd(
   terminalId: Id<'terminals'>,
   maxChars: number,
   mostChunks = MOST_CHUNKS,
-  lastSeq = Number.MAX_SAFE_INTEGER - 1,
+  lastSeq?: number,
 ): Promise<PlainText & { raw: string }> {
   const wanted = maxChars * RAW_CHARS_PER_TEXT_CHAR
   const read: Chunk[] = []
@@ -80,21 +79,6 @@ export async function readEnd(
   converter.push(raw)
   const text = wellFormed(converter.text({ partial: true }).slice(-maxChars))
   return { raw, text, ...(positionBefore(read, converter.pendingLength) ?? { cursor: 0 }) }
-}
-
-/** Every typed key comes through here. An open-ended read would fetch megabytes ahead where one chunk is enough. */
-async function* newestFirst(ctx: QueryCtx, terminalId: Id<'terminals'>, lastSeq: number): AsyncGenerator<Chunk> {
-  for (let [beforeSeq, count] = [lastSeq + 1, 1]; ; count = Math.min(count * 4, PAGE_CHUNKS)) {
-    const chunks = await ctx.db
-      .query('terminalChunks')
-      .withIndex('by_terminal_seq', (q) => q.eq('terminalId', terminalId).lt('seq', beforeSeq))
-      .order('desc')
-      .take(count)
-    yield* chunks
-    const oldest = chunks[count - 1]
-    if (!oldest) return
-    beforeSeq = oldest.seq
-  }
 }
 
 /** The position that leaves the last `unread` characters of these chunks for the next read. */

@@ -62,11 +62,16 @@ export const terminalsTables = {
     bridgeSeq: v.number(),
     firstSeq: v.number(),
     bytes: v.number(),
+    /** How much was printed since the last frame, as `framingCost` counts it. */
+    unframed: v.optional(v.number()),
   }).index('by_terminal', ['terminalId']),
 
   terminalChunks: defineTable({ terminalId, seq: v.number(), data: v.string(), bytes: v.number() })
     .index('by_terminal_seq', ['terminalId', 'seq'])
     .index('by_terminal', ['terminalId']),
+
+  /** What a full-screen program's screen showed after chunk `seq`, as output that draws it. */
+  terminalFrames: defineTable({ terminalId, seq: v.number(), redraw: v.string() }).index('by_terminal', ['terminalId']),
 
   terminalInputs: defineTable({
     terminalId,
