@@ -126,7 +126,7 @@ export function CallStage({ call: { channelId, participants } }: { call: LiveCal
       >
         {large.length > 0 && <div className="stage-large">{large}</div>}
         {smallScreens.length + shown.length > 0 && (
-          <div className="stage-tiles" style={{ '--tiles': shown.length } as CSSProperties}>
+          <div className="stage-tiles" style={{ '--columns': columnsFor(shown.length) } as CSSProperties}>
             {smallScreens.map(screenTile('strip'))}
             {shown.map(cameraTile('stage'))}
             {more}
@@ -153,6 +153,11 @@ export function CallStage({ call: { channelId, participants } }: { call: LiveCal
       )}
     </>
   )
+}
+
+/** From four cameras on, two rows show each of them larger than one would. */
+function columnsFor(cameras: number): number {
+  return cameras > 3 ? Math.ceil(cameras / 2) : cameras
 }
 
 export function StageToggle({ channelId }: { channelId: ChannelId }) {
