@@ -104,7 +104,11 @@ function Controls({ data, browser, actions }: LiveProps) {
             onPass={actions.passWheel}
           />
         )}
-        {(isStarter || isAdmin || driver.memberId === me) && <EndControl onEnd={actions.end} />}
+        {(isStarter || isAdmin || driver.memberId === me) && (
+          <div className="browser-row">
+            <EndControl onEnd={actions.end} />
+          </div>
+        )}
       </div>
     </div>
   )
@@ -114,7 +118,7 @@ function EndControl({ onEnd }: { onEnd: () => unknown }) {
   const [isAsking, setAsking] = useState(false)
   if (!isAsking) {
     return (
-      <Button variant="danger" icon="stop" onClick={() => setAsking(true)}>
+      <Button variant="danger" icon="stop" data-focus-heir onClick={() => setAsking(true)}>
         End
       </Button>
     )

@@ -106,7 +106,7 @@ function SavedLoginControls({
   const [mode, setMode] = useState<'idle' | 'rename' | 'forget'>('idle')
   const [edited, setEdited] = useState(name)
   const cancel = (
-    <Button small variant="quiet" onClick={() => setMode('idle')}>
+    <Button small variant="quiet" data-focus-heir onClick={() => setMode('idle')}>
       Cancel
     </Button>
   )
@@ -165,7 +165,7 @@ function SavedLoginControls({
         options={KEEP_ITEMS}
         onChange={(keep) => actions.setKeep(savedLoginId, keep)}
       />
-      <Button small variant="quiet" onClick={beginRename}>
+      <Button small variant="quiet" data-focus-heir onClick={beginRename}>
         Rename
       </Button>
       <Button small variant="quiet" icon="trash" onClick={() => setMode('forget')}>

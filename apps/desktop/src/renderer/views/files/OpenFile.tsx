@@ -58,7 +58,7 @@ function FileHeader({ file, afterDeletion }: FileProps) {
       </h2>
       <Tag className="files-fact">{KIND[format].label}</Tag>
       {size > 0 && <span className="files-fact small hush">{sizeText(size)}</span>}
-      <span className="files-updated grow cut small hush">
+      <span className="files-updated cut small hush">
         {updatedBy.name}, {agoText(updatedAt, now)}
       </span>
       {url && (

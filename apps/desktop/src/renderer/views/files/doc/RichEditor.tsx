@@ -3,7 +3,7 @@ import { useEffect, useLayoutEffect, useRef, useState } from 'react'
 import { Button } from '../../../components/Button'
 import { useSteadyHandlers } from '../../../lib/drawing/useSteady'
 import { bringIntoSight, type ViewerPins } from '../comments/viewerPins'
-import { CARET_EVENTS, readCaret } from './caret'
+import { CARET_EVENTS, goToEnd, readCaret } from './caret'
 import { type CommentMarks, commentsExtension, DRAFT_ID, showMarks } from './commentsExtension'
 import { DOC_EXTENSIONS, pinAt } from './docText'
 import { keepSpelling, type RichDoc, writeMarkdown } from './richMarkdown'
@@ -32,6 +32,7 @@ export function RichEditor({ doc, anchors, selected, draft, onPlace, ...given }:
       editorProps: {
         attributes: { class: 'doc-text', role: 'textbox', 'aria-multiline': 'true', 'aria-label': 'Doc' },
         handleDOMEvents: CARET_EVENTS,
+        handleKeyDown: goToEnd,
       },
       onUpdate: () => on.change(writeMarkdown(made.state.doc)),
       onSelectionUpdate: () => setBubble(bubblePlace(made, scroller.current)),

@@ -1,3 +1,4 @@
+import { Selection } from '@tiptap/pm/state'
 import type { EditorView } from '@tiptap/pm/view'
 
 // On a busy computer the browser tells of a moved caret late. What the editor does until then would put the caret back,
@@ -21,6 +22,15 @@ export const CARET_EVENTS = {
   keydown: (view: EditorView) => {
     internals(view).input.lastFocus = 0
   },
+}
+
+/** Where a table ends the Doc, the browser would go to the table's first cell. Tells whether it was that key. */
+export function goToEnd(view: EditorView, { key, ctrlKey, metaKey, shiftKey }: KeyboardEvent): boolean {
+  const { doc, tr } = view.state
+  const isEnd = key === 'End' ? ctrlKey : key === 'ArrowDown' && metaKey
+  if (!isEnd || shiftKey || doc.lastChild?.type.name !== 'table') return false
+  view.dispatch(tr.setSelection(Selection.atEnd(doc)).scrollIntoView())
+  return true
 }
 
 function internals(view: EditorView): Internals {
