@@ -13,10 +13,11 @@ export default async function buildRelease(out) {
   const folder = join(out, 'package')
   await buildBridge(join(folder, 'dist'))
   cpSync(new URL('bin', import.meta.url), join(folder, 'bin'), { recursive: true })
-  const own = JSON.parse(readFileSync(new URL('package.json', import.meta.url), 'utf8'))
+  const own = readManifest('package.json')
+  const { engines } = readManifest('../../package.json')
   const { version, description, type, bin } = own
   const dependencies = { [TERMINAL_MODULE]: own.dependencies[TERMINAL_MODULE] }
-  const manifest = { name: 'varlo-bridge', version, description, type, bin, dependencies }
+  const manifest = { name: 'varlo-bridge', version, description, type, bin, engines, dependencies }
   writeFileSync(join(folder, 'package.json'), JSON.stringify(manifest, null, 2))
   execFileSync('tar', ['-czf', FILE, 'package'], { cwd: out })
   rmSync(folder, { recursive: true })
@@ -28,4 +29,8 @@ export default async function buildRelease(out) {
     join(out, 'settings.env'),
     `VARLO_BRIDGE_TARBALL_SHA256=${sha256}\nVARLO_BRIDGE_TARBALL_VERSION=${version}\n`,
   )
+}
+
+function readManifest(path) {
+  return JSON.parse(readFileSync(new URL(path, import.meta.url), 'utf8'))
 }

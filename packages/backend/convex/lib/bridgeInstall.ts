@@ -10,8 +10,9 @@ export const FILE = 'varlo-bridge.tgz'
 export const UNIX_PREFIX = '$HOME/.varlo-zozu/programs'
 export const LINUX_PREREQUISITES = 'sudo apt-get install -y curl nodejs npm'
 
-// The terminal module comes prebuilt, so no package has a reason to run a script.
-const INSTALL = 'install --global --ignore-scripts'
+// The terminal module comes prebuilt, so no package has a reason to run a script. Many systems still install an older
+// Node.js, and npm would only warn.
+const INSTALL = 'install --global --ignore-scripts --engine-strict'
 
 export function installCommand(os: Os, release: BridgeRelease): string | null {
   return usableRelease(release) && installLine(os, release.url, release.sha256)

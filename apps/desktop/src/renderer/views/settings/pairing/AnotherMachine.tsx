@@ -63,7 +63,11 @@ function InstallSteps({ os, install, version }: { os: Os; install: string; versi
     <>
       <Step
         title="Install Node.js 20.19 or later"
-        line={os === 'linux' ? 'With npm and curl (Debian/Ubuntu):' : 'From nodejs.org, or with a version manager.'}
+        line={
+          os === 'linux'
+            ? 'With npm and curl. On Debian 13 or later (on older systems, from nodejs.org):'
+            : 'From nodejs.org, or with a version manager.'
+        }
       >
         {os === 'linux' && <Command label="Prerequisites" text={LINUX_PREREQUISITES} />}
       </Step>
