@@ -27,7 +27,13 @@ const VIEWS: Record<string, (page: Page) => Promise<unknown>> = {
     await shows(page, 'Tides')
     await page.getByRole('listbox', { name: 'People' }).waitFor()
   },
+  async 'new channel'(page) {
+    await button(page, 'New channel').click()
+    await page.getByText('Private', { exact: true }).click()
+    await page.getByPlaceholder('Find a teammate or agent').waitFor()
+  },
   async thread(page) {
+    await page.keyboard.press('Escape')
     await button(page, /1 reply/).click()
     await shows(page, 'On it')
   },

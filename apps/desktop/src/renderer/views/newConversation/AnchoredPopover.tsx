@@ -2,7 +2,7 @@ import { type ComponentProps, useEffect } from 'react'
 import { Popover } from '../../components/Popover'
 import './newConversation.css'
 
-interface AnchoredPopoverProps extends Pick<ComponentProps<typeof Popover>, 'label' | 'render' | 'children'> {
+interface AnchoredPopoverProps extends Pick<ComponentProps<typeof Popover>, 'label' | 'children'> {
   anchor: HTMLElement
   onClose: () => void
 }

@@ -37,36 +37,38 @@ export function NewChannel({ anchor, onClose }: { anchor: HTMLElement; onClose: 
   }
 
   return (
-    <AnchoredPopover anchor={anchor} onClose={onClose} label="New channel" render={<form onSubmit={submit} />}>
-      <Input
-        icon={isPrivate ? 'lock' : 'hash'}
-        aria-label="Channel name"
-        placeholder="release-plans"
-        maxLength={MAX_NAME_LENGTH}
-        value={typed}
-        onChange={(event) => setTyped(event.target.value)}
-      />
-      <Choice aria-label="Who can see it" options={AUDIENCES} value={audience} onChange={setAudience} />
-      <p className="help">
-        {isPrivate
-          ? "Only the people you add can see it, even admins. It can't be made public later."
-          : `Visible to everyone in ${team.name}.`}
-      </p>
-      {isPrivate && (
-        <MemberPicker
-          candidates={members.filter(({ memberId }) => memberId !== me.memberId)}
-          picked={memberIds}
-          onToggle={(memberId) => setMemberIds(toggled(memberIds, memberId))}
+    <AnchoredPopover anchor={anchor} onClose={onClose} label="New channel">
+      <form onSubmit={submit}>
+        <Input
+          icon={isPrivate ? 'lock' : 'hash'}
+          aria-label="Channel name"
+          placeholder="release-plans"
+          maxLength={MAX_NAME_LENGTH}
+          value={typed}
+          onChange={(event) => setTyped(event.target.value)}
         />
-      )}
-      <footer className="pick-foot">
-        <p className="help grow">
-          {isPrivate && (memberIds.length === 0 ? 'Only you so far.' : `${memberIds.length} selected.`)}
+        <Choice aria-label="Who can see it" options={AUDIENCES} value={audience} onChange={setAudience} />
+        <p className="help">
+          {isPrivate
+            ? "Only the people you add can see it, even admins. It can't be made public later."
+            : `Visible to everyone in ${team.name}.`}
         </p>
-        <Button type="submit" variant="primary" disabled={!name} pending={isBusy}>
-          Create
-        </Button>
-      </footer>
+        {isPrivate && (
+          <MemberPicker
+            candidates={members.filter(({ memberId }) => memberId !== me.memberId)}
+            picked={memberIds}
+            onToggle={(memberId) => setMemberIds(toggled(memberIds, memberId))}
+          />
+        )}
+        <footer className="pick-foot">
+          <p className="help grow">
+            {isPrivate && (memberIds.length === 0 ? 'Only you so far.' : `${memberIds.length} selected.`)}
+          </p>
+          <Button type="submit" variant="primary" disabled={!name} pending={isBusy}>
+            Create
+          </Button>
+        </footer>
+      </form>
     </AnchoredPopover>
   )
 }
