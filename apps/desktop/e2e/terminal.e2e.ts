@@ -105,8 +105,11 @@ it('passes suggestions and control between two windows as far as the access leve
   expect(typed).toEqual([' ls\r', 'make test\r'])
 
   await button(ana.page, 'Ask for control').click()
+  await button(ana.page, 'Back').click()
   await button(ben.page, 'Ask for control').click()
   expect(await button(ben.page, 'Asked for control').isDisabled()).toBe(true)
+  const toast = ana.page.getByRole('status').filter({ hasText: 'Ben wants control of' })
+  await button(toast, 'Open').click()
   await button(ana.page, 'Not now').click()
   await button(ben.page, 'Ask for control').waitFor()
 

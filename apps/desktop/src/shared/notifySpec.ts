@@ -91,7 +91,7 @@ export function shouldShow(request: NotifyRequest, windowHasFocus: boolean): boo
   return !windowHasFocus || request.kind === 'message'
 }
 
-function clip(text: string, limit = MAX): string {
+export function clip(text: string, limit = MAX): string {
   const oneLine = text.replace(/\s+/g, ' ').trim()
   return oneLine.length > limit ? `${oneLine.slice(0, limit - 1)}…` : oneLine
 }

@@ -1,6 +1,6 @@
 import { api } from '@varlo/backend/api'
 import { useEffect, useEffectEvent, useRef, useState } from 'react'
-import type { MessageRequest, NotifyAnswer } from '../../../shared/notifySpec'
+import { clip, type MessageRequest, type NotifyAnswer } from '../../../shared/notifySpec'
 import { desktop } from '../../lib/app/desktop'
 import { useNav, usePlace } from '../../lib/navigation/nav'
 import { INBOX_ROUTE, type Route, sameRoute } from '../../lib/navigation/routes'
@@ -64,7 +64,7 @@ function useControlToasts(requests: ControlRequest[] | undefined): void {
         ? { name: 'space', spaceId }
         : { name: 'thread', runId }
     if (sameRoute(route, screen)) return
-    show(`${from.name} wants control of ${title}`, true, {
+    show(`${clip(from.name, 40)} wants control of ${clip(title, 60)}`, true, {
       label: 'Open',
       icon: 'wheel',
       onClick: () => nav.go(screen),
