@@ -1,4 +1,5 @@
-import type { Access } from '@varlo/protocol'
+import { type Access, FIRST_TERMINAL_SIZE } from '@varlo/protocol'
+import { screenText } from '@varlo/protocol/screenText'
 import { describe, expect, it } from 'vitest'
 import { api } from '../convex/_generated/api'
 import { DAY_MS } from '../convex/lib/durations'
@@ -105,9 +106,13 @@ describe('output', () => {
     for (const key of 'hi') await run.print(`\x1b[H\r\x1b[3B› ${key}\x1b[K\x1b[4;4H`)
     const { text } = await ana.query(api.terminals.read, { terminalId, maxChars: 11 })
     expect(text).toBe('\nReady\n\n› i')
-    // A spinner prints a megabyte, and the other rows are as old as before.
-    for (let times = 0; times < 60; times++) await run.print('\x1b[4;4H✻\x1b[4;4H✽'.repeat(1_200))
+    // A spinner prints more than is kept, and the other rows are older than all of that.
+    for (let times = 0; times < 28; times++) await run.print('\x1b[4;4H✻\x1b[4;4H✽'.repeat(9_000))
     expect((await ana.query(api.terminals.read, { terminalId })).text).toBe('\nReady\n\n› i✽')
+    const { chunks } = await ana.query(api.terminals.output, { terminalId, afterSeq: 0, limit: 2 })
+    expect(chunks[0]?.seq).toBeGreaterThan(1)
+    const drawn = chunks.map(({ data }) => data).join('')
+    expect(screenText(drawn, FIRST_TERMINAL_SIZE)).toContain('\nReady\n\n› i')
   })
 })
 

@@ -4,7 +4,7 @@ import type { Doc, Id } from '../../_generated/dataModel'
 import type { MutationCtx, QueryCtx } from '../../_generated/server'
 import { getRow } from '../rows'
 import { chunksAfter, PAGE_CHUNKS } from './chunks'
-import { FRAME_STEP, framingCost, keepFrame } from './frames'
+import { FRAME_STEP, framesOf, framingCost, keepFrame } from './frames'
 import { screenOf } from './terminals'
 
 const CHUNK_BYTES = 32 * 1024
@@ -66,9 +66,10 @@ export async function outputPage(
   afterSeq: number,
   limit?: number,
 ): Promise<OutputPage> {
-  const chunks = await (limit
+  const held = await (limit
     ? chunksAfter(ctx, terminal._id, afterSeq).take(limit)
     : pageBySize(ctx, terminal._id, afterSeq))
+  const chunks = [...(await inPlaceOfDropped(ctx, terminal._id, afterSeq, held[0])), ...held].slice(0, limit)
   const outputSeq = (await findHead(ctx, terminal._id))?.outputSeq ?? 0
   return {
     chunks: chunks.map(({ seq, data }) => ({ seq, data })),
@@ -81,6 +82,21 @@ export async function outputPage(
 export async function statusOf(ctx: QueryCtx, terminal: Doc<'terminals'>): Promise<TerminalStatus> {
   const { status, exitCode, failReason } = terminal
   return { status, exitCode, failReason, runState: (await getRow(ctx, terminal.runId)).state }
+}
+
+/**
+ * What a full-screen program drew before the first chunk held, and never again, is only in its last frame. All else
+ * there is drawn over by the chunks that follow.
+ */
+async function inPlaceOfDropped(
+  ctx: QueryCtx,
+  terminalId: Id<'terminals'>,
+  afterSeq: number,
+  first: Doc<'terminalChunks'> | undefined,
+) {
+  if (!first || first.seq === afterSeq + 1) return []
+  const frame = await framesOf(ctx, terminalId).first()
+  return frame && frame.seq >= first.seq ? [{ seq: first.seq - 1, data: frame.redraw }] : []
 }
 
 /** An agent's redraws come as thousands of tiny chunks: by count, a screen would need hundreds of pages to open. */
