@@ -13,6 +13,7 @@ export function onDemand<Props extends object>(
   meanwhile: ReactNode = null,
 ): OnDemand<Props> {
   let loaded: Arrival<Props> | undefined
+  let hasFailed = false
 
   async function fetchScript(): Promise<Arrival<Props>> {
     try {
@@ -26,7 +27,14 @@ export function onDemand<Props extends object>(
   function OnDemand(props: Props) {
     const [arrival, setArrival] = useState(loaded)
     useEffect(() => {
-      if (!arrival) void fetchScript().then(setArrival)
+      if (!arrival) void fetchScript().then(take)
+
+      function take(next: Arrival<Props>) {
+        // A new build takes the scripts of an open page away for good. Only a new page knows the new ones.
+        if ('error' in next && hasFailed) location.reload()
+        hasFailed = 'error' in next
+        setArrival(next)
+      }
     }, [arrival])
 
     if (!arrival) return meanwhile
