@@ -40,6 +40,9 @@ export function spawnStdioTransport(command: string, args: string[] = [], env: E
       isClosed = true
       child?.stdin?.end()
       child?.kill()
+      // A server that hangs must not keep us waiting for its end.
+      child?.stdout?.destroy()
+      child?.unref()
       transport.onclose?.()
     },
   }
