@@ -57,7 +57,8 @@ function servesView(url: URL, timeout: number): Promise<boolean> {
   return new Promise((resolve) => {
     const probe = get({ ...placeOf(url), path: url.pathname + url.search, timeout, agent: false }, (answer) => {
       resolve(answer.statusCode === 200)
-      answer.on('error', () => {}).resume()
+      // The rest may never end.
+      answer.on('error', () => {}).destroy()
     })
     probe.on('timeout', () => probe.destroy()).on('error', () => resolve(false))
   })
