@@ -20,10 +20,11 @@ export class Thread {
   #unread
   #escape = new AbortController()
 
-  constructor(server, { ephemeral }) {
+  constructor(server, { ephemeral, isEarlier }) {
     this.server = server
     this.ephemeral = ephemeral
-    server.notify('thread/started', { thread: this.facts })
+    if (isEarlier) server.notify('thread/status/changed', { threadId: this.id, status: this.facts.status })
+    else server.notify('thread/started', { thread: this.facts })
     server.note({ type: 'started', threadId: this.id }, `Codex stand-in, thread ${this.id}`)
     void this.#takeTurns()
   }

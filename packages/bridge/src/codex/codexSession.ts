@@ -42,11 +42,17 @@ export async function runCodexSession([program, ...args]: string[], options: Ses
   }
   const server = new OwnServer({ ...options, env, program, args, socket, identity: { terminalId, secret } })
   const cleanUpAndExit = (signal: NodeJS.Signals) => void server.cleanUp().then(() => process.exit(codeOf(signal)))
-  const warning = await handlingSignals(cleanUpAndExit, () => server.start())
+  let folder: string[] = []
+  const warning = await handlingSignals(cleanUpAndExit, async () => {
+    const problem = await server.start()
+    if (!problem) folder = await folderOptions(socket, args)
+    return problem
+  })
   if (warning) return runUnchanged(warning)
-  const ownArgs = ['--remote', `unix://${socket}`, ...(await folderOptions(socket, args))]
-  const code = await runInTerminal(program, [...ownArgs, ...args], env)
+  const code = await runInTerminal(program, ['--remote', `unix://${socket}`, ...folder, ...args], env)
   await handlingSignals(cleanUpAndExit, () => server.cleanUp())
+  // Codex has just named that server for going on with the session.
+  console.error("Varlo Roda: this session's app server has ended with it. To go on, run: codex resume")
   return code
 }
 
@@ -69,7 +75,7 @@ class OwnServer {
     }
     if (verdict && !verdict.problem && !this.cleaning) {
       this.isRegistered = true
-      await this.tellBridge({ socket: this.facts.socket, pid: this.process?.pid })
+      await this.tellBridge({ socket: this.facts.socket, pid: this.process?.pid, wrapper: process.pid })
       await this.cleaning
       return undefined
     }

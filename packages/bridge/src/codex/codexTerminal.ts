@@ -73,9 +73,20 @@ export class CodexTerminal implements Follower {
     if (method === 'thread/started' && isRecord(thread) && typeof thread.id === 'string' && isOwnThread(thread)) {
       this.bind(thread.id)
     }
+    // The only sign of `/resume`: a conversation that wasn't loaded before.
+    if (method === 'thread/status/changed' && typeof threadId === 'string' && !this.bound.includes(threadId)) {
+      void this.bindResumed(threadId)
+    }
     // Codex has no hook for this.
     const hasFailed = method === 'turn/completed' && isRecord(turn) && turn.status === 'failed'
     if (hasFailed && threadId === this.thread) this.host.failed()
+  }
+
+  private async bindResumed(threadId: string): Promise<void> {
+    const read = async () => readThread(await this.connection.get(), threadId)
+    const thread = await read().catch(() => undefined)
+    const isLoaded = isRecord(thread?.status) && thread.status.type !== 'notLoaded'
+    if (thread && isLoaded && isOwnThread(thread)) this.bind(threadId)
   }
 
   private async step(): Promise<DrainResult> {

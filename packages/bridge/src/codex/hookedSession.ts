@@ -1,14 +1,18 @@
 import { isRecord, type Prompt } from '@varlo/protocol'
 import { hookContext, isFromSubagent } from '@varlo/protocol/claudeHooks'
 import { messageOf } from '@varlo/protocol/messageOf'
+import { isRunning } from '@varlo/protocol/node/isRunning'
 import { inTheTerminal, type RunUpdate, textOf } from '../adapters'
 import { hookDecision } from '../claudeHooks/answers'
+import { pause } from '../runMessages/follower'
 import type { RunInbox } from '../runMessages/runInbox'
 import { endGroups, signalGroup } from '../terminals/processGroups'
 import type { BridgeTerminal } from '../terminals/terminal'
 import { relayedRequests } from './codexRelay'
 import { CodexTerminal } from './codexTerminal'
 import { STOP_WAIT_MS } from './serverProcess'
+
+const WRAPPER_LOOK_MS = 1000
 
 type Payload = Record<string, unknown>
 export type Say = (request: Payload, signal: AbortSignal) => Promise<unknown>
@@ -26,21 +30,20 @@ export class HookedSession {
     private readonly say: Say,
   ) {
     terminal.whileShared.addEventListener('abort', () => this.follower?.close())
-    // A wrapper that ends in order has stopped its server and said so. This is for one that was killed.
     void terminal.exited.then(() => this.endServer())
   }
 
-  codexServer({ socket, pid, ended }: Payload): void {
+  codexServer({ socket, pid, wrapper, ended }: Payload): void {
     this.follower?.close()
     const path = ended === true ? undefined : textOf(socket)
-    // A signal to the group of process 1 would reach every process of this user.
-    const leader = typeof pid === 'number' && Number.isInteger(pid) && pid > 1 ? pid : undefined
+    const leader = leaderOf(pid)
     const host = { ...this.inbox.deliveryHost(), failed: () => this.turnChanged({ state: 'failed' }) }
     this.follower = path ? new CodexTerminal(path, leader, host) : undefined
     this.inbox.follower = this.follower
     if (!this.follower) return
     host.heard()
     this.follower.kick()
+    void this.watchWrapper(this.follower, leaderOf(wrapper))
   }
 
   async codexHook(event: string, payload: Payload, signal: AbortSignal): Promise<object> {
@@ -54,10 +57,22 @@ export class HookedSession {
     return lines.length > 0 ? hookContext(event, lines.join('\n')) : {}
   }
 
-  private async endServer(): Promise<void> {
-    const pid = this.follower?.pid
+  /**
+   * A wrapper that ends in order has stopped its server and said so. One that was killed in a shell leaves the server,
+   * which keeps the conversation from being resumed, and the screen, which still reads the terminal.
+   */
+  private async watchWrapper(follower: CodexTerminal, wrapper: number | undefined): Promise<void> {
+    while (wrapper && this.follower === follower && isRunning(wrapper)) await pause(WRAPPER_LOOK_MS)
+    if (!wrapper || this.follower !== follower) return
+    const ending = this.endServer(wrapper)
+    this.codexServer({ ended: true })
+    await ending
+  }
+
+  private async endServer(...others: number[]): Promise<void> {
     const killAt = performance.now() + STOP_WAIT_MS
-    if (pid && signalGroup(pid, 'SIGTERM')) await endGroups([pid], () => killAt)
+    const groups = [this.follower?.pid, ...others].filter((pid) => pid && signalGroup(pid, 'SIGTERM'))
+    await endGroups(groups as number[], () => killAt)
   }
 
   private turnChanged(update: RunUpdate): void {
@@ -99,6 +114,11 @@ export class HookedSession {
     }
     return lines
   }
+}
+
+/** A signal to the group of process 1 would reach every process of this user. */
+function leaderOf(pid: unknown): number | undefined {
+  return typeof pid === 'number' && Number.isInteger(pid) && pid > 1 ? pid : undefined
 }
 
 export function codexHookUpdate(event: string, { tool_name, tool_input }: Payload): RunUpdate | undefined {
