@@ -2,8 +2,10 @@ import { resolve } from 'node:path'
 import { jsonLine } from '@varlo/protocol/json'
 import { messageOf } from '@varlo/protocol/messageOf'
 import type { Command } from 'commander'
+import { v } from 'convex/values'
 import type { BridgeOptions } from '../board/run'
 import { syncLine, taskSyncLine } from '../board/syncEvents'
+import { teamArg, type ZozuClient } from '../client/zozuClient'
 import { usageError } from '../errors'
 import { printable } from '../events/eventLine'
 import type { CommandContext } from './context'
@@ -54,6 +56,7 @@ export function addBoardCommand(program: Command, context: CommandContext): void
       const { bridgeBoardAndZozu } = await import('../board/boardSync')
       const { signal, cleanup } = context.makeStopSignal()
       try {
+        await checkMention(client, settings)
         await bridgeBoardAndZozu(client, { ...settings, ...printing(context), signal })
       } finally {
         cleanup()
@@ -78,6 +81,14 @@ function readOptions(options: Options, { env, cwd }: CommandContext): BridgeOpti
     maxAttachmentBytes: megabytes && Math.floor(megabytes * 1024 * 1024),
     teamId: options.teamId || undefined,
   }
+}
+
+/** A mistyped one would stand in every post, and reach nobody. */
+async function checkMention(client: ZozuClient, { mentionMemberId, teamId }: BridgeOptions): Promise<void> {
+  if (!mentionMemberId) return
+  const members = await client.ask('teams.members', teamArg(teamId), v.array(v.object({ memberId: v.string() })))
+  if (members.some(({ memberId }) => memberId === mentionMemberId)) return
+  throw usageError(`The team has no member "${mentionMemberId}" to --mention. \`varlo teams members\` lists their ids.`)
 }
 
 function printing({ print, out, err, json }: CommandContext): Partial<BridgeOptions> {

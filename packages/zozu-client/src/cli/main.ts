@@ -44,14 +44,24 @@ export async function main(argv: string[], io: Io = {}): Promise<number> {
 
 /** Commands copy these settings when they are added, so they come first. */
 function describeProgram(program: Command, { out, err }: CommandContext): void {
+  let complaint = ''
   program
     .description('Do anything in Varlo Roda from a shell, through the Roda API.')
     .option('--json', 'print raw JSON')
     .exitOverride()
     .showHelpAfterError()
-    .configureOutput({ writeOut: (text) => out(harmless(text)), writeErr: (text) => err(harmless(text)) })
+    .configureOutput({
+      writeOut: (text) => out(harmless(text)),
+      writeErr: (text) => err(harmless(text)),
+      outputError(text, write) {
+        complaint = text.trimEnd()
+        write(text)
+      },
+    })
     .configureHelp(HELP_LAYOUT)
     .addHelpText('after', `\n${CLI_GUIDE}`)
+    // After a mistake, the help can push what was wrong far off the screen.
+    .addHelpText('afterAll', () => complaint && `\n${complaint}`)
 }
 
 function addBuiltinCommands(program: Command, context: CommandContext): void {

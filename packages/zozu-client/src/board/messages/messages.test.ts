@@ -69,6 +69,14 @@ describe('varlo bridge-board', () => {
     expect(board.requests).toHaveLength(asked)
   })
 
+  it('refuses to mention somebody who is not in the team', async () => {
+    const { env, command } = await openBothSides()
+    expect(await varlo(env, ...command, '--mention', 'nobody')).toMatchObject({
+      code: 1,
+      stderr: expect.stringContaining('usage: The team has no member "nobody"'),
+    })
+  })
+
   it('ends when it loses the channel, and deletes nothing on the board', async () => {
     const { ana, ben, channelId, say, boardTexts, spawnBridge } = await openBothSides()
     const bridge = spawnBridge('--json')
