@@ -1,14 +1,18 @@
 import { api } from '@varlo/backend/api'
 import type { Id } from '@varlo/backend/dataModel'
+import { endsInFullScreen } from '@varlo/protocol/screenText'
+import { useConvex } from 'convex/react'
 import { useEffect, useMemo, useRef, useState } from 'react'
 import type { SharedTerminal } from '../../lib/room/records'
-import { useSoftZozuQuery } from '../../lib/session'
-import { outputTail } from '../../lib/states'
+import { useSession, useSoftZozuQuery } from '../../lib/session'
+import { outputTail, screenTail } from '../../lib/states'
 
 const TAIL_CHUNKS = 4
 // Each typed key is echoed as a chunk of its own, so after a typed line the last few hold next to nothing.
 const TYPED_CHUNK_LENGTH = 64
 const FURTHER_BACK_CHUNKS = 256
+const SCREEN_EVERY_MS = 3000
+const MOST_SCREEN_CHARS = 8000
 
 /** The last lines that a terminal printed, live, as plain text. Both are absent for one that can't be read. */
 export function useTerminalTail(
@@ -21,8 +25,12 @@ export function useTerminalTail(
   const page = useSoftZozuQuery(api.terminals.output, asked, null)
   const near = useMemo(() => page && tailOf(page.chunks, afterSeq, lineCount), [page, afterSeq, lineCount])
 
+  const isDrawn = useMemo(() => page && endsInFullScreen(page.chunks.map(({ data }) => data).join('')), [page])
+  const drawn = useScreenTail(isDrawn ? terminalId : undefined, terminal?.outputSeq, lineCount)
+
   const [wasTyped, setTyped] = useState(false)
-  const isTyped = page && near ? afterSeq > 0 && near.length < lineCount && page.chunks.every(isSmall) : wasTyped
+  const isTyped =
+    page && near ? !isDrawn && afterSeq > 0 && near.length < lineCount && page.chunks.every(isSmall) : wasTyped
   if (isTyped !== wasTyped) setTyped(isTyped)
   const farSeq = tailStart(terminal?.outputSeq ?? 0, FURTHER_BACK_CHUNKS)
   const farAsked = terminal && isTyped ? { terminalId: terminal.terminalId, afterSeq: farSeq } : 'skip'
@@ -31,7 +39,7 @@ export function useTerminalTail(
     () => farPage && (farPage.more ? [] : tailOf(farPage.chunks, farSeq, lineCount)),
     [farPage, farSeq, lineCount],
   )
-  const tail = isTyped ? far : near
+  const tail = isDrawn ? drawn : isTyped ? far : near
 
   // While the next chunks load, or hold no whole line, the last lines stay.
   const last = useRef<{ terminalId: typeof terminalId; tail: string[] }>(undefined)
@@ -42,6 +50,34 @@ export function useTerminalTail(
   }, [terminalId, shown])
 
   return { terminal, tail: shown }
+}
+
+/**
+ * A full-screen program draws only what changes, so the room is asked for its whole screen. That is more work than to
+ * send a few chunks, and a coding agent draws ten times a second.
+ */
+function useScreenTail(terminalId: Id<'terminals'> | undefined, outputSeq: number | undefined, lineCount: number) {
+  const client = useConvex()
+  const { teamId } = useSession().team
+  const [read, setRead] = useState<{ terminalId: Id<'terminals'>; text: string }>()
+  const askedAt = useRef(0)
+
+  useEffect(() => {
+    if (!terminalId) return
+    const wait = Math.max(0, askedAt.current + SCREEN_EVERY_MS - Date.now())
+    const timer = setTimeout(async () => {
+      askedAt.current = Date.now()
+      const args = { teamId, terminalId, maxChars: MOST_SCREEN_CHARS }
+      const answer = await client.query(api.terminals.read, args).catch(() => undefined)
+      if (answer) setRead({ terminalId, text: answer.text })
+    }, wait)
+    return () => clearTimeout(timer)
+  }, [client, teamId, terminalId, outputSeq])
+
+  return useMemo(
+    () => (read && read.terminalId === terminalId ? screenTail(read.text, lineCount) : undefined),
+    [read, terminalId, lineCount],
+  )
 }
 
 function isSmall({ data }: { data: string }): boolean {

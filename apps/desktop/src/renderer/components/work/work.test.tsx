@@ -106,6 +106,14 @@ it("follows a terminal's last lines without a blink or half a line, and drops th
   expect(preview.isConnected).toBe(true)
 })
 
+it('shows the screen of a full-screen program, which it draws in no order', async () => {
+  const { ana, machine } = await anaWithMachine()
+  const run = await machine.start(ana)
+  await run.print('\x1b[?1049h\x1b[2J\x1b[4;1H"fares.ts" 2L\x1b[1;1Hadult 4\x1b[2;1Hchild 2\x1b[1;7H5')
+  render(<RunOutput terminalId={run.terminalId} onOpen={() => {}} />, { wrapper })
+  await screen.findByRole('button', { name: /adult 5 ?child 2 ?"fares.ts" 2L$/ }, PATIENCE)
+})
+
 it('reads further back when a line was typed key by key', async () => {
   const { ana, machine } = await anaWithMachine()
   const run = await machine.start(ana)

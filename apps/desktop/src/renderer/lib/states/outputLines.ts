@@ -4,6 +4,14 @@ const CSI = /\x1b\[[0-?]*[ -/]*[@-~]/g
 const ESC = /\x1b[ -/]*[0-Z\\-~]/g
 const CONTROL = /[\x00-\x08\x0b-\x1f\x7f]/g
 
+/** The box for messages of Claude Code or Codex, or the marked answer where they ask something. */
+const AGENT_BOX = /^ {0,2}[❯›](?: |$)/
+/** Over Claude Code's. */
+const BOX_TOP = /^─{20,}$/
+/** How long a turn goes on or took, with its tip, and what a key would unfold. */
+const NO_WORK = /^[·✢✳✶✻✽*] |\besc to interrupt\b|^ *[└⎿] +Tip: | to expand\)$/
+const HAS_WORDS = /[\p{L}\p{N}]/u
+
 /** "~/app $", "root#". */
 const PROMPT = /^\S{0,60} ?[$%#>]\s*$/
 /** A harness's own question. */
@@ -12,13 +20,22 @@ const QUESTION = /^[?✻>]\s/
 const PROMPT_ECHO = /^[~/]\S*\s+\S+$/
 /** "codex> ". */
 const HARNESS_PREFIX = /^[a-z][\w-]*>\s+/i
-const BULLET = /^[●⎿•*✓✗]\s+/
+const BULLET = /^[●⎿└•*✓✗]\s+/
 
 /** The last lines that a terminal printed, as plain text. */
 export function outputTail(texts: readonly string[], count = 3): string[] {
   const plain = texts.join('').replace(OSC, '').replace(CSI, '').replace(ESC, '')
   const lines = plain.split('\n').map(asLastWritten).filter(Boolean)
   return lines.slice(Math.max(0, lines.length - count))
+}
+
+/** The last lines of a full-screen program's screen; of a coding agent's, those that tell of its work. */
+export function screenTail(screen: string, count = 3): string[] {
+  const lines = screen.split('\n')
+  const box = lines.findLastIndex((line) => AGENT_BOX.test(line))
+  const top = lines[box]?.includes('❯') ? lines.slice(0, box).findLastIndex((line) => BOX_TOP.test(line)) : -1
+  const work = box < 0 ? lines : lines.slice(0, top < 0 ? box : top).filter((line) => !NO_WORK.test(line))
+  return work.filter((line) => HAS_WORDS.test(line)).slice(-count)
 }
 
 /** A working run's last line, unless that only waits for input. */

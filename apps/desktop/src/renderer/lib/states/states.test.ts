@@ -12,6 +12,7 @@ import {
   outputTail,
   rowRun,
   type ShownRun,
+  screenTail,
   showRun,
   showTyped,
   stateSummary,
@@ -107,6 +108,29 @@ describe('an answer to an approval', () => {
 it("a terminal's last lines read as its screen would show them", () => {
   const output = ['first\r\n\x1b]0;title\x07\x1b[3', '2mgreen\x1b(B\x1b[m\r\n \r\n', '10%\r100%\r\n\x1b7last\x07  \r']
   expect(outputTail(output)).toEqual(['green', '100%', 'last'])
+})
+
+describe("a full-screen program's last lines", () => {
+  const rule = '─'.repeat(120)
+  const claude = (...work: string[]) => ['❯ Fix it', '', ...work, '', rule, '❯', rule, '  ⏸ manual mode on'].join('\n')
+
+  it.each([
+    [
+      'are what Claude Code does',
+      claude('  ⎿  $ npm test', '', '· Flambéing… (1s · ↓ 1 tokens)'),
+      ['❯ Fix it', '  ⎿  $ npm test'],
+    ],
+    ['are what Claude Code said last', claude('● It works.', '', '✻ Brewed for 18s'), ['❯ Fix it', '● It works.']],
+    ['leave out its question', `● Bash(ls)\n${rule}\n Bash command\n ❯ 1. Yes\n   2. No`, ['● Bash(ls)']],
+    [
+      'are what Codex does',
+      '• Ran ls\n  └ app\n\n◦ Working (9s • esc to interrupt)\n\n› Ask Codex\n  ? for shortcuts',
+      ['• Ran ls', '  └ app'],
+    ],
+    ['are those of any other', 'one\ntwo\n~\n~\n"fares.ts" 2L', ['two', '"fares.ts" 2L']],
+  ])('%s', (_what, screen, lines) => {
+    expect(screenTail(screen, 2)).toEqual(lines)
+  })
 })
 
 it.each([
