@@ -1,5 +1,6 @@
 import { useState } from 'react'
 import { Choice } from '../../components/Choice'
+import { Notice } from '../../components/Notice'
 import type { CommentPin } from '../../lib/room/records'
 import { Pins, type Point } from './comments/Pins'
 import type { ViewerPins } from './comments/viewerPins'
@@ -11,6 +12,9 @@ const SIZES = [
 
 export function ImageViewer({ src, name, ...viewerPins }: ViewerPins & { src: string; name: string }) {
   const [size, setSize] = useState<'fit' | 'actual'>('fit')
+  const [failedSrc, setFailedSrc] = useState<string>()
+  if (src === failedSrc)
+    return <Notice tone="failed">This image can't be opened. Download it to see it elsewhere.</Notice>
   return (
     <>
       <div className="files-tools">
@@ -25,7 +29,7 @@ export function ImageViewer({ src, name, ...viewerPins }: ViewerPins & { src: st
           locate={(pin) => (pin.kind === 'spot' ? pin : undefined)}
           pinAt={spotAt}
         >
-          <img src={src} alt={name} draggable={false} />
+          <img src={src} alt={name} draggable={false} onError={() => setFailedSrc(src)} />
         </Pins>
       </div>
     </>
