@@ -59,7 +59,7 @@ it('opens a channel where the reading stopped, and reads no further than what wa
 })
 
 it('opens at a linked message far back, and stays in place while pages and posts arrive', async () => {
-  const { teamId, ana, ben } = await openTeam(['Ana'], { others: ['Ben'] })
+  const { host, teamId, ana, ben } = await openTeam(['Ana'], { others: ['Ben'] })
   const { page } = ana
   const channelId = await ben.mutation(api.channels.create, { name: 'ferry' })
   const ids = await postNumbered(ben, channelId, 30)
@@ -86,7 +86,10 @@ it('opens at a linked message far back, and stays in place while pages and posts
   await page.getByRole('button', { name: 'Jump to latest' }).click()
   await expect.poll(() => lastInSight(list)).toBe(130)
 
-  ana.app.launch([`${link}/message/${ids[20]}`])
+  const copied = `${host.siteUrl}/open#team/${teamId}/channel/${channelId}/message/${ids[20]}`
+  await ben.mutation(api.messages.post, { channelId: (await channelNamed(ben)).channelId, body: copied })
+  await openChannel(page)
+  await list.getByRole('link', { name: copied }).click()
   await expectInMiddle('Message 21')
   await page.getByRole('button', { name: 'Jump to latest' }).click()
   await expect.poll(() => lastInSight(list)).toBe(130)

@@ -62,6 +62,14 @@ export function messageLink(teamId: string, channelId: string, messageId: string
   return `${siteOrigin()}/open#team/${teamId}/channel/${channelId}/message/${messageId}`
 }
 
+/** Goes where such a link points, without the way through a browser. False for any other address. */
+export function openHere(address: string): boolean {
+  const start = `${siteOrigin()}/open#`
+  if (!address.startsWith(start)) return false
+  receive({ kind: 'open', path: address.slice(start.length).split('/') })
+  return true
+}
+
 function change(links: PendingLinks): void {
   const next = { ...pending.read(), ...links }
   keep(INVITE_KEY, next.invite)

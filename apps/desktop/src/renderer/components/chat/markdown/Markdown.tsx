@@ -1,6 +1,7 @@
 import type { Id } from '@varlo/backend/dataModel'
 import { type MouseEvent, useLayoutEffect, useRef } from 'react'
 import { copyText } from '../../../lib/app/clipboard'
+import { openHere } from '../../../lib/navigation/deepLinks'
 import { drawMarkdown } from './drawMarkdown'
 import type { MentionNames } from './markMentions'
 import '../../Cmd.css'
@@ -30,14 +31,15 @@ export function Markdown({ source, mentions, editedAt, onChannel, onRun, wrapLon
 
   // Every button in here is one of ours: the sanitiser lets none through.
   function press(event: MouseEvent) {
-    const button = event.target instanceof Element ? event.target.closest('button') : null
-    if (!button) return
+    const pressed = event.target instanceof Element ? event.target.closest('button, a') : null
+    if (pressed instanceof HTMLAnchorElement && openHere(pressed.href)) event.preventDefault()
+    if (!(pressed instanceof HTMLButtonElement)) return
     // A link around the button must not open as well.
     event.preventDefault()
-    const { channel, run } = button.dataset
+    const { channel, run } = pressed.dataset
     if (channel) onChannel?.(channel as Id<'channels'>)
     else if (run) onRun?.(run as Id<'runs'>)
-    else void copyCode(button)
+    else void copyCode(pressed)
   }
 
   // biome-ignore lint/a11y: it only hears the clicks of the buttons inside it
