@@ -38,7 +38,7 @@ export async function runInTerminal(
 ): Promise<TerminalWaitResult> {
   const waitMs = boundedWait(options.waitMs ?? 30_000)
   const idleMs = clamp(options.idleMs ?? 2000, SHORTEST_IDLE_MS, waitMs)
-  const { reader, prompt } = await typeCommand(client, options)
+  const { reader, typed, prompt } = await typeCommand(client, options)
   const startedAt = clock.now()
   const stop = (how: TerminalStop, hint?: string) => reader.result(how, clock.now() - startedAt, hint)
   const next = () => `the command may still be running. ${readOnHint(reader)} until the shell's prompt comes back.`
@@ -48,7 +48,7 @@ export async function runInTerminal(
     if (await reader.readNew(startedAt + waitMs, clock)) lastOutputAt = clock.now()
     if (reader.truncated) return stop('limit', limitHint(reader))
     if (reader.ended) return stop('ended')
-    if (!reader.more && isPromptBack(reader.text.text(), prompt)) return stop('prompt')
+    if (!reader.more && isPromptBack(reader.text.text(), prompt, typed)) return stop('prompt')
     const isTimeUp = clock.now() >= startedAt + waitMs
     const isQuiet = !reader.more && clock.now() - lastOutputAt >= idleMs
     if (isQuiet && (isTimeUp || reader.text.length > 0)) return stop('quiet', `No output for ${idleMs} ms; ${next()}`)
@@ -96,12 +96,20 @@ async function typeCommand(client: ZozuClient, options: TerminalWait & { command
   if (!command.trim()) throw new ZozuApiError('invalid', 400, 'Pass a command to run.')
   await client.call('terminals.input', { ...terminal, data: `${command}\n` })
   const start = { cursor: tail.cursor, cursorOffset: tail.cursorOffset ?? 0 }
-  return { reader: new TerminalReader(client, terminalId, teamId, start), prompt: lastLine(tail.text) }
+  return { reader: new TerminalReader(client, terminalId, teamId, start), typed: command, prompt: lastLine(tail.text) }
 }
 
 /** The first line is the echo of the command, never the prompt that follows it. */
-function isPromptBack(text: string, prompt: string): boolean {
-  return prompt !== '' && text.trimEnd().includes('\n') && lastLine(text) === prompt
+function isPromptBack(text: string, prompt: string, typed: string): boolean {
+  const last = lastLine(text)
+  return last !== '' && text.trimEnd().includes('\n') && [prompt, promptBefore(typed, text)].includes(last)
+}
+
+/** A shell that had only just started showed no prompt yet; then its first one has the command behind it. */
+function promptBefore(command: string, text: string): string {
+  const [typed = ''] = command.split('\n')
+  const echo = text.split('\n').find((line) => line.endsWith(typed) && line !== typed)
+  return echo?.slice(0, -typed.length).trim() ?? ''
 }
 
 function lastLine(text: string): string {

@@ -36,6 +36,12 @@ function terminal(printed: (now: number) => string[], { tail = '$ ', firstSeq = 
 describe('a command in a terminal', () => {
   it.each([
     ['the prompt is back', () => ['ls\r\n', 'a\r\n$ '], '$ ', { stopped: 'prompt', finished: true, waitedMs: 400 }],
+    [
+      'the prompt of a new shell is back',
+      () => ['ls\r\n$ ls\r\n', 'a\r\n$ '],
+      '',
+      { stopped: 'prompt', waitedMs: 400 },
+    ],
     ['it is quiet, without a prompt to know', () => ['ls\r\n\r\n'], '', { stopped: 'quiet', waitedMs: 2400 }],
     ['the time is up, if it never printed', () => [], '$ ', { stopped: 'quiet', waitedMs: 5200 }],
     ['the time is up', (now: number) => Array(now / 400).fill('.'), '$ ', { stopped: 'timeout', finished: false }],
