@@ -111,7 +111,11 @@ export function localRequests(
     }),
     'unshare-vud': ({ target }) => unshareVudTabLocally(bridge, String(target)),
     'stop-sharing': () => stopSharing(bridge),
-    unlink: () => unlink(bridge),
+    /** The person's own terminals go on, so this doesn't end the bridge. */
+    async unlink() {
+      await unlink(bridge)
+      bridge.link.fallSilent()
+    },
     busy: () => ({ terminals: bridge.terminals.busyTerminals }),
   }
 }

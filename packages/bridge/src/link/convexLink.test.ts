@@ -54,13 +54,15 @@ it('stops at a message that fails, and the next link begins with that one', asyn
   expect(messages.filter(({ seq }) => seq < 4)).toEqual([])
 })
 
-it('brings its machine online with a beat', async () => {
+it('brings its machine online with a beat, until it falls silent', async () => {
   const { machine, listen } = await pairedMachine()
-  vi.useFakeTimers({ toFake: ['setInterval'] })
+  vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] })
   onTestFinished(() => void vi.useRealTimers())
-  listen()
+  const { link } = listen()
   expect(await machine()).toMatchObject({ online: false })
   vi.advanceTimersByTime(HEARTBEAT_MS)
+  link.fallSilent()
+  expect(vi.getTimerCount()).toBe(0)
   vi.useRealTimers()
   await expect.poll(machine, PATIENTLY).toMatchObject({ online: true })
 })

@@ -24,6 +24,8 @@ export type RunPost = RunRef & {
 export interface RoomLink {
   send(message: BridgeMessage): Promise<unknown>
   onMessage(handler: (message: unknown) => Promise<void>): void
+  /** Listens and beats no more, so that the room shows the machine offline. What is sent still arrives. */
+  fallSilent(): void
   claimRunMessages(request: ClaimRequest): Promise<unknown>
   holdRunMessages(claim: { claimId: string; deliveryIds: string[] }): Promise<unknown>
   say(post: RunPost): Promise<unknown>
@@ -99,6 +101,11 @@ export class ConvexLink implements RoomLink {
     if (this.isOpen) this.heartbeat ??= setInterval(() => this.beat(), HEARTBEAT_MS)
   }
 
+  fallSilent(): void {
+    this.isHalted = true
+    this.stopListening()
+  }
+
   async close(): Promise<void> {
     this.isClosed = true
     this.stopListening()
@@ -153,8 +160,7 @@ export class ConvexLink implements RoomLink {
 
   private halt(error: unknown): void {
     if (!this.isOpen) return
-    this.isHalted = true
-    this.stopListening()
+    this.fallSilent()
     this.options.onError?.(error)
   }
 

@@ -29,6 +29,8 @@ class ScriptedLink implements RoomLink {
     this.handler = handler
   }
 
+  fallSilent(): void {}
+
   claimRunMessages: RoomLink['claimRunMessages'] = unscripted
   holdRunMessages: RoomLink['holdRunMessages'] = unscripted
   say: RoomLink['say'] = unscripted
