@@ -4,6 +4,7 @@ import { join } from 'node:path'
 import type { RunHearing } from '@varlo/protocol'
 import { isRecord } from '@varlo/protocol/isRecord'
 import { parseJson } from '@varlo/protocol/json'
+import { isRunning } from '@varlo/protocol/node/isRunning'
 import { cliHome, type Env } from '../home'
 import type { HookBlock } from './hookBlock'
 
@@ -102,10 +103,10 @@ export function writeTurn(env: Env, key: string, turn: Turn): Promise<void> {
   return write(env, key, 'turn', JSON.stringify(turn))
 }
 
-/** Nothing while the keeper hasn't said, which is not the same as 0. */
+/** Nothing while the keeper hasn't said, or no longer runs to say more. That is not the same as 0. */
 export function readWaiting(env: Env, key: string): number | undefined {
-  const count = parseJson(read(env, key, 'waiting'))
-  return typeof count === 'number' ? count : undefined
+  const [count, keeperPid] = [parseJson(read(env, key, 'waiting')), readKeeperPid(env, key)]
+  return typeof count === 'number' && keeperPid && isRunning(keeperPid) ? count : undefined
 }
 
 export function writeWaiting(env: Env, key: string, waiting: number): Promise<void> {
