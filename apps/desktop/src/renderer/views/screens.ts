@@ -1,6 +1,7 @@
 import type { ComponentType } from 'react'
 import type { Drawer, ViewRoute } from '../lib/navigation/routes'
 import type { ShellDialog } from '../lib/navigation/shellDialogs'
+import { onboarded } from '../lib/preferences/theme'
 import { onDemand } from './onDemand'
 
 // Everything that the shell can show. Each component is given the fields of its route, drawer or dialog.
@@ -9,6 +10,8 @@ type Screens<Kinds extends { name: string }, Extra = unknown> = {
   [Kind in Kinds as Kind['name']]: ComponentType<Omit<Kind, 'name'> & Extra>
 }
 
+export const Setup = onDemand(async () => (await import('./setup/Setup')).Setup)
+const Inbox = onDemand(async () => (await import('./inbox/Inbox')).Inbox)
 const ProjectView = onDemand(async () => (await import('./project/ProjectView')).ProjectView)
 const TaskPanel = onDemand(async () => (await import('./task/TaskPanel')).TaskPanel)
 const TerminalView = onDemand(async () => (await import('./terminal/TerminalView')).TerminalView)
@@ -18,7 +21,7 @@ const ThreadView = onDemand(async () => (await import('./thread/ThreadView')).Th
 const START_MS = 2000
 
 export const VIEWS: Screens<ViewRoute> = {
-  inbox: onDemand(async () => (await import('./inbox/Inbox')).Inbox),
+  inbox: Inbox,
   project: ProjectView,
   noProject: ProjectView,
   unfiled: onDemand(async () => (await import('./unfiled/Unfiled')).Unfiled),
@@ -44,6 +47,12 @@ export const DIALOGS: Screens<ShellDialog, { onClose: () => void }> = {
   newDirectMessage: onDemand(async () => (await import('./newConversation/NewDirectMessage')).NewDirectMessage),
   pairStart: onDemand(async () => (await import('./pairs/PairScreens')).PairStartScreen),
   newChannel: onDemand(async () => (await import('./newConversation/NewChannel')).NewChannel),
+}
+
+/** Call it before a team is open: the set-up would else come up over a window that is already in use. */
+export function fetchFirstScreens(): void {
+  void Inbox.fetchScript()
+  if (!onboarded()) void Setup.fetchScript()
 }
 
 /** Loads the screens of everyday work after the start, so that their first opening is as quick as the next. */

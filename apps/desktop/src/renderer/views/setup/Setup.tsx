@@ -1,11 +1,12 @@
 import { firstName } from '@varlo/backend/lib/machineRules'
-import { type FormEvent, useLayoutEffect, useRef, useState } from 'react'
+import { type FormEvent, useEffect, useLayoutEffect, useRef, useState } from 'react'
 import { type SetupStep, setupSteps } from '../../../shared/permissionsSpec'
 import { VellMascot } from '../../characters/VellMascot'
 import { Button } from '../../components/Button'
 import { Modal } from '../../components/Modal'
 import type { PairSource } from '../../lib/app/pairing'
 import { desktopPermissions, type PermissionAccess, usePermissions } from '../../lib/app/permissions'
+import { learnDevices } from '../../lib/call/devices/deviceList'
 import { PermissionList } from '../settings/pieces/PermissionList'
 import { DevicesStep } from './DevicesStep'
 import { DoneStep } from './DoneStep'
@@ -43,6 +44,7 @@ export function Setup({ me, team, pair, permissions = desktopPermissions, initia
 
   const content = useRef<HTMLDivElement>(null)
   useLayoutEffect(() => content.current?.focus(), [step])
+  useEffect(learnDevices, [])
 
   function submit(event: FormEvent) {
     event.preventDefault()

@@ -14,8 +14,7 @@ import { useHeartbeat } from '../../lib/people/heartbeat'
 import { markOnboarded, onboarded, type Preferences } from '../../lib/preferences/theme'
 import { track } from '../../lib/reports/analytics'
 import { useSession } from '../../lib/session'
-import { onDemand } from '../onDemand'
-import { fetchWorkScreens } from '../screens'
+import { fetchWorkScreens, Setup } from '../screens'
 import { Sidebar } from '../sidebar/Sidebar'
 import type { TeamChoice } from '../sidebar/TeamSwitcher'
 import { MainView } from './MainView'
@@ -27,8 +26,6 @@ import { useDesktopPair } from './useDesktopPair'
 import { useInboxOptionsState } from './useInboxOptionsState'
 import { useOpenLink } from './useOpenLink'
 import './shell.css'
-
-const Setup = onDemand(async () => (await import('../setup/Setup')).Setup)
 
 const OPENED_EVENTS: { [Name in Route['name']]?: EventName } = {
   inbox: 'inbox_opened',

@@ -8,6 +8,7 @@ import type { Team, TeamId } from '../../lib/room/records'
 import { errorMessage, SessionProvider } from '../../lib/session'
 import { useSignIn } from '../../lib/signIn/signIn'
 import { useSignedInEvent } from '../../lib/signIn/signInEvents'
+import { fetchFirstScreens } from '../screens'
 import { Shell } from '../shell/Shell'
 import { Splash, Stopped } from './Gate'
 import { JoinInvite } from './JoinInvite'
@@ -29,6 +30,7 @@ export function Teams({ prefs }: { prefs: Preferences }) {
     [ensure],
   )
   useEffect(() => void record(), [record])
+  useEffect(fetchFirstScreens, [])
   useSignedInEvent(useSignIn().sessionId, ready)
   const teams = useQuery(api.teams.mine, ready ? {} : 'skip')
 

@@ -49,15 +49,32 @@ export function onDevicesChange(listener: () => void): () => void {
   return () => navigator.mediaDevices?.removeEventListener('devicechange', listener)
 }
 
+// A picker that starts without its devices grows once they are there, and pushes the page about.
+const known = new Map<MediaDeviceKind, DeviceList>()
+
+/** For a page whose pickers come later. */
+export function learnDevices(): void {
+  for (const kind of ['audioinput', 'audiooutput', 'videoinput'] as const) void readDevices(kind)
+}
+
+async function readDevices(kind: MediaDeviceKind): Promise<DeviceList | undefined> {
+  const list = await listDevices(kind).catch(() => known.get(kind))
+  if (list) known.set(kind, list)
+  return list
+}
+
 /** `refresh` is for after a device was first allowed, which brings their names. */
 export function useDevices(kind: MediaDeviceKind): DeviceList & { ready: boolean; refresh(): void } {
-  const [list, setList] = useState({ devices: [defaultEntry(kind)], labelled: false, ready: false })
+  const [list, setList] = useState(() => ({
+    ...(known.get(kind) ?? { devices: [defaultEntry(kind)], labelled: false }),
+    ready: known.has(kind),
+  }))
   const [refreshes, setRefreshes] = useState(0)
   useEffect(() => {
     let newest = 0
     async function read() {
       const attempt = ++newest
-      const found = await listDevices(kind).catch(() => undefined)
+      const found = await readDevices(kind)
       if (attempt === newest) setList((before) => ({ ...before, ...found, ready: true }))
     }
     void read()
