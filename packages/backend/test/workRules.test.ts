@@ -91,9 +91,9 @@ it.each([
 })
 
 it('reads a repository of very many slashes without holding up the room', () => {
-  const startedAt = performance.now()
+  const began = process.cpuUsage()
   normalizeRepo(`a${'/'.repeat(150_000)}b`)
-  expect(performance.now() - startedAt).toBeLessThan(3_000)
+  expect(process.cpuUsage(began).user / 1000).toBeLessThan(3_000)
 })
 
 it.each([

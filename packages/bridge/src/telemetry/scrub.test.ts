@@ -19,11 +19,11 @@ it.each([
 
 it.each(['a', 'eyJ-', 'a://', 'a.', 'a@', '1'])('gets through a megabyte of %j in linear time', (piece) => {
   const text = piece.repeat(1_000_000 / piece.length)
-  const began = performance.now()
+  const began = process.cpuUsage()
   redact(text)
   safeMessage('Error', text, [])
-  // Wide enough for a busy computer: a pattern that starts again at every letter takes minutes.
-  expect(performance.now() - began).toBeLessThan(3000)
+  // A pattern that starts again at every letter takes minutes.
+  expect(process.cpuUsage(began).user / 1000).toBeLessThan(3000)
 })
 
 it('takes out environment values of eight characters and more, the longer first', () => {

@@ -24,8 +24,11 @@ it('sends a failed event again, but not once sharing is off', async () => {
   const sends = () => send.mock.calls.filter(([address]) => address.includes('/e/')).length
 
   library.capture('team_created', {}, {})
-  await vi.advanceTimersByTimeAsync(LONGER_THAN_A_RETRY_MS)
-  expect(sends()).toBeGreaterThan(1)
+  // The library packs an event outside of these timers.
+  await vi.waitFor(async () => {
+    await vi.advanceTimersByTimeAsync(LONGER_THAN_A_RETRY_MS)
+    expect(sends()).toBeGreaterThan(1)
+  }, 60_000)
 
   // One waits for its next turn, and one is on its way.
   library.capture('team_joined', {}, {})
