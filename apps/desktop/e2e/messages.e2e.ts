@@ -65,6 +65,12 @@ it('runs a posted page where it reaches nothing of the app, at its own height an
       .locator('body')
       .evaluate((body) => getComputedStyle(body).backgroundColor)
   await expect.poll(ground).toBe('rgb(246, 247, 248)')
+
+  const endless = '<script>setTimeout(() => { while (true); })</script>'
+  await ben.mutation(api.messages.post, { channelId, format: 'html', body: endless })
+  await frame.nth(1).and(page.locator('[data-written]')).waitFor()
+  await ben.mutation(api.messages.post, { channelId, format: 'html', body: '<p>Another page</p>' })
+  await frame.nth(2).and(page.locator('[data-written]')).waitFor()
   expect(ana.app.pageErrors).toEqual([])
 })
 

@@ -3,8 +3,11 @@ export const APP_HOST = 'app'
 export const APP_ORIGIN = `${APP_SCHEME}://${APP_HOST}`
 export const FRAME_SCHEME = 'varlo-frame'
 
-/** Without this feature of the browser engine, a frame can't be forbidden to take the focus by itself. */
-export const FRAME_FOCUS_FEATURE = 'BlockingFocusWithoutUserActivation'
+/**
+ * Features of the browser engine. Without the first, a frame can't be forbidden to take the focus by itself. Without the
+ * second, all posted pages share a process, where one that never stops ends them all until the app restarts.
+ */
+export const FRAME_FEATURES = 'BlockingFocusWithoutUserActivation,IsolateSandboxedIframes:grouping/per-document'
 
 export type FrameHost = 'sandbox' | 'browser'
 

@@ -15,7 +15,7 @@ import {
   type WebContents,
 } from 'electron'
 import { POWER_EVENTS, type PowerEvent } from '../../../shared/desktopInterface'
-import { APP_SCHEME, FRAME_FOCUS_FEATURE, FRAME_SCHEME } from '../../../shared/origins'
+import { APP_SCHEME, FRAME_FEATURES, FRAME_SCHEME } from '../../../shared/origins'
 import type { IdleState } from '../../../shared/updateSpec'
 import { APP_ID, APP_NAME } from '../../buildSettings'
 import { registerScheme } from '../desktopEntry'
@@ -71,7 +71,7 @@ export class ElectronShell implements DesktopShell {
   constructor(private readonly options: ShellOptions) {
     app.setName(APP_NAME)
     if (process.platform === 'win32') app.setAppUserModelId(app.isPackaged ? APP_ID : process.execPath)
-    app.commandLine.appendSwitch('enable-features', FRAME_FOCUS_FEATURE)
+    app.commandLine.appendSwitch('enable-features', FRAME_FEATURES)
     if (options.isTest) app.commandLine.appendSwitch('remote-debugging-port', '0')
     if (options.isTest) app.commandLine.appendSwitch('use-fake-device-for-media-stream')
     if (options.loopbackCalls) app.commandLine.appendSwitch('allow-loopback-in-peer-connection')
