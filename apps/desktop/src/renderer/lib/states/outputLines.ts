@@ -9,7 +9,7 @@ const AGENT_BOX = /^ {0,2}[❯›](?: |$)/
 /** Over Claude Code's. */
 const BOX_TOP = /^─{20,}$/
 /** How long a turn goes on or took, with its tip, and what a key would unfold. */
-const NO_WORK = /^[·✢✳✶✻✽*] |\besc to interrupt\b|^ *[└⎿] +Tip: | to expand\)$/
+const NO_WORK = /^[·✢✳✶✻✽*] |^ {2}Worked for \d|\besc to interrupt\b|^ *[└⎿] +Tip: | to expand\)$/
 const HAS_WORDS = /[\p{L}\p{N}]/u
 
 /** "~/app $", "root#". */

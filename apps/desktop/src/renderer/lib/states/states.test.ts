@@ -127,6 +127,11 @@ describe("a full-screen program's last lines", () => {
       '• Ran ls\n  └ app\n\n◦ Working (9s • esc to interrupt)\n\n› Ask Codex\n  ? for shortcuts',
       ['• Ran ls', '  └ app'],
     ],
+    [
+      'are what Codex said last',
+      '› Count\n• Twelve.\n\n  Worked for 2s • 9:41 AM\n\n› Ask Codex',
+      ['› Count', '• Twelve.'],
+    ],
     ['are those of any other', 'one\ntwo\n~\n~\n"fares.ts" 2L', ['two', '"fares.ts" 2L']],
   ])('%s', (_what, screen, lines) => {
     expect(screenTail(screen, 2)).toEqual(lines)
