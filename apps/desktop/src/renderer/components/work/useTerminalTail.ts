@@ -26,7 +26,7 @@ export function useTerminalTail(
   const near = useMemo(() => page && tailOf(page.chunks, afterSeq, lineCount), [page, afterSeq, lineCount])
 
   const isDrawn = useMemo(() => page && endsInFullScreen(page.chunks.map(({ data }) => data).join('')), [page])
-  const drawn = useScreenTail(isDrawn ? terminalId : undefined, terminal?.outputSeq, lineCount)
+  const drawn = useScreenTail(isDrawn ? terminalId : undefined, page?.chunks.at(-1)?.seq, lineCount)
 
   const [wasTyped, setTyped] = useState(false)
   const isTyped =
@@ -56,7 +56,7 @@ export function useTerminalTail(
  * A full-screen program draws only what changes, so the room is asked for its whole screen. That is more work than to
  * send a few chunks, and a coding agent draws ten times a second.
  */
-function useScreenTail(terminalId: Id<'terminals'> | undefined, outputSeq: number | undefined, lineCount: number) {
+function useScreenTail(terminalId: Id<'terminals'> | undefined, lastSeq: number | undefined, lineCount: number) {
   const client = useConvex()
   const { teamId } = useSession().team
   const [read, setRead] = useState<{ terminalId: Id<'terminals'>; text: string }>()
@@ -72,7 +72,7 @@ function useScreenTail(terminalId: Id<'terminals'> | undefined, outputSeq: numbe
       if (answer) setRead({ terminalId, text: answer.text })
     }, wait)
     return () => clearTimeout(timer)
-  }, [client, teamId, terminalId, outputSeq])
+  }, [client, teamId, terminalId, lastSeq])
 
   return useMemo(
     () => (read && read.terminalId === terminalId ? screenTail(read.text, lineCount) : undefined),
