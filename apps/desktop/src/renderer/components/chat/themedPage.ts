@@ -9,6 +9,7 @@ html { font-family: system-ui, sans-serif }
 ::-webkit-scrollbar-thumb { border-radius: var(--frame-scrollbar-radius); background: transparent }
 :hover::-webkit-scrollbar-thumb { background: var(--frame-line) }
 ::-webkit-scrollbar-button { display: none }
+::-webkit-scrollbar-corner { background: transparent }
 `
 
 interface PageTheme {
