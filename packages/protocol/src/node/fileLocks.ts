@@ -1,5 +1,5 @@
 import { createHash, randomUUID } from 'node:crypto'
-import { mkdir, readFile, stat, unlink, writeFile } from 'node:fs/promises'
+import { mkdir, open, readFile, stat, unlink, writeFile } from 'node:fs/promises'
 import { dirname } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { retryDelay } from '../retryDelay'
@@ -50,7 +50,7 @@ async function takeLock(lock: string, holder: string, { staleMs = STALE_MS, wait
   const deadline = Date.now() + waitMs
   for (let tries = 0; ; tries++) {
     try {
-      await writeFile(lock, holder, EXCLUSIVELY)
+      await createLock(lock, holder)
       return true
     } catch (error) {
       // Also when the last holder has just taken the empty folder away.
@@ -62,6 +62,19 @@ async function takeLock(lock: string, holder: string, { staleMs = STALE_MS, wait
       } else if (!isBusy(error) || Date.now() >= deadline) throw error
     }
     await sleep(retryDelay(tries, FIRST_PAUSE_MS, LONGEST_PAUSE_MS))
+  }
+}
+
+/** On a full disk it can be created but not written, and would then hold everyone up. */
+async function createLock(lock: string, holder: string): Promise<void> {
+  const file = await open(lock, EXCLUSIVELY.flag, EXCLUSIVELY.mode)
+  let isWritten = false
+  try {
+    await file.writeFile(holder)
+    isWritten = true
+  } finally {
+    await file.close()
+    if (!isWritten) await remove(lock)
   }
 }
 
