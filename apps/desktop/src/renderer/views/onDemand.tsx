@@ -27,14 +27,15 @@ export function onDemand<Props extends object>(
   function OnDemand(props: Props) {
     const [arrival, setArrival] = useState(loaded)
     useEffect(() => {
-      if (!arrival) void fetchScript().then(take)
-
-      function take(next: Arrival<Props>) {
-        // A new build takes the scripts of an open page away for good. Only a new page knows the new ones.
-        if ('error' in next && hasFailed) location.reload()
+      if (arrival) return
+      // It may be drawn in several places at once, which then fail together.
+      const isAnotherTry = hasFailed
+      void fetchScript().then((next) => {
         hasFailed = 'error' in next
+        // A new build takes the scripts of an open page away for good. Only a new page knows the new ones.
+        if (hasFailed && isAnotherTry) location.reload()
         setArrival(next)
-      }
+      })
     }, [arrival])
 
     if (!arrival) return meanwhile
