@@ -62,8 +62,8 @@ export function wasInSight(id: string, list: HTMLElement | null): boolean {
   if (!row || !view) return false
   const { top, bottom, height } = row.getBoundingClientRect()
   const seen = Math.min(bottom, view.bottom) - Math.max(top, view.top)
-  // One that is longer than the view can't be seen whole.
-  if (seen >= Math.min(height, view.height * 0.8)) return true
+  // One that is longer than the view can't be seen whole, and scrolling stops at whole pixels.
+  if (seen > Math.min(height, view.height * 0.8) - 1) return true
   row.scrollIntoView({ block: 'nearest' })
   return false
 }
