@@ -29,6 +29,7 @@ export function renderMarkdown(source: string): DocumentFragment {
   // In the app's own window a link to one of the app's pages would start the app anew.
   for (const link of fragment.querySelectorAll('a'))
     Object.assign(link, { target: '_blank', rel: 'noopener noreferrer' })
+  // An image without a text gets an empty one, or a screen reader would read out its address.
   for (const image of fragment.querySelectorAll('img'))
     Object.assign(image, { referrerPolicy: 'no-referrer', alt: image.alt })
   limitSizes(fragment)
