@@ -234,4 +234,17 @@ describe('a guard keeps', () => {
     expect(await ben.query(api.runs.live, {})).toMatchObject([{ title: 'Secret step', task: { title: 'Secret plan' } }])
     expect(JSON.stringify(await cleo.query(api.runs.live, {}))).toMatch(/^(?!.*Secret).*"private":true/)
   })
+
+  it("who asks for control of a private run from its machine's person, who got that without seeing it", async () => {
+    const workshop = await openWorkshop()
+    const { ana, ben, cleo, machine, machineId } = workshop
+    const { taskId } = await privateTask(workshop, cleo, 'Secret plan', [ana])
+    const { terminalId, runId } = await machine.start(cleo, { taskId, access: 'drive' })
+    for (const mostOpenAccess of ['suggest', 'drive'] as const)
+      await ben.mutation(api.machines.updateSettings, { machineId, mostOpenAccess })
+    await cleo.mutation(api.terminals.setAccess, { terminalId, access: 'drive' })
+    await ana.mutation(api.terminals.requestWheel, { terminalId })
+    expect(await ana.query(api.runs.get, { runId })).toMatchObject({ driver: { name: 'Ben' } })
+    expect(await ben.query(api.runs.wheelRequests, {})).toEqual([])
+  })
 })

@@ -73,7 +73,8 @@ export async function requestsWaitingOn(ctx: QueryCtx, member: Member) {
   const waiting = await Promise.all(
     requests.map(async ({ _id: requestId, from, run: asked }) => {
       const run = asked && (await ctx.db.get(asked.runId))
-      if (run?.driver !== member._id) return []
+      // A machine's person gets control of what runs there, also for a private task of others.
+      if (run?.driver !== member._id || (await isOutOfSight(ctx, member, run))) return []
       const { _id: runId, label, taskId, terminalId, spaceId } = run
       const title = (await workTitle(ctx, run)) ?? label
       return [{ requestId, from: await memberRef(ctx, from), title, runId, taskId, terminalId, spaceId }]
