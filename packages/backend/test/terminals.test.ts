@@ -53,7 +53,8 @@ describe('output', () => {
 
   it('loses its oldest chunks above 4 MiB, and all of it 30 days after the end', async () => {
     const { room, ana, cleo, run, terminalId } = await openTerminal()
-    for (let piece = 0; piece < 5; piece++) await run.print('\0'.repeat(2 ** 20))
+    // Each ends with the start of a full-screen program, whose screen doesn't belong before them.
+    for (let piece = 0; piece < 5; piece++) await run.print('\x1b[?1049h'.padStart(2 ** 20, '\0'))
     const firstChunks = async () =>
       (await ana.query(api.terminals.output, { terminalId, afterSeq: 0, limit: 1 })).chunks
     expect(await firstChunks()).toMatchObject([{ seq: 65 }])

@@ -25,6 +25,12 @@ export function endsInFullScreen(raw: string): boolean {
   return lastReturn !== undefined && lastReturn.index > raw.lastIndexOf(SHOW_CURSOR)
 }
 
+/** Whether such a program was on before this output. */
+export function beginsInFullScreen(raw: string): boolean {
+  const [firstSwitch] = raw.matchAll(SCREEN_SWITCH)
+  return firstSwitch ? firstSwitch[1] === 'l' : endsInFullScreen(raw)
+}
+
 /** What a screen of that size shows after this output: of such a program, `TerminalText` keeps next to nothing. */
 export function screenText(raw: string, size: TerminalSize): string {
   return screenAfter(raw, size).toString()

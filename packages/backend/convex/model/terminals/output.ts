@@ -1,5 +1,5 @@
 import type { ReportedRunState } from '@varlo/protocol'
-import { endsInFullScreen } from '@varlo/protocol/screenText'
+import { beginsInFullScreen, endsInFullScreen } from '@varlo/protocol/screenText'
 import type { Doc, Id } from '../../_generated/dataModel'
 import type { MutationCtx, QueryCtx } from '../../_generated/server'
 import { getRow } from '../rows'
@@ -69,7 +69,7 @@ export async function outputPage(
   const held = await (limit
     ? chunksAfter(ctx, terminal._id, afterSeq).take(limit)
     : pageBySize(ctx, terminal._id, afterSeq))
-  const chunks = [...(await inPlaceOfDropped(ctx, terminal._id, afterSeq, held[0])), ...held].slice(0, limit)
+  const chunks = [...(await inPlaceOfDropped(ctx, terminal._id, afterSeq, held)), ...held].slice(0, limit)
   const outputSeq = (await findHead(ctx, terminal._id))?.outputSeq ?? 0
   return {
     chunks: chunks.map(({ seq, data }) => ({ seq, data })),
@@ -92,11 +92,13 @@ async function inPlaceOfDropped(
   ctx: QueryCtx,
   terminalId: Id<'terminals'>,
   afterSeq: number,
-  first: Doc<'terminalChunks'> | undefined,
+  held: Doc<'terminalChunks'>[],
 ) {
+  const [first] = held
   if (!first || first.seq === afterSeq + 1) return []
   const frame = await framesOf(ctx, terminalId).first()
-  return frame && frame.seq >= first.seq ? [{ seq: first.seq - 1, data: frame.redraw }] : []
+  if (!frame || frame.seq < first.seq || !beginsInFullScreen(held.map(({ data }) => data).join(''))) return []
+  return [{ seq: first.seq - 1, data: frame.redraw }]
 }
 
 /** An agent's redraws come as thousands of tiny chunks: by count, a screen would need hundreds of pages to open. */
