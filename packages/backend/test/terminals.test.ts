@@ -113,7 +113,7 @@ describe('output', () => {
     const { chunks } = await ana.query(api.terminals.output, { terminalId, afterSeq: 0, limit: 2 })
     expect(chunks[0]?.seq).toBeGreaterThan(1)
     const drawn = chunks.map(({ data }) => data).join('')
-    expect(screenText(drawn, FIRST_TERMINAL_SIZE)).toContain('\nReady\n\n› i')
+    expect(screenText(`\x1b[2;9Hold${drawn}`, FIRST_TERMINAL_SIZE)).toContain('\nReady\n\n› i')
   })
 })
 
