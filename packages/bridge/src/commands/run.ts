@@ -19,6 +19,8 @@ export async function run(): Promise<void> {
   for (const signal of ['SIGINT', 'SIGTERM']) process.once(signal, close)
   // The app holds a channel to the bridge that it runs: else a crash of the app would leave this computer shared.
   process.once('disconnect', close)
+  // It may have crashed while this program was loading.
+  if (process.connected === false) return close()
   await daemon.start()
   console.log('Bridge running.')
 
