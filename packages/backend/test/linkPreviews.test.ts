@@ -10,7 +10,7 @@ import { fetchPublic } from '../convex/model/previews/publicFetch'
 import { readPage } from '../convex/model/previews/reading'
 import { refusalOf, talkingTeam } from '.'
 
-const PAGE = `<title>Plain</title><meta content="Tides &amp; currents" property='og:title'>
+const PAGE = `<title>Plain</title><meta content="Harbour > Tides &amp; currents" property='og:title'>
   <meta name=description content="A
   guide"><meta property="og:image" content="/cover">`
 
@@ -40,7 +40,7 @@ it("reads a page's words and picture, through a redirect", async () => {
   const { port } = await serveSite()
   const page = await readPage(`http://127.0.0.1:${port}/to//page`, fetchFromSite)
   expect(page).toMatchObject({
-    title: 'Tides & currents',
+    title: 'Harbour > Tides & currents',
     description: 'A guide',
     image: { type: 'image/png', size: 3 },
   })

@@ -3,10 +3,13 @@ import { shortened } from '../messages/words'
 
 export type PageWords = { title?: string; description?: string; siteName?: string; imageUrl?: string }
 
+// A quoted value may hold a ">". No part of it reaches past the next "<", so that a hostile page costs one pass.
+const META_TAG = /<meta\s(?:[^<>"']|"[^"<]*"|'[^'<]*'){0,4000}>/gi
+
 /** What a page says of itself in its head. The bounds in the patterns keep a hostile page from holding up the room. */
 export function pageWords(html: string): PageWords {
   const told = new Map<string, string>()
-  for (const [tag] of html.matchAll(/<meta\s[^<>]{0,4000}>/gi)) {
+  for (const [tag] of html.matchAll(META_TAG)) {
     const name = (attribute(tag, 'property') ?? attribute(tag, 'name'))?.toLowerCase()
     const content = attribute(tag, 'content')
     if (name && content && !told.has(name)) told.set(name, content)

@@ -3,6 +3,7 @@ import type { Id } from '@varlo/backend/dataModel'
 import { useEffect, useReducer, useState } from 'react'
 import { noteArrivals, type SeenKeystrokes, typingState, typingText } from '../../lib/chat/typing'
 import { useSoftZozuQuery } from '../../lib/session'
+import { counted } from '../../lib/words/format'
 import './TypingLine.css'
 
 export { useTypingPing } from './useTypingPing'
@@ -11,13 +12,16 @@ interface TypingLineProps {
   channelId: Id<'channels'>
   /** The thread's first message; without it, the channel itself. */
   replyTo?: Id<'messages'>
+  /** How many of the person's own messages the room hasn't taken yet, shown in place of who is typing. */
+  unsent: number
 }
 
-export function TypingLine({ channelId, replyTo }: TypingLineProps) {
-  const text = typingText(useTypists(channelId, replyTo))
+export function TypingLine({ channelId, replyTo, unsent }: TypingLineProps) {
+  const typing = typingText(useTypists(channelId, replyTo))
+  const text = unsent > 0 ? `${counted(unsent, 'message')} not sent yet` : typing && `${typing}…`
   return (
     <p className="typing-line cut" aria-live="polite">
-      {text && `${text}…`}
+      {text}
     </p>
   )
 }

@@ -1,4 +1,4 @@
-import { type MouseEvent, memo, type Ref, useEffect, useImperativeHandle, useRef } from 'react'
+import { type MouseEvent, memo, type Ref, useEffect, useImperativeHandle, useRef, useSyncExternalStore } from 'react'
 import { flushSync } from 'react-dom'
 import { shiftPicks } from '../../lib/chat'
 import { useSession } from '../../lib/session'
@@ -51,6 +51,7 @@ export const Composer = memo(function Composer({
   const { me } = useSession()
   const input = useRef<HTMLTextAreaElement>(null)
   const box = boxFor(me.memberId, replyTo ?? channelId)
+  const unanswered = useSyncExternalStore(box.unanswered.subscribe, box.unanswered.read)
   const uploads = useFileUploads(box.files)
   const { draft, change, canSend, send, mentionables } = useSendQueue(box, sending, uploads)
   const pingTyping = useTypingPing(channelId, replyTo)
@@ -89,7 +90,7 @@ export const Composer = memo(function Composer({
 
   return (
     <div className="composer" {...fileDrop(uploads.addFiles)}>
-      <TypingLine channelId={channelId} replyTo={replyTo} />
+      <TypingLine channelId={channelId} replyTo={replyTo} unsent={unanswered.length} />
       {notes?.map((note) => (
         <p key={note} className="composer-note">
           <Icon name="eye" />

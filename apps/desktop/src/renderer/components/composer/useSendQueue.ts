@@ -43,9 +43,12 @@ export function useSendQueue(box: Box, sending: Sending, uploads: Uploads) {
     box.draft.write(EMPTY_DRAFT)
     uploads.setPending([])
     sending.onSend?.()
+    const onAnswer = box.awaitAnswer(draft)
     box.queue = box.queue.then(async () => {
       const members = [...sending.members, ...(await mentionableRuns)]
-      if (await post(postOf({ ...sending, members }, draft, files))) {
+      const isPosted = await post(postOf({ ...sending, members }, draft, files))
+      onAnswer()
+      if (isPosted) {
         uploads.dropThumbs(files)
         sending.onSent?.()
       } else {
