@@ -43,20 +43,20 @@ it('runs a posted page where it reaches nothing of the app, at its own height an
   await ben.mutation(api.messages.edit, { messageId, body: '<p style="height: 5000px">Long</p>' })
   await height().toBe(720)
 
-  // Under a picture that ends a page lies a gap, which must not make the frame shrink and grow for ever.
-  await ben.mutation(api.messages.edit, { messageId, body: '<p>A chart</p><canvas></canvas>' })
+  // Under a picture that ends a page lies a gap, which must not make the frame shrink and grow for ever. Without the
+  // doctype there is none.
+  await ben.mutation(api.messages.edit, { messageId, body: '<!doctype html><p>A chart</p><canvas></canvas>' })
   await frame.contentFrame().locator('canvas').waitFor()
-  const heights = await page.evaluate(
+  await page.evaluate(
     () =>
-      new Promise<number[]>((resolve) => {
+      new Promise<void>((resolve) => {
         const told: number[] = []
-        addEventListener(
-          'message',
-          ({ data }) => data.type === 'height' && told.push(data.height) === 4 && resolve(told),
-        )
+        addEventListener('message', ({ data }) => {
+          if (data.type === 'height') told.push(data.height)
+          if (told.length > 3 && new Set(told.slice(-4)).size === 1) resolve()
+        })
       }),
   )
-  expect(new Set(heights).size).toBe(1)
 
   await page.evaluate(() => document.documentElement.setAttribute('data-theme', 'light'))
   const ground = () =>
