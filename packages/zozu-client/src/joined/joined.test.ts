@@ -209,6 +209,7 @@ describe('a Claude Code session', () => {
     // The keeper would notice first, and forget the join without a word.
     const { key, session } = onlyJoin(env)
     await stopKeeper(readKeeperPid(env, key), key)
+    await expect.poll(() => readWaiting(env, key)).toBeUndefined()
     await varlo(env, 'runs', 'stop', `runId=${session.runId}`)
     claude.type('go on')
     expect((await claude.waitFor('heard')).text).toContain("this session's joined run ended")
