@@ -1,5 +1,11 @@
 import { TerminalText } from '@varlo/protocol/terminalText'
-import { type JoinedSession, saveJoined, sessionKey, writeWaiting } from '@varlo/zozu-client/joined/sessionFiles'
+import {
+  type JoinedSession,
+  saveJoined,
+  sessionKey,
+  writeKeeperPid,
+  writeWaiting,
+} from '@varlo/zozu-client/joined/sessionFiles'
 import { newComputer, openTidewater, VARLO } from '@varlo/zozu-client/testing/commandLine'
 import { it } from 'vitest'
 import { percentile, report, timeEach } from './figures'
@@ -10,6 +16,7 @@ it('a hook with nothing waiting', async () => {
   const key = sessionKey('claude-code', 'bench')
   const session = { url: 'https://room.example.com', token: 'unused', via: 'hooks', harnessPid: process.pid }
   await saveJoined(env, key, session as JoinedSession)
+  await writeKeeperPid(env, key, process.pid)
   await writeWaiting(env, key, 0)
   const hook = [VARLO, 'hook', 'claude', 'post-tool-use', '--home', env.VARLO_HOME]
   const [nodeMs = 0, hookMs = 0] = await timeProcesses(60, env, [NOTHING, hook], '{"session_id":"bench"}')
