@@ -1,4 +1,5 @@
 import { type MachineLimits, type ReceivedMessage, readZozuMessage, VUD_FEATURE, wellFormed } from '@varlo/protocol'
+import { waitAtMost } from '@varlo/protocol/waitAtMost'
 import type { Bridge } from './bridge'
 import type { LocalHandler } from './local/localSocket'
 import { createProfile } from './profiles/createProfile'
@@ -8,7 +9,6 @@ import { isSpaceMessage, refuseSpaces } from './spaces/spaceSharing'
 import { controlTerminal } from './terminals/control'
 import { shareTerminal, startTerminal } from './terminals/start'
 import { isAboutThread } from './threads/threads'
-import { waitAtMost } from './timing/waitAtMost'
 import { shareVudTab, shareVudTabLocally, startVudTerminal, unshareVudTabLocally } from './vud/sharing'
 
 /** So that the room shows new limits when the command is done, unless it can't be reached. */

@@ -6,8 +6,8 @@ import { connect } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
+import { waitAtMost } from '@varlo/protocol/waitAtMost'
 import { signalGroup } from '../terminals/processGroups'
-import { waitAtMost } from '../timing/waitAtMost'
 
 const LOOK_MS = 50
 export const STOP_WAIT_MS = 3000

@@ -1,9 +1,9 @@
 import { LONGEST_TIMER_MS } from '@varlo/protocol/longestTimer'
 import { Queue } from '@varlo/protocol/queue'
+import { waitAtMost } from '@varlo/protocol/waitAtMost'
 import type { Outbox } from '../link/outbox'
 import type { BridgePart } from '../sharing/part'
 import type { Terminals } from '../terminals/terminals'
-import { waitAtMost } from '../timing/waitAtMost'
 import { type Pairing, scopeProfiles } from './scope'
 import { Profiles } from './store'
 

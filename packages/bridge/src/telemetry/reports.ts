@@ -1,6 +1,7 @@
 // Every command loads this file, so all that builds and sends a report loads only when there is one.
+
+import { TelemetryTestError, telemetryDisabled, telemetryTest } from '@varlo/protocol/telemetry/environment'
 import { BRIDGE_VERSION } from '../config/version'
-import { TelemetryTestError, telemetryDisabled, telemetryTest } from './environment'
 
 declare const VARLO_BUILD_SENTRY_DSN: string | undefined
 const BUILT_IN_ADDRESS = typeof VARLO_BUILD_SENTRY_DSN === 'string' ? VARLO_BUILD_SENTRY_DSN : ''

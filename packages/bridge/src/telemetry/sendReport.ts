@@ -9,7 +9,7 @@ import {
   nodeContextIntegration,
   Scope,
 } from '@sentry/node'
-import { scrubBreadcrumb, scrubEvent, scrubOptions, withoutMessageFrames } from './scrub'
+import { scrubBreadcrumb, scrubEvent, scrubOptions, withoutMessageFrames } from '@varlo/protocol/telemetry/scrub'
 
 const SEND_WAIT_MS = 2000
 const UNHANDLED = { type: 'onuncaughtexception', handled: false }

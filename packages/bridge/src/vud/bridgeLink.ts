@@ -1,7 +1,7 @@
 import { once } from 'node:events'
 import { connect, type Socket } from 'node:net'
+import { waitAtMost } from '@varlo/protocol/waitAtMost'
 import { isForeignSocket } from '../local/localClient'
-import { waitAtMost } from '../timing/waitAtMost'
 import { readLines, writeLine } from './linkLines'
 
 export const RECONNECT_MS = 5000

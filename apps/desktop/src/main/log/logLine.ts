@@ -1,4 +1,4 @@
-import { redact } from '@varlo/bridge/telemetry/scrub'
+import { redact } from '@varlo/protocol/telemetry/scrub'
 import {
   FIELD_LIMIT,
   isRefusedField,

@@ -1,7 +1,8 @@
 // The library that sends reports loads with the first of them, so a start pays nothing for it.
-import { TelemetryTestError, telemetryDisabled, telemetryTest } from '@varlo/bridge/telemetry/scrub'
+
 import type { Report } from '@varlo/bridge/telemetry/sendReport'
 import { isRecord } from '@varlo/protocol/isRecord'
+import { TelemetryTestError, telemetryDisabled, telemetryTest } from '@varlo/protocol/telemetry/scrub'
 import { SENTRY_DSN } from '../../shared/buildSettings'
 import { type Breadcrumb, breadcrumbOf, type LogLevel } from '../../shared/logRules'
 import { channelOf } from '../../shared/updateSpec'

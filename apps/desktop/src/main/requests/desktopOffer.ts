@@ -1,7 +1,7 @@
 import { resolve } from 'node:path'
-import { telemetryDisabled, telemetryTest } from '@varlo/bridge/telemetry/scrub'
 import { isRecord } from '@varlo/protocol/isRecord'
 import { readShareRequest } from '@varlo/protocol/t3Sharing'
+import { telemetryDisabled, telemetryTest } from '@varlo/protocol/telemetry/scrub'
 import type { DesktopConstants, DesktopNotes, DesktopPushes, DesktopRequests } from '../../shared/desktopInterface'
 import { isPermissionKind } from '../../shared/permissionsSpec'
 import type { App } from '../app'

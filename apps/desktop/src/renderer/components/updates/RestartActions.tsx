@@ -1,5 +1,5 @@
 import { api } from '@varlo/backend/api'
-import { waitAtMost } from '@varlo/bridge/timing/waitAtMost'
+import { waitAtMost } from '@varlo/protocol/waitAtMost'
 import { type ReactNode, use, useEffect, useRef } from 'react'
 import type { RestartCost } from '../../../shared/updateSpec'
 import { type Call, CallContext } from '../../lib/call/callContext'

@@ -1,4 +1,4 @@
-import { redact, safeMessage } from '@varlo/bridge/telemetry/scrub'
+import { redact, safeMessage } from '@varlo/protocol/telemetry/scrub'
 import {
   FIELD_LIMIT,
   isRefusedField,

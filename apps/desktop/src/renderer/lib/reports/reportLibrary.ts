@@ -7,7 +7,7 @@ import {
   init,
   setUser,
 } from '@sentry/browser'
-import { scrubBreadcrumb, scrubEvent, withoutMessageFrames } from '@varlo/bridge/telemetry/scrub'
+import { scrubBreadcrumb, scrubEvent, withoutMessageFrames } from '@varlo/protocol/telemetry/scrub'
 import { breadcrumbOf } from '../../../shared/logRules'
 import { desktop } from '../app/desktop'
 import { nameBlobFrames } from './blobScripts'

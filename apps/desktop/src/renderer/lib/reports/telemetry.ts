@@ -1,4 +1,4 @@
-import { TelemetryTestError } from '@varlo/bridge/telemetry/scrub'
+import { TelemetryTestError } from '@varlo/protocol/telemetry/scrub'
 import { SENTRY_DSN } from '../../../shared/buildSettings'
 import { desktop } from '../app/desktop'
 import type { ReportLibrary } from './reportLibrary'

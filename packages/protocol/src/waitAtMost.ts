@@ -1,6 +1,6 @@
 /** True when `work` settled in time, however it ended. */
 export async function waitAtMost(work: Promise<unknown>, ms: number): Promise<boolean> {
-  let timer: NodeJS.Timeout | undefined
+  let timer: ReturnType<typeof setTimeout> | undefined
   const timeIsUp = new Promise<false>((resolve) => {
     timer = setTimeout(resolve, ms, false)
   })

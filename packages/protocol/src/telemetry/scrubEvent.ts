@@ -1,4 +1,4 @@
-import { isRecord } from '@varlo/protocol/isRecord'
+import { isRecord } from '../isRecord'
 import { type Fields, fieldsOf, mapFields, onlyFields } from './fields'
 import { redact, scrubUrl } from './redact'
 import { MESSAGE_REMOVED, safeMessage } from './safeMessage'

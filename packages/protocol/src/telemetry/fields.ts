@@ -1,4 +1,4 @@
-import { isRecord } from '@varlo/protocol/isRecord'
+import { isRecord } from '../isRecord'
 
 export type Fields = Record<string, unknown>
 

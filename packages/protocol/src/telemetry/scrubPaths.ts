@@ -1,4 +1,4 @@
-import { isRecord } from '@varlo/protocol/isRecord'
+import { isRecord } from '../isRecord'
 import { type Fields, fieldsOf, mapFields, onlyFields } from './fields'
 
 const FRAME_PATHS = ['filename', 'abs_path']
