@@ -69,7 +69,7 @@ it('quitting', async () => {
 
 it('logging', async () => {
   const logsDir = temporaryFolder()
-  startLogging({ logsDir, packaged: true })
+  startLogging({ logsDir, isDevelopment: false })
   const calls = await timeEach(LOG_CALLS, (count) =>
     log.info('bridge', 'exited', { count, signal: 'SIGTERM', ok: true }),
   )

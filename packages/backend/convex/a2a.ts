@@ -18,7 +18,7 @@ import {
 import { vCredential, vSendWork } from './model/a2a/tables'
 import { requireAgentAddress } from './model/agents/addresses'
 import { requireAgent } from './model/agents/agents'
-import { refuse, requireLimit, teamMutation, teamQuery } from './model/call'
+import { refuse, requireLimit, teamMutation, teamQuery } from './model/functions'
 import { getMember } from './model/members/members'
 import { getRow, takeFitting } from './model/rows'
 import { showWholeRuns, type WholeRun } from './model/runs/showWholeRun'

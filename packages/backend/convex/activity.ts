@@ -2,7 +2,7 @@ import { v } from 'convex/values'
 import { internal } from './_generated/api'
 import { internalMutation } from './_generated/server'
 import { DAY_MS } from './lib/durations'
-import { requireLimit, teamQuery } from './model/call'
+import { requireLimit, teamQuery } from './model/functions'
 import { getMember } from './model/members/members'
 
 const MAX_LISTED = 100

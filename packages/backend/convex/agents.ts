@@ -5,7 +5,7 @@ import { SCOPE_IDS } from './lib/scopes'
 import { addAgent, requireAgent } from './model/agents/agents'
 import { type AgentKey, changeScopes, endKey, listKeys, makeKey } from './model/agents/keys'
 import { connection } from './model/agents/tables'
-import { teamMutation, teamQuery } from './model/call'
+import { teamMutation, teamQuery } from './model/functions'
 import { character } from './model/members/tables'
 
 const agentId = v.id('agents')

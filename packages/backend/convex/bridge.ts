@@ -7,7 +7,7 @@ import { acknowledge, pairBridge, requireLivePairing, requirePairing } from './m
 import { takeReport } from './model/bridge/reports'
 import { requireGoingRunOfBridge, requireRunOfBridge, runRef } from './model/bridge/runRefs'
 import { withShortTexts } from './model/bridge/shortTexts'
-import { openMutation, openQuery, refuse } from './model/call'
+import { openMutation, openQuery, refuse } from './model/functions'
 import { sayAsRun, sayFields } from './model/messages/saying'
 import { newUpload } from './model/messages/uploads'
 import { getRow } from './model/rows'

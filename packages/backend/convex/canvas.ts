@@ -2,11 +2,11 @@ import { v } from 'convex/values'
 import { internal } from './_generated/api'
 import { internalMutation } from './_generated/server'
 import { MAX_SHAPES_AT_ONCE } from './lib/canvasShapes'
-import { refuse, teamMutation, teamQuery } from './model/call'
 import { dropLongRemoved } from './model/canvas/forgetting'
 import { mergeShapes, requireShapes } from './model/canvas/saving'
 import { sceneOf } from './model/canvas/scene'
 import { type FileRow, findFile, requireFile } from './model/files/files'
+import { refuse, teamMutation, teamQuery } from './model/functions'
 
 const SWEPT_AT_ONCE = 100
 

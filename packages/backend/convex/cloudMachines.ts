@@ -3,7 +3,6 @@ import { internal } from './_generated/api'
 import { internalAction, internalMutation } from './_generated/server'
 import { VCPU_CHOICES } from './lib/cloudRules'
 import { logActivity } from './model/activity/activity'
-import { teamMutation, teamQuery } from './model/call'
 import { takeAnswer, takeSight, vCallKind, vOutcome } from './model/cloudMachines/answers'
 import { checkAllClouds, checkCloud } from './model/cloudMachines/checking'
 import {
@@ -16,6 +15,7 @@ import {
 } from './model/cloudMachines/managing'
 import { askProvider, sessionEnd, vBox } from './model/cloudMachines/provider'
 import { wakeMachine } from './model/cloudMachines/states'
+import { teamMutation, teamQuery } from './model/functions'
 import { makeCodeFor } from './model/machines/pairingCodes'
 import { getRow } from './model/rows'
 

@@ -1,6 +1,5 @@
 import { oneOf } from '@varlo/protocol'
 import { v } from 'convex/values'
-import { teamMutation, teamQuery } from './model/call'
 import { showThreads } from './model/comments/showThreads'
 import { vCommentPin } from './model/comments/tables'
 import {
@@ -13,6 +12,7 @@ import {
   resolveThread,
 } from './model/comments/threads'
 import { findFile, requireFile } from './model/files/files'
+import { teamMutation, teamQuery } from './model/functions'
 
 const fileId = v.id('files')
 const commentId = v.id('comments')

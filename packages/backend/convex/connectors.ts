@@ -3,11 +3,11 @@ import { v } from 'convex/values'
 import type { Id } from './_generated/dataModel'
 import { SCOPE_IDS } from './lib/scopes'
 import { requireAgent, requireManagedAgent } from './model/agents/agents'
-import { accountMutation, accountQuery, refuse, teamMutation, teamQuery } from './model/call'
 import { approveConnector, type Connector, listConnectors, removeConnector } from './model/connectors/connectors'
 import { endSubscription } from './model/connectors/ending'
 import { type McpEventsSubscription, showSubscription } from './model/connectors/showSubscription'
 import { subscriptionsOf } from './model/connectors/subscriptions'
+import { accountMutation, accountQuery, refuse, teamMutation, teamQuery } from './model/functions'
 
 const agentId = v.id('agents')
 const connectorId = v.id('connectors')

@@ -1,7 +1,7 @@
 import { v } from 'convex/values'
 import { internal } from './_generated/api'
 import { internalAction, internalMutation, internalQuery } from './_generated/server'
-import { refuse, requireLimit, teamMutation, teamQuery } from './model/call'
+import { refuse, requireLimit, teamMutation, teamQuery } from './model/functions'
 import { beginSync, isSyncing, removeAccount, requireAccount, showAccounts, syncedBy } from './model/github/accounts'
 import { failureText, isConfigured, isMissing } from './model/github/client'
 import {

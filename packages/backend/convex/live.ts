@@ -1,8 +1,8 @@
 import { v } from 'convex/values'
-import { openQuery, refuse } from './model/call'
-import { requireFunction } from './model/call/catalogue'
-import { keyCredential } from './model/call/credentials'
-import { callFunction } from './model/call/roomFunction'
+import { openQuery, refuse } from './model/functions'
+import { requireFunction } from './model/functions/catalogue'
+import { keyCredential } from './model/functions/credentials'
+import { callFunction } from './model/functions/roomFunction'
 import { REGISTRY } from './registry'
 
 /** Watches any query by name. The credential is read in the same run, so revoking it ends the watch. */

@@ -4,11 +4,11 @@ import { COMPLETE } from '@varlo/protocol/mcp/revisions'
 import { v } from 'convex/values'
 import type { Id } from './_generated/dataModel'
 import { internalMutation, internalQuery } from './_generated/server'
-import { vBearer } from './model/call/credentials'
-import { answeringRefusals } from './model/call/refuse'
 import { connectorOfVisit, vVisit } from './model/connectors/connectors'
 import { expiredUpTo, readEvents, showEvent, startOf } from './model/connectors/reading'
 import { dropSubscription, keepSubscription } from './model/connectors/subscribing'
+import { vBearer } from './model/functions/credentials'
+import { answeringRefusals } from './model/functions/refuse'
 import { admitToStream, requireAgentBearer, streamOf, vAskedStream } from './model/mcp/streamAccess'
 
 const asked = { key: vBearer, stream: vAskedStream }

@@ -11,7 +11,7 @@ import {
   pairMutation,
   pairQuery,
   requireLimit,
-} from './model/call'
+} from './model/functions'
 import { linkChoice, shortLivedLink } from './model/messages/attachments'
 import { notePosted, postedBefore } from './model/messages/postKeys'
 import { newUpload, vUploadedFile } from './model/messages/uploads'

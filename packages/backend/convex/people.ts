@@ -1,6 +1,6 @@
 import { v } from 'convex/values'
 import { internalMutation } from './_generated/server'
-import { accountMutation, accountQuery, openMutation, refuse } from './model/call'
+import { accountMutation, accountQuery, openMutation, refuse } from './model/functions'
 import { findPerson, recordPerson } from './model/people/people'
 import { endSignIn, lastUseOf, makeSignIn } from './model/people/signIns'
 import { teamsOf } from './model/teams/teams'

@@ -1,7 +1,7 @@
 import { v } from 'convex/values'
 import { internalMutation } from './_generated/server'
-import { refuse, teamMutation, teamQuery } from './model/call'
 import { refuseNotFound } from './model/channels/access'
+import { refuse, teamMutation, teamQuery } from './model/functions'
 import { requireMachine } from './model/machines/machines'
 import { accountableId } from './model/members/memberRefs'
 import { addProfile, profilesOf, profilesOn, removeProfile, showProfiles } from './model/profiles/profiles'

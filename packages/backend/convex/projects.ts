@@ -1,5 +1,5 @@
 import { v } from 'convex/values'
-import { teamMutation, teamQuery } from './model/call'
+import { teamMutation, teamQuery } from './model/functions'
 import { addProject, projectsOf, requireProject, requireRepos } from './model/projects/projects'
 
 const repos = v.array(v.string())

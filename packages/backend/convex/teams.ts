@@ -1,6 +1,6 @@
 import { v } from 'convex/values'
-import { accountMutation, accountQuery, requireName, teamMutation, teamQuery } from './model/call'
 import { makeChannel } from './model/channels/making'
+import { accountMutation, accountQuery, requireName, teamMutation, teamQuery } from './model/functions'
 import { canSendMail } from './model/invites/mailing'
 import { addMember, requireRoomForTeam } from './model/members/joining'
 import { membersOf, showMember } from './model/members/members'

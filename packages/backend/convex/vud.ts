@@ -1,6 +1,6 @@
 import { vAccess } from '@varlo/protocol'
 import { v } from 'convex/values'
-import { teamMutation, teamQuery } from './model/call'
+import { teamMutation, teamQuery } from './model/functions'
 import { requireChangeableMachine } from './model/machines/machines'
 import { openViewer } from './model/runs/viewer'
 import { requireTerminal } from './model/terminals/terminals'

@@ -51,9 +51,14 @@ export function assembleApp(shell: DesktopShell, launch: Launch, dataFolder: str
     ...shell.facts,
     script: join(launch.resourcesDir, 'programs', 'varlo-bridge.js'),
     launchers: launcherDir(launch),
-    packaged: launch.packaged,
+    isDevelopment: launch.isDevelopment,
   })
-  const build = { packaged: launch.packaged, platform: process.platform, version: APP_VERSION, env: process.env }
+  const build = {
+    isDevelopment: launch.isDevelopment,
+    platform: process.platform,
+    version: APP_VERSION,
+    env: process.env,
+  }
   const { command, isInstalled } = shell.facts
   const loginItem = new LoginItem({ build, dataFolder, command, isInstalled, system: shell.loginItem })
   return {

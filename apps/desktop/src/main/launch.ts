@@ -10,8 +10,8 @@ import type { ShellOptions } from './shell/desktopShell'
 /** How this run of the main process was started. */
 export interface Launch {
   args: string[]
-  /** Everything but a development run, which takes its pages from `devServer`. */
-  packaged: boolean
+  /** It takes its pages from `devServer`. A clone that `npm start` built runs like the installed app. */
+  isDevelopment: boolean
   devServer: string | undefined
   /** From `--user-data-dir`. */
   chosenDataFolder: string | undefined
@@ -31,7 +31,7 @@ export function readLaunch(entryAddress: string): Launch {
   const resourcesDir = dirname(fileURLToPath(entryAddress))
   return {
     args,
-    packaged: !env.VARLO_DEV_SERVER,
+    isDevelopment: Boolean(env.VARLO_DEV_SERVER),
     devServer: env.VARLO_DEV_SERVER || undefined,
     chosenDataFolder: chosen && resolve(chosen),
     ownBridgeHome: chosen && !env.VARLO_BRIDGE_HOME ? resolve(chosen, 'bridge') : undefined,
@@ -43,8 +43,8 @@ export function readLaunch(entryAddress: string): Launch {
   }
 }
 
-export function makeDataFolder({ chosenDataFolder, packaged }: Launch, applicationData: string): string {
-  const folder = chosenDataFolder ?? join(applicationData, dataFolderName(packaged, APP_VERSION))
+export function makeDataFolder({ chosenDataFolder, isDevelopment }: Launch, applicationData: string): string {
+  const folder = chosenDataFolder ?? join(applicationData, dataFolderName(isDevelopment, APP_VERSION))
   try {
     mkdirSync(folder, { recursive: true, mode: 0o700 })
     return folder
@@ -64,7 +64,7 @@ export function shellOptions(launch: Launch, applicationData: string): ShellOpti
     headless: isTest && launch.args.includes('--headless'),
     // A room on this computer has its call server here too.
     loopbackCalls:
-      !BUILT_IN_ROOM_URL || (!launch.packaged && (launch.fakeMedia || process.env.VARLO_LOCAL_LIVEKIT === '1')),
+      !BUILT_IN_ROOM_URL || (launch.isDevelopment && (launch.fakeMedia || process.env.VARLO_LOCAL_LIVEKIT === '1')),
   }
 }
 

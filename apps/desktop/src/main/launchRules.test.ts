@@ -10,12 +10,12 @@ it.each([
 })
 
 it.each([
-  [true, '1.2.3+7', 'Varlo Roda'],
-  [true, '1.2.3-test.4', 'Varlo Roda (test)'],
-  [true, '1.2.3-testing', 'Varlo Roda'],
-  [false, '1.2.3-test', 'Varlo Roda (development)'],
-])('installed: %s, version %s keeps its data in %s', (packaged, version, name) => {
-  expect(dataFolderName(packaged, version)).toBe(name)
+  [false, '1.2.3+7', 'Varlo Roda'],
+  [false, '1.2.3-test.4', 'Varlo Roda (test)'],
+  [false, '1.2.3-testing', 'Varlo Roda'],
+  [true, '1.2.3-test', 'Varlo Roda (development)'],
+])('development: %s, version %s keeps its data in %s', (isDevelopment, version, name) => {
+  expect(dataFolderName(isDevelopment, version)).toBe(name)
 })
 
 it.each([
@@ -27,13 +27,13 @@ it.each([
 })
 
 it.each([
-  ['/gym.html?team=1', false, '/tmp/x', true],
-  ['/gym.html', true, '/tmp/x', false],
-  ['/gym.html', false, '/tmp', false],
-  ['/gym.html', false, '/tmpx/y', false],
-  ['/pdf-frame.html', true, '/home/ana', true],
-])('start page %s, installed: %s, data in %s is allowed: %s', (startPath, packaged, dataFolder, isAllowed) => {
-  expect(startPathAllowed(startPath, { packaged, dataFolder, tempFolder: '/tmp' })).toBe(isAllowed)
+  ['/gym.html?team=1', true, '/tmp/x', true],
+  ['/gym.html', false, '/tmp/x', false],
+  ['/gym.html', true, '/tmp', false],
+  ['/gym.html', true, '/tmpx/y', false],
+  ['/pdf-frame.html', false, '/home/ana', true],
+])('start page %s, development: %s, data in %s is allowed: %s', (startPath, isDevelopment, dataFolder, isAllowed) => {
+  expect(startPathAllowed(startPath, { isDevelopment, dataFolder, tempFolder: '/tmp' })).toBe(isAllowed)
 })
 
 it.each([

@@ -9,8 +9,8 @@ export function switchValue(args: string[], name: string): string | undefined {
   return value || undefined
 }
 
-export function dataFolderName(packaged: boolean, version: string): string {
-  if (!packaged) return `${APP_NAME} (development)`
+export function dataFolderName(isDevelopment: boolean, version: string): string {
+  if (isDevelopment) return `${APP_NAME} (development)`
   return channelOf(version) === 'test' ? `${APP_NAME} (test)` : APP_NAME
 }
 
@@ -31,9 +31,9 @@ export function inGym(startPath: string): boolean {
 /** The gym stores preferences in the profile that it runs with. */
 export function startPathAllowed(
   startPath: string,
-  run: { packaged: boolean; dataFolder: string; tempFolder: string },
+  run: { isDevelopment: boolean; dataFolder: string; tempFolder: string },
 ): boolean {
-  return !inGym(startPath) || (!run.packaged && isDisposable(run.dataFolder, run.tempFolder))
+  return !inGym(startPath) || (run.isDevelopment && isDisposable(run.dataFolder, run.tempFolder))
 }
 
 export function isWebAddress(address: string): boolean {

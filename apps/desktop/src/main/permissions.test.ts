@@ -21,7 +21,7 @@ it.each([
   ['win32', 'something new', ['switch-on', 'list']],
 ])('on %s, a system status of %s offers %j for camera and screen', (platform, reported, actions) => {
   const shell = { mediaAccess: { status: () => reported, ask: async () => {} }, canNotify: () => true }
-  const { statuses } = permissionsState(shell, platform, true)
+  const { statuses } = permissionsState(shell, platform, false)
   expect([actionFor('camera', statuses.camera), actionFor('screen', statuses.screen)]).toEqual(actions)
   expect(setupSteps(platform, false).includes('permissions')).toBe(platform === 'darwin')
 })

@@ -76,14 +76,14 @@ function openLog({ shell, launch, dataFolder }: App): void {
     dataFolder,
     separateData: isSeparate(launch),
   })
-  startLogging({ logsDir, packaged: launch.packaged })
-  log.info('app', 'starting', runFacts(shell, launch.packaged))
+  startLogging({ logsDir, isDevelopment: launch.isDevelopment })
+  log.info('app', 'starting', runFacts(shell, launch))
   shell.onAppEvent(logAppEvent)
 }
 
 /** Every run but the person's everyday one keeps to its own data folder. */
-function isSeparate({ packaged, chosenDataFolder }: Launch): boolean {
-  return !packaged || chosenDataFolder !== undefined || channelOf(APP_VERSION) === 'test'
+function isSeparate({ isDevelopment, chosenDataFolder }: Launch): boolean {
+  return isDevelopment || chosenDataFolder !== undefined || channelOf(APP_VERSION) === 'test'
 }
 
 function quitInOrder({ shell, quitGuard, bridge, analytics, spaceForwards }: App): void {
@@ -101,7 +101,7 @@ function quitInOrder({ shell, quitGuard, bridge, analytics, spaceForwards }: App
 async function runWhenReady(app: App): Promise<void> {
   const { shell, launch, dataFolder, window, bridge, localSignIn } = app
   log.info('app', 'ready')
-  const run = { packaged: launch.packaged, dataFolder: realPath(dataFolder), tempFolder: realPath(tmpdir()) }
+  const run = { isDevelopment: launch.isDevelopment, dataFolder: realPath(dataFolder), tempFolder: realPath(tmpdir()) }
   if (!startPathAllowed(launch.startPath, run)) throw new Error(GYM_REFUSAL)
 
   // The room and the window start side by side; only the page itself waits for the room's addresses.

@@ -28,7 +28,7 @@ export type UpdateEvent =
   | { type: 'failed'; reason?: UpdateFailure }
 
 export interface Build {
-  packaged: boolean
+  isDevelopment: boolean
   /** It has a feed, a trusted key, and a shell that can install. */
   canUpdate: boolean
   platform: string
@@ -78,8 +78,8 @@ export function initialState(build: Build): UpdateState {
   return { phase: off ? 'off' : 'idle', version: build.version, channel: channelOf(build.version), off, inCall: false }
 }
 
-function updatesOff({ packaged, canUpdate, platform, version, env }: Build): OffReason | null {
-  if (!packaged) return 'development'
+function updatesOff({ isDevelopment, canUpdate, platform, version, env }: Build): OffReason | null {
+  if (isDevelopment) return 'development'
   if (env.VARLO_NO_UPDATES === '1') return 'turned-off'
   if (!canUpdate) return 'unavailable'
   if (platform === 'linux' && !env.APPIMAGE) return 'linux-package'

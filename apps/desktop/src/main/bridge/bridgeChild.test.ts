@@ -11,7 +11,7 @@ if (process.env.STUBBORN) process.on('SIGTERM', () => {})
 console.log(process.argv.slice(2).join(' '))
 setInterval(() => {}, 1000)`
 
-function pairedComputer(env: Record<string, string> = {}, packaged = true) {
+function pairedComputer(env: Record<string, string> = {}, isDevelopment = false) {
   const folder = temporaryFolder()
   const script = join(folder, 'bridge.cjs')
   writeFileSync(script, SILENT_BRIDGE)
@@ -20,14 +20,14 @@ function pairedComputer(env: Record<string, string> = {}, packaged = true) {
   for (const [name, value] of Object.entries({ VARLO_BRIDGE_HOME: folder, VARLO_NO_BRIDGE: '', ...env })) {
     vi.stubEnv(name, value)
   }
-  startLogging({ logsDir: folder, packaged: true })
+  startLogging({ logsDir: folder, isDevelopment: false })
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
   const bridge = new BridgeChild({
     executable: process.execPath,
     scriptMode: {},
     script,
     launchers: undefined,
-    packaged,
+    isDevelopment,
   })
   onTestFinished(async () => {
     vi.useRealTimers()
@@ -68,10 +68,10 @@ it("kills a bridge that doesn't stop within 10 seconds, and starts none after th
 })
 
 it.each([
-  ['in a development run', {}, false],
-  ['when it is turned off', { VARLO_NO_BRIDGE: '0' }, true],
-])('starts no bridge %s', async (_case, env, packaged) => {
-  const { bridge } = pairedComputer(env, packaged)
+  ['in a development run', {}, true],
+  ['when it is turned off', { VARLO_NO_BRIDGE: '0' }, false],
+])('starts no bridge %s', async (_case, env, isDevelopment) => {
+  const { bridge } = pairedComputer(env, isDevelopment)
   bridge.startBridge()
   expect([recentLines(1), await bridge.bridgeBusyTerminals()]).toEqual([[], 0])
 })

@@ -19,7 +19,7 @@ const PAIRING_CODE = /^[A-Za-z0-9][A-Za-z0-9-]{3,63}$/
 export interface BridgeProgram extends Pick<ShellFacts, 'executable' | 'scriptMode'> {
   script: string
   launchers: string | undefined
-  packaged: boolean
+  isDevelopment: boolean
 }
 
 /** The bridge that the app runs itself. One that ends by itself stays off until the next launch or pairing. */
@@ -33,7 +33,7 @@ export class BridgeChild {
   constructor(private readonly program: BridgeProgram) {}
 
   startBridge(): void {
-    if (!this.program.packaged || this.child || this.isPairing || this.isClosed) return
+    if (this.program.isDevelopment || this.child || this.isPairing || this.isClosed) return
     if (process.env.VARLO_NO_BRIDGE || currentPairing().status !== 'paired') return
     const child = this.runBridge(['run'])
     this.child = child

@@ -8,9 +8,9 @@ import type { Launch } from '../launch'
 import type { ShellFacts } from '../shell/desktopShell'
 
 /** The folder with the launchers of the command-line programs; a development run has none. */
-export function launcherDir({ packaged, resourcesDir }: Launch): string | undefined {
+export function launcherDir({ isDevelopment, resourcesDir }: Launch): string | undefined {
   const folder = join(resourcesDir, 'bin')
-  return packaged && existsSync(folder) ? folder : undefined
+  return !isDevelopment && existsSync(folder) ? folder : undefined
 }
 
 /** Under Electron the launchers run on it, so that a computer needs no Node. Only the running app knows that it starts. */

@@ -62,13 +62,13 @@ describe('a rotating file', () => {
 it('keeps lines in memory while there is no folder for them, and writes them once there is', () => {
   log.warn('app', 'early')
   log.debug('app', 'not asked for')
-  startLogging({ logsDir: '/dev/null/logs', packaged: true })
+  startLogging({ logsDir: '/dev/null/logs', isDevelopment: false })
   log.info('app', 'later')
   const inMemory = recentLines(10)
   expect(inMemory).toEqual([expect.stringMatching(/WARN {2}\[app] early$/), expect.stringMatching(/later$/)])
 
   const logsDir = temporaryFolder()
-  startLogging({ logsDir, packaged: true })
+  startLogging({ logsDir, isDevelopment: false })
   expect(readFileSync(`${logsDir}/varlo-zozu.log`, 'utf8')).toBe(`${inMemory.join('\n')}\n`)
 })
 

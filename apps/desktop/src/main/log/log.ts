@@ -16,9 +16,9 @@ const waiting: string[] = []
 
 export const log = logThrough(writeLog)
 
-export function startLogging(options: { logsDir: string; packaged: boolean }): void {
+export function startLogging(options: { logsDir: string; isDevelopment: boolean }): void {
   folder = options.logsDir
-  echoes = !options.packaged && process.env.VARLO_LOG_STDOUT !== '0'
+  echoes = options.isDevelopment && process.env.VARLO_LOG_STDOUT !== '0'
   try {
     file = new RotatingFile(folder, LOG_FILE)
     for (const line of waiting.splice(0)) file.write(line)

@@ -13,7 +13,13 @@ function computer() {
   const home = temporaryFolder()
   const env = { XDG_CONFIG_HOME: join(home, 'config'), XDG_DATA_HOME: join(home, 'share') }
   function launch(changes: Partial<LoginItemOptions['build']> = {}, command = ['/opt/varlo'], isInstalled = true) {
-    const build = { packaged: true, platform: 'linux', version: '1.0.0', ...changes, env: { ...env, ...changes.env } }
+    const build = {
+      isDevelopment: false,
+      platform: 'linux',
+      version: '1.0.0',
+      ...changes,
+      env: { ...env, ...changes.env },
+    }
     const item = new LoginItem({ build, dataFolder: home, command, isInstalled, system: undefined })
     item.applyAtLaunch()
     return item
@@ -55,7 +61,7 @@ it('waits for the switch in a clone, and leaves the default to an installed app'
 it('stays off in a test build, and is not offered where it could not work', () => {
   const { launch, autostart } = computer()
   expect(launch({ version: '1.0.0-test.1' }).state()).toMatchObject({ supported: true, on: false })
-  for (const item of [launch({ packaged: false }), launch({ platform: 'freebsd' }), launch({}, ['/a\nExec=b'])]) {
+  for (const item of [launch({ isDevelopment: true }), launch({ platform: 'freebsd' }), launch({}, ['/a\nExec=b'])]) {
     expect(item.set(true).supported).toBe(false)
   }
   expect(existsSync(autostart)).toBe(false)

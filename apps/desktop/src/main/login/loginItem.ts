@@ -30,12 +30,12 @@ export class LoginItem {
   private readonly defaultFile: string
 
   constructor(private readonly options: LoginItemOptions) {
-    const { packaged, platform, env } = options.build
+    const { isDevelopment, platform, env } = options.build
     this.defaultFile = join(options.dataFolder, 'startup.json')
-    this.hasOwnEntry = packaged && platform === 'linux'
+    this.hasOwnEntry = !isDevelopment && platform === 'linux'
     // An AppImage runs from a mount that is gone by the next login.
     if (this.hasOwnEntry) this.item = this.autostart(env.APPIMAGE ? [env.APPIMAGE] : options.command)
-    else if (packaged) this.item = options.system
+    else if (!isDevelopment) this.item = options.system
   }
 
   applyAtLaunch(): void {

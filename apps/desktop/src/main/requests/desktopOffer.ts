@@ -96,7 +96,7 @@ function bridgeRequests({ launch, bridge, analytics, roomUrl }: App) {
     },
     async pairThisComputer(code: unknown, options: unknown) {
       if (typeof code !== 'string') notAllowed()
-      if (!launch.packaged) throw new Error('Pairing from the app needs the installed app')
+      if (launch.isDevelopment) throw new Error('Pairing from the app needs the installed app')
       // The app's own room, never one that the page names.
       const url = await roomUrl()
       const refusal = pairRefusal(currentPairing(), isRecord(options) && options.replace === true)
@@ -136,7 +136,7 @@ function bannerRequests({ banners, window }: App) {
 }
 
 function mediaRequests({ shell, launch, sourcePick }: App) {
-  const permissions = () => permissionsState(shell, process.platform, launch.packaged)
+  const permissions = () => permissionsState(shell, process.platform, launch.isDevelopment)
   return {
     permissions,
     async askPermission(kind: unknown) {
@@ -175,7 +175,7 @@ function windowRequests({ shell, launch, window, deepLinks }: App) {
     takeDeepLinks: () => deepLinks.take(),
     takeOpenSettings: () => window.takeOpenSettings(),
     openLogs: () => openLogs(shell),
-    diagnostics: () => diagnostics(shell, launch.packaged),
+    diagnostics: () => diagnostics(shell, launch),
   }
 }
 
@@ -183,7 +183,7 @@ function notes({ shell, launch, window, quitGuard }: App): Handlers<DesktopNotes
   return {
     dragApp() {
       // The Screen Recording list of macOS takes the app's bundle as a dropped item.
-      if (IS_MAC && launch.packaged) window.dragFile(resolve(shell.facts.executable, '../../..')).catch(() => {})
+      if (IS_MAC && !launch.isDevelopment) window.dragFile(resolve(shell.facts.executable, '../../..')).catch(() => {})
     },
     errorReport: sendWindowReport,
     log: windowLineTaker(log),

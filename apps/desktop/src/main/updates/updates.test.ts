@@ -38,7 +38,7 @@ async function installedApp(release: Partial<Release>, changes: Partial<UpdatesO
   const reported: Record<string, string>[] = []
   const onAppImageMoved = vi.fn()
   const updates = new Updates({
-    build: { packaged: true, platform: 'linux', version: OLD, env: process.env },
+    build: { isDevelopment: false, platform: 'linux', version: OLD, env: process.env },
     updater: { open: async (listener) => downloaderOf(downloader, listener, native), fetch },
     site: feed.site,
     keys: readUpdateKeys(feed.trustedKeys),
@@ -179,9 +179,9 @@ describe.runIf(process.platform === 'linux')('an update', () => {
     expect([app.updates.current().phase, app.quit.mock.calls]).toEqual(['failed', []])
   })
 
-  const build = { packaged: true, platform: 'linux', version: OLD, env: { APPIMAGE: '/app' } }
+  const build = { isDevelopment: false, platform: 'linux', version: OLD, env: { APPIMAGE: '/app' } }
   it.each<[string, Partial<UpdatesOptions>]>([
-    ['development', { build: { ...build, packaged: false } }],
+    ['development', { build: { ...build, isDevelopment: true } }],
     ['turned-off', { build: { ...build, env: { VARLO_NO_UPDATES: '1' } } }],
     ['unavailable', { keys: readUpdateKeys('') }],
     ['unavailable', { updater: undefined }],

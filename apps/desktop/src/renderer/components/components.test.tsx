@@ -1,7 +1,7 @@
 // @vitest-environment jsdom
 import { act, cleanup, fireEvent, render, renderHook, screen } from '@testing-library/react'
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
-import { createRunCardClock, useNow } from '../lib/drawing/useNow'
+import { createRunCardClock, useNow } from '../lib/react/useNow'
 import { useToast } from '../lib/signals/toaster'
 import { Button } from './Button'
 import { CopyButton } from './Copy'

@@ -1,6 +1,6 @@
 import type { Doc, Id } from '../../_generated/dataModel'
 import type { MutationCtx } from '../../_generated/server'
-import { refuse } from '../call/refuse'
+import { refuse } from '../functions/refuse'
 import { postMessage } from '../messages/posting'
 import { standingRoot } from './answers'
 import { continueConversation, latestOfConversation } from './conversations'

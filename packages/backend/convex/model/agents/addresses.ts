@@ -1,4 +1,4 @@
-import { refuse } from '../call/refuse'
+import { refuse } from '../functions/refuse'
 import { isAgentAddress } from '../outbound/addressRules'
 import { seal } from '../secrets'
 

@@ -1,7 +1,7 @@
 import { type ObjectType, v } from 'convex/values'
 import type { Doc } from '../../_generated/dataModel'
 import type { QueryCtx } from '../../_generated/server'
-import { refuse } from '../call/refuse'
+import { refuse } from '../functions/refuse'
 import { getRow } from '../rows'
 import { findTerminalOn } from '../terminals/terminals'
 import { findThreadOn } from '../threads/threads'

@@ -1,4 +1,4 @@
-import { refuse } from '../call/refuse'
+import { refuse } from '../functions/refuse'
 
 const MAX_URL_LENGTH = 2_000
 // A number after the colon is a port, as in "localhost:3000".

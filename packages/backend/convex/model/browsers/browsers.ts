@@ -1,7 +1,7 @@
 import type { Doc, Id } from '../../_generated/dataModel'
 import type { QueryCtx } from '../../_generated/server'
-import { refuse } from '../call/refuse'
 import { readableChannel, refuseNotFound } from '../channels/access'
+import { refuse } from '../functions/refuse'
 import { memberReader } from '../members/memberRefs'
 import { findRow } from '../rows'
 import { showKeeping } from '../savedLogins/savedLogins'

@@ -1,7 +1,7 @@
 import type { Doc, Id } from '../../_generated/dataModel'
 import type { MutationCtx, QueryCtx } from '../../_generated/server'
-import { refuse } from '../call/refuse'
 import { canRead, isIn, refuseNotFound, requireChannel } from '../channels/access'
+import { refuse } from '../functions/refuse'
 import { accountableId } from '../members/memberRefs'
 import { requireMember } from '../members/members'
 import { postMessage } from '../messages/posting'

@@ -1,9 +1,9 @@
 import type { Doc, Id } from '../../_generated/dataModel'
 import type { MutationCtx, QueryCtx } from '../../_generated/server'
 import { type CanvasShape, isShape, MAX_SHAPES_AT_ONCE, shapeProblem, utf8Length, wins } from '../../lib/canvasShapes'
-import { refuse } from '../call/refuse'
 import type { FileRow } from '../files/files'
 import { catchUpSoon } from '../files/lastSave'
+import { refuse } from '../functions/refuse'
 import { longestRemoved } from './forgetting'
 import { findCanvasHead, MAX_SCENE_BYTES, MAX_SHAPES } from './scene'
 

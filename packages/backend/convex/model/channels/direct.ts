@@ -1,7 +1,7 @@
 import type { Doc, Id } from '../../_generated/dataModel'
 import type { MutationCtx, QueryCtx } from '../../_generated/server'
 import { HOUR_MS } from '../../lib/durations'
-import { refuse } from '../call/refuse'
+import { refuse } from '../functions/refuse'
 import { personHeardBy, speakerOf } from '../runs/rights'
 import { seatsIn } from './access'
 import { requireLiveRun } from './directRuns'

@@ -1,7 +1,7 @@
 import type { Doc, Id } from '../../_generated/dataModel'
 import type { QueryCtx } from '../../_generated/server'
 import { teamRunWarning } from '../../lib/mentionables'
-import { refuse } from '../call/refuse'
+import { refuse } from '../functions/refuse'
 import { getRow } from '../rows'
 import { isLive, isVisibleToTeam, isWatchedOutside, requireReadableRun } from '../runs/rights'
 import { findReadState } from './readStates'

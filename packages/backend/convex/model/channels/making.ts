@@ -1,7 +1,7 @@
 import type { WithoutSystemFields } from 'convex/server'
 import type { Doc, Id } from '../../_generated/dataModel'
 import type { MutationCtx, QueryCtx } from '../../_generated/server'
-import { refuse } from '../call/refuse'
+import { refuse } from '../functions/refuse'
 import { MAX_TEAM_CHANNELS, teamChannels } from './access'
 import { fittedName, nameKeyOf, requireChannelName } from './names'
 

@@ -1,5 +1,5 @@
 import { cutWhole } from '@varlo/protocol/cutWhole'
-import { refuse } from '../call/refuse'
+import { refuse } from '../functions/refuse'
 
 const MAX_NAME_LENGTH = 80
 

@@ -2,9 +2,9 @@ import type { QueryCtx } from '../../_generated/server'
 import { comparable } from '../../lib/comparable'
 import { MAX_CONTEXT_LENGTH, MAX_QUOTE_LENGTH } from '../../lib/fileRules'
 import { visibleText } from '../../lib/visibleText'
-import { refuse } from '../call/refuse'
 import type { FileFormat, FileRow } from '../files/files'
 import { findText } from '../files/lastSave'
+import { refuse } from '../functions/refuse'
 import type { CommentPin } from './tables'
 
 const OWN_PIN: Record<FileFormat, CommentPin['kind']> = {

@@ -1,7 +1,7 @@
 import type { Doc, Id } from '../../_generated/dataModel'
 import type { MutationCtx, QueryCtx } from '../../_generated/server'
 import { attachmentKind, uploadType } from '../../lib/attachmentRules'
-import { refuse } from '../call/refuse'
+import { refuse } from '../functions/refuse'
 import { requireMessage } from '../messages/access'
 import { dropFile, keepFiles, type UploadedFile } from '../messages/uploads'
 import { requireProject } from '../projects/projects'

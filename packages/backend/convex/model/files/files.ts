@@ -1,9 +1,9 @@
 import { cutWhole } from '@varlo/protocol/cutWhole'
 import type { Doc, Id } from '../../_generated/dataModel'
 import type { MutationCtx, QueryCtx } from '../../_generated/server'
-import { requireName } from '../call/checks'
-import { refuse } from '../call/refuse'
 import { refuseNotFound } from '../channels/access'
+import { requireName } from '../functions/checks'
+import { refuse } from '../functions/refuse'
 
 const MAX_PROJECT_FILES = 2000
 const MAX_NAME_LENGTH = 200

@@ -1,8 +1,8 @@
 import { isRecord } from '@varlo/protocol/isRecord'
 import { isRefusal, refusalError, refusalReason } from '@varlo/protocol/refusals'
 import { type ActionCtx, httpAction } from '../../_generated/server'
-import { requireWithinLimits } from '../call/limits'
-import { REFUSAL_STATUS, refuse } from '../call/refuse'
+import { requireWithinLimits } from '../functions/limits'
+import { REFUSAL_STATUS, refuse } from '../functions/refuse'
 
 const STATUS_BY_CODE: Record<string, number> = REFUSAL_STATUS
 export const UNFORESEEN = { code: 'internal', message: 'Something went wrong in the room. Try again.' }

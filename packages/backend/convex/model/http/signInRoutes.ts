@@ -1,6 +1,6 @@
 import { jwtVerify } from 'jose'
 import { internal } from '../../_generated/api'
-import { refuse } from '../call/refuse'
+import { refuse } from '../functions/refuse'
 import { jsonRoute, readJsonBody } from './answers'
 import { accountOf, issuerKeys, textClaim } from './issuer'
 

@@ -1,7 +1,7 @@
 import type { Doc, Id } from '../../_generated/dataModel'
 import type { MutationCtx, QueryCtx } from '../../_generated/server'
 import { logActivity } from '../activity/activity'
-import { refuse } from '../call/refuse'
+import { refuse } from '../functions/refuse'
 import { getRow } from '../rows'
 import { changeRun } from '../runs/lifecycle'
 import { requireRun } from '../runs/rights'

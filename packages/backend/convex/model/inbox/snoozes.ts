@@ -2,7 +2,7 @@ import { internal } from '../../_generated/api'
 import type { Id } from '../../_generated/dataModel'
 import type { MutationCtx, QueryCtx } from '../../_generated/server'
 import { DAY_MS } from '../../lib/durations'
-import { refuse } from '../call/refuse'
+import { refuse } from '../functions/refuse'
 import { MAX_MEMBERS } from '../members/members'
 import type { WorkItem } from '../tasks/workChanged'
 

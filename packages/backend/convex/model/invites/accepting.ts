@@ -1,7 +1,7 @@
 import type { Doc, Id } from '../../_generated/dataModel'
 import type { MutationCtx, QueryCtx } from '../../_generated/server'
 import { maskEmail } from '../../lib/emailAddresses'
-import { refuse } from '../call/refuse'
+import { refuse } from '../functions/refuse'
 import { addMember, requireRoomForTeam } from '../members/joining'
 import { findMember, getMember } from '../members/members'
 import { getTeam } from '../teams/teams'

@@ -1,6 +1,6 @@
 import type { Doc, Id } from '../../_generated/dataModel'
 import type { MutationCtx, QueryCtx } from '../../_generated/server'
-import { refuse } from '../call/refuse'
+import { refuse } from '../functions/refuse'
 import { makeCode } from '../pairs/codes'
 import { makePair, seatParty } from '../pairs/joining'
 import { MAX_PAIRS, type RunParty, refuseNoPair, requirePair, seatsOfPerson, seatsOfRun } from '../pairs/seats'

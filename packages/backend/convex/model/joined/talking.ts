@@ -1,7 +1,7 @@
 import type { Doc, Id } from '../../_generated/dataModel'
 import type { MutationCtx, QueryCtx } from '../../_generated/server'
 import { MINUTE_MS } from '../../lib/durations'
-import { refuse } from '../call/refuse'
+import { refuse } from '../functions/refuse'
 import { fileUrl } from '../http/fileLinks'
 import { getMember } from '../members/members'
 import { findMessage } from '../messages/access'

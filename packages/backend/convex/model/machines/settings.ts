@@ -2,7 +2,7 @@ import { type MachineLimits, minAccess } from '@varlo/protocol'
 import type { Doc } from '../../_generated/dataModel'
 import type { MutationCtx } from '../../_generated/server'
 import { DAY_MS } from '../../lib/durations'
-import { refuse } from '../call/refuse'
+import { refuse } from '../functions/refuse'
 import { differs } from '../rows'
 import { keepWorkWithin } from './lowering'
 

@@ -1,11 +1,11 @@
 import { type Infer, v } from 'convex/values'
 import type { QueryCtx } from '../../_generated/server'
-import { type AgentCredential, type Bearer, keyCredential } from '../call/credentials'
-import { chooseMember, requireScope } from '../call/realms'
-import { refuse } from '../call/refuse'
 import { requireChannel } from '../channels/access'
 import type { Stream } from '../connectors/reading'
 import { vEventName } from '../connectors/tables'
+import { type AgentCredential, type Bearer, keyCredential } from '../functions/credentials'
+import { chooseMember, requireScope } from '../functions/realms'
+import { refuse } from '../functions/refuse'
 
 /** Its ids are still any text. */
 export const vAskedStream = v.object({

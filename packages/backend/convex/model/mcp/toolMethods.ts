@@ -3,7 +3,7 @@ import { invalidParams } from '@varlo/protocol/mcp/events'
 import { NOT_CACHED } from '@varlo/protocol/mcp/revisions'
 import { noSuchTool, type ToolResult, toolFailure, toolName, toolResult, zozuTool } from '@varlo/protocol/mcp/tools'
 import { refusalReason } from '@varlo/protocol/refusals'
-import { catalogue, type Registry } from '../call/catalogue'
+import { catalogue, type Registry } from '../functions/catalogue'
 import { callAs } from '../http/callRoutes'
 import type { McpCall } from './caller'
 

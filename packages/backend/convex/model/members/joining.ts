@@ -1,8 +1,8 @@
 import type { Doc, Id } from '../../_generated/dataModel'
 import type { MutationCtx, QueryCtx } from '../../_generated/server'
 import { logActivity } from '../activity/activity'
-import { refuse } from '../call/refuse'
 import { startReading } from '../channels/readStates'
+import { refuse } from '../functions/refuse'
 import { findMemberRow, getMember, MAX_MEMBERS, MAX_TEAMS, membershipsOf, membersOf } from './members'
 import type { Character, Role } from './tables'
 

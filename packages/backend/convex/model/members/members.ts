@@ -1,6 +1,6 @@
 import type { Doc, Id } from '../../_generated/dataModel'
 import type { QueryCtx } from '../../_generated/server'
-import { refuse } from '../call/refuse'
+import { refuse } from '../functions/refuse'
 import { getRow } from '../rows'
 
 export const MAX_MEMBERS = 1_000

@@ -1,6 +1,6 @@
 import type { Doc } from '../../_generated/dataModel'
 import type { QueryCtx } from '../../_generated/server'
-import { refuse } from '../call/refuse'
+import { refuse } from '../functions/refuse'
 import { membersOf } from './members'
 
 /** Only people count: an agent is an admin no longer than the person who added it. */

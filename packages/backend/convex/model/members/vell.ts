@@ -1,8 +1,8 @@
 import type { Doc, Id } from '../../_generated/dataModel'
 import type { MutationCtx, QueryCtx } from '../../_generated/server'
 import { whyNoWorkFrom } from '../a2a/endpoints'
-import { refuse } from '../call/refuse'
 import { findDirect, findOrMakeDirect } from '../channels/direct'
+import { refuse } from '../functions/refuse'
 import { getMember, requireMember } from './members'
 
 /** The agent that a person has chosen to answer them in their Inbox. */

@@ -1,7 +1,7 @@
 import type { Doc, Id } from '../../_generated/dataModel'
 import type { QueryCtx } from '../../_generated/server'
-import { refuse } from '../call/refuse'
 import { readableChannel, refuseNotFound } from '../channels/access'
+import { refuse } from '../functions/refuse'
 import { getMember, isAdmin } from '../members/members'
 
 export type Located = { message: Doc<'messages'>; channel: Doc<'channels'> }

@@ -1,6 +1,6 @@
 import { v } from 'convex/values'
 import { MINUTE_MS } from '../../lib/durations'
-import { refuse } from '../call/refuse'
+import { refuse } from '../functions/refuse'
 import { fileUrl } from '../http/fileLinks'
 import type { Attachment } from './tables'
 

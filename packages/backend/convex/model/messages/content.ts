@@ -1,5 +1,5 @@
 import { type MessageFormat, namedIn } from '../../lib/mentionTokens'
-import { refuse } from '../call/refuse'
+import { refuse } from '../functions/refuse'
 
 // A list of 100 messages must stay below the 16 MiB that one answer may read.
 export const MAX_BODY_BYTES = 150_000

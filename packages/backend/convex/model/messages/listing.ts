@@ -1,7 +1,7 @@
 import type { PaginationOptions, PaginationResult } from 'convex/server'
 import type { Doc, Id } from '../../_generated/dataModel'
 import type { QueryCtx } from '../../_generated/server'
-import { requireLimit } from '../call/checks'
+import { requireLimit } from '../functions/checks'
 import { type Located, rootOf } from './access'
 import { type Page, readCursor } from './paging'
 import { type Message, showMessages } from './showing'

@@ -1,6 +1,6 @@
 import type { Doc, Id } from '../../_generated/dataModel'
 import type { MutationCtx, QueryCtx } from '../../_generated/server'
-import { refuse } from '../call/refuse'
+import { refuse } from '../functions/refuse'
 import { MAX_MEMBERS } from '../members/members'
 
 const MAX_MARKED_AT_ONCE = 1_000

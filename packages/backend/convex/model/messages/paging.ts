@@ -1,4 +1,4 @@
-import { refuse } from '../call/refuse'
+import { refuse } from '../functions/refuse'
 
 export type Page<Row> = { page: Row[]; isDone: boolean; continueCursor: string }
 

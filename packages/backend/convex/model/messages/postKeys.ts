@@ -1,7 +1,7 @@
 import type { Id } from '../../_generated/dataModel'
 import type { MutationCtx, QueryCtx } from '../../_generated/server'
 import { DAY_MS } from '../../lib/durations'
-import { refuse } from '../call/refuse'
+import { refuse } from '../functions/refuse'
 
 export const POST_KEY_LIFE_MS = DAY_MS
 const MAX_KEY_LENGTH = 512

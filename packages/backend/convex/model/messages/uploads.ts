@@ -3,7 +3,7 @@ import type { Id } from '../../_generated/dataModel'
 import type { MutationCtx, QueryCtx } from '../../_generated/server'
 import { attachmentKind, attachmentProblem, MAX_ATTACHMENTS } from '../../lib/attachmentRules'
 import { HOUR_MS } from '../../lib/durations'
-import { refuse } from '../call/refuse'
+import { refuse } from '../functions/refuse'
 import type { Attachment } from './tables'
 
 export const UPLOAD_LIFE_MS = 48 * HOUR_MS

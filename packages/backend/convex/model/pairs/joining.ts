@@ -1,6 +1,6 @@
 import type { Doc, Id } from '../../_generated/dataModel'
 import type { MutationCtx } from '../../_generated/server'
-import { refuse } from '../call/refuse'
+import { refuse } from '../functions/refuse'
 import { getRow } from '../rows'
 import { agentsIn, findAgentSeat, findPersonSeat, findRunSeat, MAX_SEATS, type Party, peopleIn, runsIn } from './seats'
 

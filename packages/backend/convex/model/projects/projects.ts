@@ -2,10 +2,10 @@ import { cutWhole } from '@varlo/protocol/cutWhole'
 import type { Doc, Id } from '../../_generated/dataModel'
 import type { MutationCtx, QueryCtx } from '../../_generated/server'
 import { looksLikeRepo, MAX_REPO_LENGTH, normalizeRepo, repoKey } from '../../lib/repos'
-import { requireName } from '../call/checks'
-import { refuse } from '../call/refuse'
 import { MAX_TEAM_CHANNELS, refuseNotFound } from '../channels/access'
 import { makeChannel } from '../channels/making'
+import { requireName } from '../functions/checks'
+import { refuse } from '../functions/refuse'
 
 const MAX_REPOS = 500
 

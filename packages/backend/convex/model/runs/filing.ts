@@ -1,7 +1,7 @@
 import type { Doc, Id } from '../../_generated/dataModel'
 import type { MutationCtx, QueryCtx } from '../../_generated/server'
-import { refuse } from '../call/refuse'
 import { getChannel, isIn } from '../channels/access'
+import { refuse } from '../functions/refuse'
 import { isKeptByItsPerson } from '../machines/machines'
 import { getMember } from '../members/members'
 import { getRow } from '../rows'

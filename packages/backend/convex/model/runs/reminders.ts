@@ -2,7 +2,7 @@ import { internal } from '../../_generated/api'
 import type { Doc } from '../../_generated/dataModel'
 import type { MutationCtx } from '../../_generated/server'
 import { DAY_MS } from '../../lib/durations'
-import { refuse } from '../call/refuse'
+import { refuse } from '../functions/refuse'
 import { isLive, runHears } from './rights'
 
 const FURTHEST_AHEAD_MS = 7 * DAY_MS

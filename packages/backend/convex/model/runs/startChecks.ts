@@ -11,7 +11,7 @@ import {
 } from '../../lib/harnesses'
 import { machineBlock, NO_FREE_SLOTS, slotsFree, takesOnlyItsPersonsRuns, vudBlock } from '../../lib/machineRules'
 import { modeBlock } from '../../lib/permissionModes'
-import { refuse } from '../call/refuse'
+import { refuse } from '../functions/refuse'
 import { requireMachine } from '../machines/machines'
 import { showMachine } from '../machines/showMachine'
 import { accountableId } from '../members/memberRefs'

@@ -1,8 +1,8 @@
 import { type ObjectType, v } from 'convex/values'
 import type { Doc, Id } from '../../_generated/dataModel'
 import type { MutationCtx } from '../../_generated/server'
-import { refuse } from '../call/refuse'
 import { refuseNotFound } from '../channels/access'
+import { refuse } from '../functions/refuse'
 import { keepFor, keptIn, MAX_KEPT, requireKept, requireLoginsName, wipeIfDue } from './savedLogins'
 import { vKeep } from './tables'
 

@@ -1,7 +1,7 @@
 import type { Doc, Id } from '../../_generated/dataModel'
 import type { QueryCtx } from '../../_generated/server'
-import { refuse } from '../call/refuse'
 import { refuseNotFound } from '../channels/access'
+import { refuse } from '../functions/refuse'
 import { findRow, getRow } from '../rows'
 import { isPrivateTo } from '../runs/rights'
 import { openViewer } from '../runs/viewer'

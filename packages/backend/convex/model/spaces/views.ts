@@ -1,7 +1,7 @@
 import type { Doc, Id } from '../../_generated/dataModel'
 import type { MutationCtx, QueryCtx } from '../../_generated/server'
 import { queueToBridge } from '../bridge/inbox'
-import type { Callers } from '../call/realms'
+import type { Callers } from '../functions/realms'
 import { named } from '../members/memberRefs'
 import { getMember, MAX_MEMBERS } from '../members/members'
 import { getRow } from '../rows'

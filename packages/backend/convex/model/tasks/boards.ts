@@ -1,7 +1,7 @@
 import type { IndexRange, PaginationOptions, PaginationResult } from 'convex/server'
 import type { Doc, Id } from '../../_generated/dataModel'
 import type { QueryCtx } from '../../_generated/server'
-import { refuse } from '../call/refuse'
+import { refuse } from '../functions/refuse'
 import { requireProject } from '../projects/projects'
 import type { Viewer } from '../runs/viewer'
 import { needsInTeam } from './needs'

@@ -1,7 +1,7 @@
 import type { Doc, Id } from '../../_generated/dataModel'
 import type { MutationCtx } from '../../_generated/server'
 import { logActivity } from '../activity/activity'
-import { refuse } from '../call/refuse'
+import { refuse } from '../functions/refuse'
 import { accountableId } from '../members/memberRefs'
 import { requireProject } from '../projects/projects'
 import { getRow } from '../rows'

@@ -1,8 +1,8 @@
 import type { Doc, Id } from '../../_generated/dataModel'
 import type { MutationCtx, QueryCtx } from '../../_generated/server'
 import { MAX_TASK_FILES } from '../../lib/fileRules'
-import { refuse } from '../call/refuse'
 import { type FileRow, filesOf, requireFile } from '../files/files'
+import { refuse } from '../functions/refuse'
 
 const MAX_CHOICES = 10
 

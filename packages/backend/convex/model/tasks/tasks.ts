@@ -1,7 +1,7 @@
 import type { Doc, Id } from '../../_generated/dataModel'
 import type { QueryCtx } from '../../_generated/server'
-import { refuse } from '../call/refuse'
 import { refuseNotFound } from '../channels/access'
+import { refuse } from '../functions/refuse'
 import { openViewer, type Viewer } from '../runs/viewer'
 
 const MAX_TITLE_LENGTH = 300

@@ -1,6 +1,6 @@
 import type { Doc, Id } from '../../_generated/dataModel'
 import type { MutationCtx, QueryCtx } from '../../_generated/server'
-import { refuse } from '../call/refuse'
+import { refuse } from '../functions/refuse'
 import { requireDriver } from '../surfaces/control'
 import { addSuggestion, requireMaySuggest, requireSuggestion } from '../surfaces/suggestions'
 import type { Surface } from '../surfaces/surface'

@@ -3,7 +3,7 @@ import { internal } from '../../_generated/api'
 import type { Doc, Id } from '../../_generated/dataModel'
 import type { MutationCtx } from '../../_generated/server'
 import { MINUTE_MS } from '../../lib/durations'
-import { refuse } from '../call/refuse'
+import { refuse } from '../functions/refuse'
 import { getRow } from '../rows'
 import { changeRun } from '../runs/lifecycle'
 

@@ -1,6 +1,6 @@
 import type { Doc } from '../../_generated/dataModel'
 import type { QueryCtx } from '../../_generated/server'
-import { refuse } from '../call/refuse'
+import { refuse } from '../functions/refuse'
 import { requireOnline } from '../machines/machines'
 import type { Surface, SurfaceId } from '../surfaces/surface'
 import { bridgeTakes, isOpen, requireThread, type Thread, updateFirst } from './threads'

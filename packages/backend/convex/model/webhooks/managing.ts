@@ -4,7 +4,7 @@ import { findEndpoint } from '../a2a/endpoints'
 import { requireAgentAddress, sealToken } from '../agents/addresses'
 import { requireManagedAgent } from '../agents/agents'
 import { updateReach } from '../agents/reach'
-import { refuse } from '../call/refuse'
+import { refuse } from '../functions/refuse'
 import { findWebhook } from './webhooks'
 
 type Typed = { agentId: Id<'agents'>; url: string; key: string }

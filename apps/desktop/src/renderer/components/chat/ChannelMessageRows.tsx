@@ -1,6 +1,6 @@
 import { api } from '@varlo/backend/api'
 import { createContext, type ReactNode, use, useMemo } from 'react'
-import { useSteadyValue } from '../../lib/drawing/useSteady'
+import { useSteadyValue } from '../../lib/react/useSteady'
 import type { Channel } from '../../lib/room/records'
 import { useSoftZozuQuery } from '../../lib/session'
 

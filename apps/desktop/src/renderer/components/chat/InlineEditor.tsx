@@ -1,6 +1,6 @@
 import { useEffect, useRef, useState } from 'react'
 import { decodeWithPicks, encodeMentions, type Mentionable, type MentionPick, type MessageFormat } from '../../lib/chat'
-import { useOneAtATime } from '../../lib/drawing/oneAtATime'
+import { useOneAtATime } from '../../lib/react/oneAtATime'
 import { Button } from '../Button'
 import { MentionInput } from './MentionInput'
 import '../Input.css'

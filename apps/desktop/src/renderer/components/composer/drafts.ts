@@ -1,9 +1,9 @@
 import type { Id } from '@varlo/backend/dataModel'
 import { type Draft, putBack } from '@varlo/backend/lib/mentions'
 import { isRecord } from '@varlo/protocol/isRecord'
-import { createStore, type Store } from '../../lib/drawing/store'
 import { localStore } from '../../lib/preferences/storage'
 import { readStoredJson } from '../../lib/preferences/storedJson'
+import { createStore, type Store } from '../../lib/react/store'
 import type { MentionRef } from '../TaskPicker'
 import type { PendingFile } from './useUploads'
 

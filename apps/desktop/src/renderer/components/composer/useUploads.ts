@@ -3,7 +3,7 @@ import type { Id } from '@varlo/backend/dataModel'
 import { attachmentProblem, uploadType } from '@varlo/backend/lib/attachmentRules'
 import { isRecord } from '@varlo/protocol'
 import { type Dispatch, type SetStateAction, useEffect, useState, useSyncExternalStore } from 'react'
-import { createStore, type Store } from '../../lib/drawing/store'
+import { createStore, type Store } from '../../lib/react/store'
 import { errorMessage, useAct } from '../../lib/session'
 
 const RASTER = ['image/png', 'image/jpeg', 'image/gif', 'image/webp']

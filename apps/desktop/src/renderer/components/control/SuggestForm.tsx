@@ -1,5 +1,5 @@
 import { type FormEvent, useState } from 'react'
-import { useOneAtATime } from '../../lib/drawing/oneAtATime'
+import { useOneAtATime } from '../../lib/react/oneAtATime'
 import { Button } from '../Button'
 import { Input } from '../Input'
 import './control.css'

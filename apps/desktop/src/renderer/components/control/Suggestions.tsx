@@ -1,5 +1,5 @@
 import { type ChangeEvent, type FormEvent, type KeyboardEvent, useState } from 'react'
-import { useOneAtATime } from '../../lib/drawing/oneAtATime'
+import { useOneAtATime } from '../../lib/react/oneAtATime'
 import { showTyped } from '../../lib/states'
 import { Button } from '../Button'
 import { CodeBlock } from '../Cmd'

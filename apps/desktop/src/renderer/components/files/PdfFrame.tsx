@@ -1,6 +1,6 @@
 import { useEffect, useEffectEvent, useLayoutEffect, useRef, useState } from 'react'
 import { hasFrames, listenToFrame, postToFrame, sandboxedFrame, themeColors, useIsDark } from '../../lib/app/frames'
-import { useSteadyValue } from '../../lib/drawing/useSteady'
+import { useSteadyValue } from '../../lib/react/useSteady'
 import type { PageSpot } from '../../pdf-frame/messages'
 import { Notice } from '../Notice'
 import './PdfFrame.css'

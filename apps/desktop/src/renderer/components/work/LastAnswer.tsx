@@ -1,4 +1,4 @@
-import type { RunCardClock } from '../../lib/drawing/useNow'
+import type { RunCardClock } from '../../lib/react/useNow'
 import type { Run } from '../../lib/room/records'
 import { agoText, formatTime } from '../../lib/words/format'
 import { Cmd } from '../Cmd'

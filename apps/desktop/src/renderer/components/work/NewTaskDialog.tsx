@@ -1,7 +1,7 @@
 import { api } from '@varlo/backend/api'
 import type { Id } from '@varlo/backend/dataModel'
 import { useState } from 'react'
-import { useDialogLifetime } from '../../lib/drawing/dialogLifetime'
+import { useDialogLifetime } from '../../lib/react/dialogLifetime'
 import type { LinkedFile } from '../../lib/room/records'
 import { useActOnce, useZozuQuery } from '../../lib/session'
 import { Dialog } from '../Dialog'

@@ -1,5 +1,5 @@
 import { api } from '@varlo/backend/api'
-import type { RunCardClock } from '../../lib/drawing/useNow'
+import type { RunCardClock } from '../../lib/react/useNow'
 import { track } from '../../lib/reports/analytics'
 import type { Run } from '../../lib/room/records'
 import { useActOnce } from '../../lib/session'

@@ -1,4 +1,4 @@
-import type { RunCardClock } from '../../lib/drawing/useNow'
+import type { RunCardClock } from '../../lib/react/useNow'
 import { showRun, type WordedRun } from '../../lib/states'
 import { StateChip } from '../StateIcon'
 import { useClockText } from './useClockText'

@@ -1,5 +1,5 @@
 import { useSyncExternalStore } from 'react'
-import type { RunCardClock } from '../../lib/drawing/useNow'
+import type { RunCardClock } from '../../lib/react/useNow'
 
 const skipClock = () => () => {}
 

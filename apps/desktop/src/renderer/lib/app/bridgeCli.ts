@@ -1,6 +1,6 @@
 import { createContext, use, useCallback, useState } from 'react'
 import type { BridgeCliStatus } from '../../../shared/commandsSpec'
-import { useOneAtATime } from '../drawing/oneAtATime'
+import { useOneAtATime } from '../react/oneAtATime'
 import { errorMessage } from '../room/errorMessage'
 import { desktop } from './desktop'
 import { useOnReturn } from './useOnReturn'

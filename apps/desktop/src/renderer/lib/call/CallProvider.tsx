@@ -1,7 +1,7 @@
 import { api } from '@varlo/backend/api'
 import { useConvex } from 'convex/react'
 import { type ReactNode, useEffect, useLayoutEffect, useMemo, useRef, useState, useSyncExternalStore } from 'react'
-import { createStore } from '../drawing/store'
+import { createStore } from '../react/store'
 import { useSession, useSoftZozuQuery } from '../session'
 import { useToast } from '../signals/toaster'
 import { AppCall } from './AppCall'

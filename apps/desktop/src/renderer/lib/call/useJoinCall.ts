@@ -1,4 +1,4 @@
-import { createStore } from '../drawing/store'
+import { createStore } from '../react/store'
 import { log } from '../reports/log'
 import type { ChannelId } from '../room/records'
 import { useCall } from './callContext'

@@ -2,8 +2,8 @@ import { isRecord } from '@varlo/protocol'
 import { useSyncExternalStore } from 'react'
 import { SEGMENT, TOKEN } from '../../../shared/deepLinks'
 import { desktop } from '../app/desktop'
-import { createStore } from '../drawing/store'
 import { sessionStore } from '../preferences/storage'
+import { createStore } from '../react/store'
 import { siteOrigin } from '../room/room'
 
 export interface OpenLink {

@@ -1,6 +1,6 @@
 import { api } from '@varlo/backend/api'
 import { useCallback } from 'react'
-import { useNow } from '../drawing/useNow'
+import { useNow } from '../react/useNow'
 import type { MemberId } from '../room/records'
 import { useSoftZozuQuery } from '../session'
 

@@ -1,9 +1,9 @@
 import { isRecord } from '@varlo/protocol/isRecord'
 import type { AnalyticsIdentity } from '../../../shared/analyticsSpec'
 import type { Desktop } from '../../../shared/desktopInterface'
-import { createStore } from '../drawing/store'
 import { localStore } from '../preferences/storage'
 import { readStoredJson } from '../preferences/storedJson'
+import { createStore } from '../react/store'
 
 const IDENTITY_KEY = 'varlo.analytics.identity'
 const MAX_EARLY_EVENTS = 50

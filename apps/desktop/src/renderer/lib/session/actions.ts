@@ -8,7 +8,7 @@ import {
   makeFunctionReference,
 } from 'convex/server'
 import { useCallback } from 'react'
-import { useOneAtATime } from '../drawing/oneAtATime'
+import { useOneAtATime } from '../react/oneAtATime'
 import { errorMessage } from '../room/errorMessage'
 import type { TeamId } from '../room/records'
 import { useToast } from '../signals/toaster'

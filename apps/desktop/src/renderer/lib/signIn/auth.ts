@@ -1,5 +1,5 @@
 import { useMemo, useSyncExternalStore } from 'react'
-import { createStore } from '../drawing/store'
+import { createStore } from '../react/store'
 import { log } from '../reports/log'
 import { type SignIn, useSignIn } from './signIn'
 

@@ -2,8 +2,8 @@ import { api } from '@varlo/backend/api'
 import type { Id } from '@varlo/backend/dataModel'
 import { isRecord } from '@varlo/protocol/isRecord'
 import type { ConvexReactClient } from 'convex/react'
-import { createStore } from '../drawing/store'
 import { type GuardedStorage, localStore } from '../preferences/storage'
+import { createStore } from '../react/store'
 import type { TeamId } from '../room/records'
 
 /** The room can't take a settle back, so the window holds it this long before it tells the room. */

@@ -1,4 +1,4 @@
-import { useNow } from '../../lib/drawing/useNow'
+import { useNow } from '../../lib/react/useNow'
 import { clock } from '../../lib/words/format'
 
 export function CallClock({ startedAt }: { startedAt: number }) {

@@ -1,4 +1,4 @@
-import { useSteadyValue } from '../../lib/drawing/useSteady'
+import { useSteadyValue } from '../../lib/react/useSteady'
 import type { Channel } from '../../lib/room/records'
 
 /** What is true of a channel whatever was posted or read in it. */

@@ -1,6 +1,6 @@
 import { memberMentionables } from '@varlo/backend/lib/mentionables'
 import type { Mentionable } from '@varlo/backend/lib/mentions'
-import { useSteadyValue } from '../../lib/drawing/useSteady'
+import { useSteadyValue } from '../../lib/react/useSteady'
 import type { Channel } from '../../lib/room/records'
 import { useSession } from '../../lib/session'
 

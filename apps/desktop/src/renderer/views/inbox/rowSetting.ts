@@ -1,5 +1,5 @@
 import { createContext, use } from 'react'
-import type { RunCardClock } from '../../lib/drawing/useNow'
+import type { RunCardClock } from '../../lib/react/useNow'
 import type { InboxView } from './inboxLayout'
 import type { Viewer } from './rowRules'
 import type { RowActions } from './useRowActions'

@@ -1,5 +1,5 @@
 import { useMemo } from 'react'
-import { useSteadyValue } from '../../lib/drawing/useSteady'
+import { useSteadyValue } from '../../lib/react/useSteady'
 import type { Machine } from '../../lib/room/records'
 import { useSession } from '../../lib/session'
 import { lastSeen, offlineMachines } from '../../lib/work/work'

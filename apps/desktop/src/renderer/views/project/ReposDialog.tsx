@@ -4,7 +4,7 @@ import { Dialog } from '../../components/Dialog'
 import { Field } from '../../components/Field'
 import { DialogButtons } from '../../components/work/DialogButtons'
 import { REPOS_HELP, RepoPicker } from '../../components/work/RepoPicker'
-import { useDialogLifetime } from '../../lib/drawing/dialogLifetime'
+import { useDialogLifetime } from '../../lib/react/dialogLifetime'
 import type { Project } from '../../lib/room/records'
 import { useAct } from '../../lib/session'
 

@@ -1,6 +1,6 @@
 import { Icon } from '../../components/Icon'
 import { OnMachine } from '../../components/work/OnMachine'
-import { useNow } from '../../lib/drawing/useNow'
+import { useNow } from '../../lib/react/useNow'
 import { runClock } from '../../lib/states'
 import { type NotedTask, taskNote } from './cardRules'
 

@@ -2,8 +2,8 @@ import { api } from '@varlo/backend/api'
 import { repoKey, shortRepo } from '@varlo/backend/lib/repos'
 import { type ReactNode, useState } from 'react'
 import { Button } from '../../components/Button'
-import { FileDialog } from '../../components/work/FileDialog'
-import { useDialogLifetime } from '../../lib/drawing/dialogLifetime'
+import { FileRunDialog } from '../../components/work/FileRunDialog'
+import { useDialogLifetime } from '../../lib/react/dialogLifetime'
 import type { Project, Run } from '../../lib/room/records'
 import { useAct, useZozuQuery } from '../../lib/session'
 import { runTitle } from '../../lib/words/format'
@@ -55,7 +55,7 @@ export function RunFiling({ run, onFiled, children }: RunFilingProps) {
         </footer>
       )}
       {isChoosing && (
-        <FileDialog run={{ ...run, suggestedProjects }} onClose={() => setChoosing(false)} onFiled={onFiled} />
+        <FileRunDialog run={{ ...run, suggestedProjects }} onClose={() => setChoosing(false)} onFiled={onFiled} />
       )}
     </>
   )

@@ -1,6 +1,6 @@
 import { MemberFace } from '../../components/Faces'
 import { useClockText } from '../../components/work/useClockText'
-import type { RunCardClock } from '../../lib/drawing/useNow'
+import type { RunCardClock } from '../../lib/react/useNow'
 import type { RunMessageList } from '../../lib/room/records'
 import { useSession } from '../../lib/session'
 import { agoText } from '../../lib/words/format'

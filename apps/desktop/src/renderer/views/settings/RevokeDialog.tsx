@@ -1,7 +1,7 @@
 import { api } from '@varlo/backend/api'
 import { useState } from 'react'
 import { ConfirmDialog } from '../../components/ConfirmDialog'
-import { useOneAtATime } from '../../lib/drawing/oneAtATime'
+import { useOneAtATime } from '../../lib/react/oneAtATime'
 import type { TeamInvite } from '../../lib/room/records'
 import { errorMessage, useToast, useZozuMutation } from '../../lib/session'
 import { failureLine, MetaLine } from './MetaLine'

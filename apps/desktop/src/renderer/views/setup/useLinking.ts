@@ -1,6 +1,6 @@
 import { useEffect, useState } from 'react'
 import { defaultMachineName, type PairSource } from '../../lib/app/pairing'
-import { useOneAtATime } from '../../lib/drawing/oneAtATime'
+import { useOneAtATime } from '../../lib/react/oneAtATime'
 import { isMacWindow, pairView, type ReplaceChoice } from './setupSpec'
 
 export type Linking = ReturnType<typeof useLinking>

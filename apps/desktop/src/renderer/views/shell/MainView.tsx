@@ -1,6 +1,6 @@
 import { memo } from 'react'
 import { ViewBoundary } from '../../components/ViewBoundary'
-import { restFocusOn } from '../../lib/drawing/keepFocus'
+import { restFocusOn } from '../../lib/navigation/keepFocus'
 import { useNav } from '../../lib/navigation/nav'
 import { INBOX_ROUTE, routeKey, type ViewRoute } from '../../lib/navigation/routes'
 import { VIEWS } from '../screens'

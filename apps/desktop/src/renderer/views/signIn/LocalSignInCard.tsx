@@ -5,7 +5,7 @@ import { Button } from '../../components/Button'
 import { Field } from '../../components/Field'
 import { Input } from '../../components/Input'
 import { Notice } from '../../components/Notice'
-import { useOneAtATime } from '../../lib/drawing/oneAtATime'
+import { useOneAtATime } from '../../lib/react/oneAtATime'
 import { errorMessage } from '../../lib/room/errorMessage'
 
 export function LocalSignInCard({ onSignIn }: { onSignIn: (person: Person) => Promise<void> }) {

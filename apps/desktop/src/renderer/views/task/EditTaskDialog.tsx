@@ -5,7 +5,7 @@ import { Field } from '../../components/Field'
 import { Input, TextArea } from '../../components/Input'
 import { DialogButtons } from '../../components/work/DialogButtons'
 import { TaskFilePicker } from '../../components/work/TaskFilePicker'
-import { useDialogLifetime } from '../../lib/drawing/dialogLifetime'
+import { useDialogLifetime } from '../../lib/react/dialogLifetime'
 import type { LinkedFile, TaskDetail } from '../../lib/room/records'
 import { useActOnce } from '../../lib/session'
 

@@ -1,6 +1,6 @@
 import { useMemo } from 'react'
 import { CodeBlock } from '../../components/Cmd'
-import { useRowsInSight } from '../../lib/drawing/useRowsInSight'
+import { useRowsInSight } from '../../lib/react/useRowsInSight'
 import { diffLines } from './blocks'
 
 const LINE_PX = 18

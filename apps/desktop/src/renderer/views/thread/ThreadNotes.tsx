@@ -1,7 +1,7 @@
 import { personDriving } from '@varlo/backend/lib/machineRules'
 import { Notice } from '../../components/Notice'
 import { T3PairingNote } from '../../components/work/T3PairingNote'
-import { useNow } from '../../lib/drawing/useNow'
+import { useNow } from '../../lib/react/useNow'
 import { ACCESS_META, MINUTE } from '../../lib/words/format'
 import type { ThreadFacts } from './threadFacts'
 

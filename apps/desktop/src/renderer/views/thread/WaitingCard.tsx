@@ -4,7 +4,7 @@ import { Notice } from '../../components/Notice'
 import { QuestionForm } from '../../components/work/QuestionForm'
 import { AllowOrDeny } from '../../components/work/RunPrompt'
 import { useClockText } from '../../components/work/useClockText'
-import type { RunCardClock } from '../../lib/drawing/useNow'
+import type { RunCardClock } from '../../lib/react/useNow'
 import { answerDetail, answerLocked, answerState, DELIVERY_MS, withoutAction } from '../../lib/states'
 import type { ThreadFacts } from './threadFacts'
 

@@ -1,7 +1,7 @@
 import { api } from '@varlo/backend/api'
 import { useState } from 'react'
 import { useFileUploads } from '../../components/composer/useUploads'
-import { useOneAtATime } from '../../lib/drawing/oneAtATime'
+import { useOneAtATime } from '../../lib/react/oneAtATime'
 import { useAct } from '../../lib/session'
 import type { ThreadFacts } from './threadFacts'
 

@@ -2,8 +2,8 @@ import { api } from '@varlo/backend/api'
 import { useState } from 'react'
 import { Empty } from '../../components/Empty'
 import { TitleRow } from '../../components/TitleRow'
-import { FileDialog } from '../../components/work/FileDialog'
-import { createRunCardClock } from '../../lib/drawing/useNow'
+import { FileRunDialog } from '../../components/work/FileRunDialog'
+import { createRunCardClock } from '../../lib/react/useNow'
 import type { UnfiledRun } from '../../lib/room/records'
 import { useZozuQuery } from '../../lib/session'
 import { isOnOfflineMachine, offlineMachines } from '../../lib/work/work'
@@ -35,7 +35,7 @@ export function Unfiled() {
           </ul>
         </div>
       )}
-      {filing && <FileDialog run={filing} onClose={() => setFiling(undefined)} />}
+      {filing && <FileRunDialog run={filing} onClose={() => setFiling(undefined)} />}
     </>
   )
 }

@@ -1,6 +1,6 @@
 import { type ReactNode, useState } from 'react'
 import { questionChoices } from '../../../lib/chat'
-import { useOneAtATime } from '../../../lib/drawing/oneAtATime'
+import { useOneAtATime } from '../../../lib/react/oneAtATime'
 import { Button } from '../../Button'
 import { Icon } from '../../Icon'
 import './agents.css'

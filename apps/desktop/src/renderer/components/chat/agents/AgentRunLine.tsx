@@ -1,6 +1,6 @@
 import { api } from '@varlo/backend/api'
-import { useNow } from '../../../lib/drawing/useNow'
 import { useNav } from '../../../lib/navigation/nav'
+import { useNow } from '../../../lib/react/useNow'
 import type { Run } from '../../../lib/room/records'
 import { useAct } from '../../../lib/session'
 import { clock } from '../../../lib/words/format'

@@ -1,6 +1,6 @@
 import { api } from '@varlo/backend/api'
 import type { Id } from '@varlo/backend/dataModel'
-import { useNow } from '../../../lib/drawing/useNow'
+import { useNow } from '../../../lib/react/useNow'
 import type { ThreadProposal as Proposal } from '../../../lib/room/records'
 import { useActOnce } from '../../../lib/session'
 import { Button } from '../../Button'

@@ -1,5 +1,5 @@
 import type { Id } from '@varlo/backend/dataModel'
-import { useDialogLifetime } from '../../../lib/drawing/dialogLifetime'
+import { useDialogLifetime } from '../../../lib/react/dialogLifetime'
 import type { A2aRunRecord, WholeRun } from '../../../lib/room/records'
 import { Button } from '../../Button'
 import { TextArea } from '../../Input'

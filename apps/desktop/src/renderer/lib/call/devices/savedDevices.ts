@@ -1,6 +1,6 @@
 import { useSyncExternalStore } from 'react'
-import { createStore } from '../../drawing/store'
 import { localStore } from '../../preferences/storage'
+import { createStore } from '../../react/store'
 import { log } from '../../reports/log'
 import { DEFAULT_DEVICE, deviceFor } from './deviceKinds'
 import { useDevices } from './deviceList'

@@ -1,4 +1,4 @@
-import { useOneAtATime } from '../../drawing/oneAtATime'
+import { useOneAtATime } from '../../react/oneAtATime'
 import { log } from '../../reports/log'
 import { DEFAULT_DEVICE } from './deviceKinds'
 import { playOn } from './playOn'

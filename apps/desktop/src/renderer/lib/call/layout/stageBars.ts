@@ -1,5 +1,5 @@
 import { useLayoutEffect, useSyncExternalStore } from 'react'
-import { createStore } from '../../drawing/store'
+import { createStore } from '../../react/store'
 
 // How many call bars on screen show the own call's controls. While one does, the sidebar's dock steps aside.
 const stageBars = createStore(0)

@@ -1,8 +1,8 @@
 import { isRecord } from '@varlo/protocol/isRecord'
 import { useSyncExternalStore } from 'react'
-import { createStore } from '../../drawing/store'
 import { localStore } from '../../preferences/storage'
 import { readStoredJson } from '../../preferences/storedJson'
+import { createStore } from '../../react/store'
 import { moveTo, ordered } from './cameraOrder'
 import { type FloatPlace, isFloat } from './floating'
 

@@ -11,7 +11,7 @@ import {
   useCallLayout,
   useStageMinimized,
 } from '../../../lib/call/layout/stageLayout'
-import { useSteadyHandlers } from '../../../lib/drawing/useSteady'
+import { useSteadyHandlers } from '../../../lib/react/useSteady'
 import type { ChannelId, LiveCall } from '../../../lib/room/records'
 import { CameraTile } from './CameraTile'
 import { Floating } from './Floating'

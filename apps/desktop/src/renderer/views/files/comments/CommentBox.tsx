@@ -1,7 +1,7 @@
 import { type KeyboardEvent, useState } from 'react'
 import { Button } from '../../../components/Button'
 import { TextArea } from '../../../components/Input'
-import { useOneAtATime } from '../../../lib/drawing/oneAtATime'
+import { useOneAtATime } from '../../../lib/react/oneAtATime'
 
 interface CommentBoxProps {
   label: string

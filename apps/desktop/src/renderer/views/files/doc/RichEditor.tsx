@@ -1,7 +1,7 @@
 import { Editor, type JSONContent } from '@tiptap/core'
 import { useEffect, useLayoutEffect, useRef, useState } from 'react'
 import { Button } from '../../../components/Button'
-import { useSteadyHandlers } from '../../../lib/drawing/useSteady'
+import { useSteadyHandlers } from '../../../lib/react/useSteady'
 import { bringIntoSight, type ViewerPins } from '../comments/viewerPins'
 import { CARET_EVENTS, goToEnd, readCaret } from './caret'
 import { type CommentMarks, commentsExtension, DRAFT_ID, showMarks } from './commentsExtension'

@@ -1,4 +1,4 @@
-import { createStore, type Store } from '../../../lib/drawing/store'
+import { createStore, type Store } from '../../../lib/react/store'
 import type { DocDraft, DraftStore } from '../sync/draftStore'
 import { type DocSaveResult, type SaveQueue, saveQueue } from '../sync/saveQueue'
 

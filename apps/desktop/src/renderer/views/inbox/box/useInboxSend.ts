@@ -1,7 +1,7 @@
 import { api } from '@varlo/backend/api'
 import { useLayoutEffect, useRef } from 'react'
-import { useOneAtATime } from '../../../lib/drawing/oneAtATime'
 import { useCovered, useNav, usePlace } from '../../../lib/navigation/nav'
+import { useOneAtATime } from '../../../lib/react/oneAtATime'
 import { track } from '../../../lib/reports/analytics'
 import type { AgentId, Machine, Project } from '../../../lib/room/records'
 import { useAct, useSession, useToast } from '../../../lib/session'

@@ -1,7 +1,7 @@
 import { api } from '@varlo/backend/api'
 import { HarnessMark } from '../../../components/Faces'
 import { StateIcon } from '../../../components/StateIcon'
-import { useNow } from '../../../lib/drawing/useNow'
+import { useNow } from '../../../lib/react/useNow'
 import { useZozuQuery } from '../../../lib/session'
 import { clock, harnessLabel } from '../../../lib/words/format'
 import { Setting } from '../pieces/Setting'

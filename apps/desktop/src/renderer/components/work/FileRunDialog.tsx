@@ -1,7 +1,7 @@
 import { api } from '@varlo/backend/api'
 import type { Id } from '@varlo/backend/dataModel'
 import { useState } from 'react'
-import { useDialogLifetime } from '../../lib/drawing/dialogLifetime'
+import { useDialogLifetime } from '../../lib/react/dialogLifetime'
 import type { TaskChoice, UnfiledRun } from '../../lib/room/records'
 import { useAct, useSoftZozuQuery, useZozuQuery } from '../../lib/session'
 import { runLabel, runTitle } from '../../lib/words/format'
@@ -29,7 +29,7 @@ interface FileDialogProps {
 }
 
 /** Files a run under an open task, or under a new one. */
-export function FileDialog(props: FileDialogProps) {
+export function FileRunDialog(props: FileDialogProps) {
   return <FileForm key={props.run.runId} {...props} />
 }
 
