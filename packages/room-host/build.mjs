@@ -8,7 +8,11 @@ const here = (path) => fileURLToPath(new URL(path, import.meta.url))
 export default async function buildRoom(outdir) {
   await Promise.all([
     bundleProgram({
-      entryPoints: { 'varlo-room': here('src/program/main.ts'), host: here('src/program/host.ts') },
+      entryPoints: {
+        'varlo-room': here('src/program/main.ts'),
+        host: here('src/program/host.ts'),
+        watch: here('src/program/watchThread.ts'),
+      },
       outdir,
     }),
     bundleProgram({ entryPoints: { 'call-server': here('../call-server/src/program.ts') }, outdir }),

@@ -130,6 +130,18 @@ describe('the WebSocket client', () => {
     expect(await host.anonymous.query(api.notes.latest, { topic: 'long', count: 9 })).toEqual(['10240', '300', '5'])
   })
 
+  it('keeps nobody waiting for its many costly queries, and gets them all in the end', async () => {
+    const [greedy, other] = [connectClient(host), connectClient(host)]
+    const watches = Array.from({ length: 100 }, (_, number) =>
+      greedy.onUpdate(api.faults.costly, { ms: 20, number }, () => {}),
+    )
+    const answered = () => watches.filter((watch) => watch.getCurrentValue() !== undefined).length
+    await expect.poll(() => greedy.connectionState().isWebSocketConnected, PATIENTLY).toBe(true)
+    for (let count = 0; count < 5; count++) await other.mutation(api.notes.add, { topic: 'busy', text: '' })
+    expect(answered()).toBe(0)
+    await expect.poll(answered, PATIENTLY).toBe(100)
+  })
+
   it.each([
     ['no message of the protocol', { type: 'Mutation', requestId: 'one' }],
     ['arguments nested without end', { type: 'Action', requestId: 1, udfPath: 'a:b', args: [{ deep }] }],
@@ -138,6 +150,17 @@ describe('the WebSocket client', () => {
     const { socket, received } = await rawSocket({ type: 'Connect', sessionId: 'rude' }, message)
     await once(socket, 'close')
     expect(received).toMatchObject([{ type: 'FatalError' }])
+  })
+
+  it('is cut off in the middle of a large message, unless it has signed in', async () => {
+    const large = { type: 'Action', requestId: 1, udfPath: 'a:b', args: [{ text: 'x'.repeat(5_000_000) }] }
+    const connect = { type: 'Connect', sessionId: 'large' }
+    const value = await host.signIn(ADA.name, ADA.email)
+    const stranger = await rawSocket(connect, large)
+    await once(stranger.socket, 'close')
+    const person = await rawSocket(connect, { type: 'Authenticate', tokenType: 'User', baseVersion: 0, value }, large)
+    await expect.poll(() => person.received.map(({ type }) => type), PATIENTLY).toContain('ActionResponse')
+    person.socket.close()
   })
 })
 

@@ -62,20 +62,27 @@ it('loses no acknowledged mutation and doubles none when it is killed in the mid
   expect((await textsOf(host)).sort()).toEqual(acknowledged.sort())
 })
 
-it('ends an endless function, comes back by itself, and refuses that call when the client repeats it', async () => {
+it('ends an endless function, comes back by itself, and refuses that call to whoever sends it a third time', async () => {
   const host = await startFixtureHost()
   const client = connectClient(host)
   await client.mutation(api.notes.add, { topic: 'fault', text: 'kept' })
-  await expect(client.mutation(api.faults.provoke, { fault: 'endless' })).rejects.toThrow('never ended')
-  await client.mutation(api.faults.provoke, { fault: 'none' })
+  await expect(client.mutation(api.faults.provoke, { fault: 'endlessForNobody' })).rejects.toThrow('never ended')
+  await host.as(ADA).mutation(api.faults.provoke, { fault: 'endlessForNobody' })
   expect(await textsOf(host, 'fault')).toEqual(['', 'kept'])
-  expect(readFileSync(join(host.dataFolder, 'room.log'), 'utf8')).toContain('faults:provoke never ended')
+  const log = readFileSync(join(host.dataFolder, 'room.log'), 'utf8')
+  expect(log.match(/Restarting the room, because faults:provoke never ended/g)).toHaveLength(2)
+})
+
+it('waits for a disk that takes long', async () => {
+  const host = await startFixtureHost()
+  await host.anonymous.mutation(api.faults.provoke, { fault: 'stall' })
+  expect(await textsOf(host, 'fault')).toEqual([''])
 })
 
 it('leaves no hanging host behind when its supervisor alone is killed', async () => {
   const host = await startFixtureHost()
   await host.anonymous.mutation(api.faults.provoke, { fault: 'none' })
-  const lost = host.anonymous.mutation(api.faults.provoke, { fault: 'endless' })
+  const lost = host.anonymous.mutation(api.faults.provoke, { fault: 'endlessForNobody' })
   const hangs = () =>
     host.fetch('/', { signal: AbortSignal.timeout(300) }).then(
       () => false,

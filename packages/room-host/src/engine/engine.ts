@@ -147,7 +147,7 @@ export class Engine {
     for (const watcher of watchers) {
       this.waitingWatchers.delete(watcher)
       this.staleWatchers.delete(watcher)
-      await watcher.refresh()
+      await watcher.refresh(end)
       if (performance.now() > end) return
     }
   }

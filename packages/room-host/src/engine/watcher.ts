@@ -5,8 +5,13 @@ import type { QueryRun, SharedRun } from './liveQueries'
 export type WatchedQuery = Pick<Call, 'name' | 'args'> & { journal: string | null }
 export type QueryUpdate = Pick<QueryRun, 'result' | 'journal'> & { queryId: number; name: string }
 
-/** `isAwaited`: the client waits for this update, even when no result in it has changed. */
-export type Deliver = (updates: QueryUpdate[], isAwaited: boolean) => void
+export interface Delivery {
+  updates: QueryUpdate[]
+  /** The client waits for this, even when no result in it has changed. */
+  isAwaited: boolean
+  /** What was committed until then is in these results, and in all that still hold. */
+  timestamp: bigint
+}
 
 interface Subscription extends WatchedQuery {
   queryId: number
@@ -14,10 +19,17 @@ interface Subscription extends WatchedQuery {
   onStale(): void
 }
 
+/** One way from stale results to fresh ones. With many costly queries it takes several turns of the engine's loop. */
+interface Round extends Omit<Delivery, 'updates'> {
+  left: Set<Subscription>
+  updates: Map<number, QueryUpdate>
+}
+
 /** One client's live queries. All of them are brought up to date together, so that they show one moment. */
 export class Watcher {
   private readonly subscriptions = new Map<number, Subscription>()
-  private readonly stale = new Set<Subscription>()
+  private stale = new Set<Subscription>()
+  private round: Round | undefined
   private identity: Identity = NOBODY
   private isAwaited = false
   private isPaused = false
@@ -25,14 +37,14 @@ export class Watcher {
 
   constructor(
     private readonly engine: Engine,
-    private readonly deliver: Deliver,
+    private readonly deliver: (delivery: Delivery) => void,
   ) {}
 
   add(queryId: number, query: WatchedQuery): void {
     this.remove(queryId)
     const subscription: Subscription = { ...query, queryId, onStale: () => this.markStale(subscription) }
     this.subscriptions.set(queryId, subscription)
-    this.stale.add(subscription)
+    this.dueNow.add(subscription)
   }
 
   remove(queryId: number): void {
@@ -40,6 +52,8 @@ export class Watcher {
     if (!subscription) return
     this.subscriptions.delete(queryId)
     this.stale.delete(subscription)
+    this.round?.left.delete(subscription)
+    this.round?.updates.delete(queryId)
     this.release(subscription)
   }
 
@@ -47,7 +61,7 @@ export class Watcher {
     if (identity === this.identity) return
     this.identity = identity
     for (const subscription of this.subscriptions.values()) {
-      if (subscription.run?.hasReadIdentity) this.stale.add(subscription)
+      if (subscription.run?.hasReadIdentity) this.dueNow.add(subscription)
     }
   }
 
@@ -60,7 +74,7 @@ export class Watcher {
   /** A client that reads slowly gets the newest results when it is ready, not every one in between. */
   setPaused(isPaused: boolean): void {
     this.isPaused = isPaused
-    if (this.isAwaited || this.stale.size > 0) this.askForTurn()
+    if (this.hasMore) this.askForTurn()
   }
 
   close(): void {
@@ -68,32 +82,56 @@ export class Watcher {
     for (const queryId of this.subscriptions.keys()) this.remove(queryId)
   }
 
-  /** The engine's loop calls this between two commits. */
-  async refresh(): Promise<void> {
-    if (this.isPaused) return
-    const updates: QueryUpdate[] = []
-    for (const subscription of this.stale) {
-      this.stale.delete(subscription)
-      const { queryId, name, args, journal, onStale, run: before } = subscription
-      this.release(subscription)
-      const run = await this.engine.liveQueries.hold({ name, args, identity: this.identity }, journal, onStale)
-      subscription.run = run
-      subscription.journal = run.journal
-      if (this.subscriptions.get(queryId) !== subscription) this.release(subscription)
-      else if (!before || !isSameOutcome(before, run)) updates.push({ queryId, name, ...run })
+  /** The engine's loop calls this between two commits. It stops at the end of its slice, and asks for another. */
+  async refresh(sliceEnd: number): Promise<void> {
+    if (this.isPaused || this.isClosed) return
+    this.round ??= this.beginRound()
+    const { left, updates, isAwaited, timestamp } = this.round
+    for (const subscription of left) {
+      left.delete(subscription)
+      await this.renew(subscription, updates)
+      if (left.size > 0 && performance.now() > sliceEnd) return this.askForTurn()
     }
-    const { isAwaited } = this
+    this.round = undefined
+    if (!this.isClosed) this.deliver({ updates: [...updates.values()], isAwaited, timestamp })
+    if (this.hasMore) this.askForTurn()
+  }
+
+  private get hasMore(): boolean {
+    return this.isAwaited || this.stale.size > 0 || this.round !== undefined
+  }
+
+  /** What the client itself changed belongs to the round under way: its next results must answer that. */
+  private get dueNow(): Set<Subscription> {
+    return this.round?.left ?? this.stale
+  }
+
+  // What is written later waits for the next round, or a busy room would keep this one from ever ending.
+  private beginRound(): Round {
+    const { stale: left, isAwaited } = this
+    this.stale = new Set()
     this.isAwaited = false
-    if (!this.isClosed) this.deliver(updates, isAwaited)
+    return { left, isAwaited, timestamp: this.engine.timestamp, updates: new Map() }
+  }
+
+  private async renew(subscription: Subscription, updates: Round['updates']): Promise<void> {
+    const { queryId, name, args, journal, onStale, run: before } = subscription
+    this.release(subscription)
+    const run = await this.engine.liveQueries.hold({ name, args, identity: this.identity }, journal, onStale)
+    subscription.run = run
+    subscription.journal = run.journal
+    if (this.subscriptions.get(queryId) !== subscription) this.release(subscription)
+    else if (!before || !isSameOutcome(before, run)) updates.set(queryId, { queryId, name, ...run })
   }
 
   private markStale(subscription: Subscription): void {
-    this.stale.add(subscription)
+    if (!this.round?.left.has(subscription)) this.stale.add(subscription)
     this.askForTurn()
   }
 
   private askForTurn(): void {
-    if (!this.isPaused && !this.isClosed) this.engine.queueRefresh(this, this.isAwaited)
+    const isAwaited = this.isAwaited || this.round?.isAwaited === true
+    if (!this.isPaused && !this.isClosed) this.engine.queueRefresh(this, isAwaited)
   }
 
   private release({ run, onStale }: Subscription): void {

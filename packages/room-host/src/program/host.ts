@@ -1,9 +1,8 @@
 import { inspect } from 'node:util'
 import { asRoomError, RoomError } from '../RoomError'
-import { BEAT_MS, type HostMessage, type HostOptions } from './hostMessages'
+import type { HostMessage, HostOptions } from './hostMessages'
 import { logTo } from './logFile'
 import { openHost } from './openHost'
-import { watchForOrphaning } from './orphanWatch'
 
 // The process that serves the room. Only the supervisor starts it, and it starts another whenever this one ends.
 const options: HostOptions = JSON.parse(process.argv[2] ?? '')
@@ -16,11 +15,7 @@ for (const event of ['SIGINT', 'SIGTERM', 'SIGHUP', 'disconnect']) process.on(ev
 
 const opening = openHost(options)
 opening.then(
-  ({ localRoom }) => {
-    tell({ type: 'ready', room: localRoom })
-    setInterval(() => tell({ type: 'beat' }), BEAT_MS)
-    watchForOrphaning()
-  },
+  ({ localRoom }) => tell({ type: 'ready', room: localRoom }),
   (error) => {
     if (!(error instanceof RoomError)) log(inspect(error))
     const { code, message } = asRoomError(error, options.dataFolder)

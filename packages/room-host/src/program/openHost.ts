@@ -11,8 +11,8 @@ import { openFreePorts, openPorts, type Ports } from '../serve/ports'
 import { serve } from '../serve/serve'
 import { Sqlite } from '../store/sqlite'
 import { Store } from '../store/store'
-import { noteCalls } from './callNote'
-import { DATABASE_FILE, type HostOptions, NOTE_DESCRIPTOR } from './hostMessages'
+import { watchCalls } from './callWatch'
+import { DATABASE_FILE, type HostOptions } from './hostMessages'
 import { openLocalCalls } from './localCalls'
 import { logTo } from './logFile'
 import { loadSecrets } from './secretFiles'
@@ -33,7 +33,7 @@ export async function openHost(options: HostOptions) {
   const store = new Store(sqlite, functions.schema())
   const ports = await choosePorts(options)
   const { url, siteUrl } = ports
-  const guard = noteCalls(NOTE_DESCRIPTOR, options.endlessCalls ?? [])
+  const guard = watchCalls(options.endlessCalls ?? [])
   const filesFolder = join(dataFolder, 'files')
   const calls = await openLocalCalls(Number(new URL(siteUrl).port) + 1, secrets.sealKey, log)
   const services = { filesFolder, callSettings: calls.settings, clock: realClock, log, guard }

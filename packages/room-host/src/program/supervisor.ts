@@ -1,24 +1,21 @@
 import { type ChildProcess, fork } from 'node:child_process'
 import { randomUUID } from 'node:crypto'
 import { once } from 'node:events'
-import { closeSync, existsSync, mkdirSync, openSync, unlinkSync } from 'node:fs'
+import { closeSync, existsSync, mkdirSync, openSync, readSync, unlinkSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import type { LocalRoom } from '../local/dataFolder'
 import { roomProgram } from '../local/launch'
 import { asRoomError, RoomError } from '../RoomError'
-import { readNotedCall } from './callNote'
-import { BEAT_MS, DATABASE_FILE, type HostMessage, type HostOptions } from './hostMessages'
+import { BEAT_MS, DATABASE_FILE, type HostMessage, type HostOptions, NOTE_BYTES } from './hostMessages'
 import { logTo } from './logFile'
 
-// Silence is counted in beats, not in time: a computer that slept has missed none.
-const MAX_BEATS_IN_ONE_CALL = 16
-const MAX_SILENT_BEATS = 60
 const STOP_WAIT_MS = 5000
 const MAX_CRASHES_A_MINUTE = 10
 
 interface HostEnd {
   wasReady: boolean
   failure?: RoomError
+  /** What never ended in it, so that it ended itself. */
   endlessCall?: string
 }
 
@@ -28,7 +25,7 @@ export async function superviseHost(options: HostOptions, onFirstReady: (room: L
   for (const event of ['SIGINT', 'SIGTERM', 'SIGHUP', 'disconnect']) process.on(event, () => stop.abort())
   process.channel?.unref()
   const log = logTo(options.dataFolder)
-  const endlessCalls: string[] = []
+  const hungCalls: string[] = []
   let crashTimes: number[] = []
   let room: LocalRoom | undefined
   const onReady = (ready: LocalRoom) => {
@@ -37,9 +34,11 @@ export async function superviseHost(options: HostOptions, onFirstReady: (room: L
   }
   for (;;) {
     const port = room ? Number(new URL(room.url).port) : options.port
+    // A first time may have been by chance, and a client that sends its call again mustn't suffer for it.
+    const endlessCalls = hungCalls.filter((call, place) => hungCalls.indexOf(call) < place)
     const { wasReady, failure, endlessCall } = await runHost({ ...options, port, endlessCalls }, stop, onReady)
     if (stop.signal.aborted) return
-    if (endlessCall) endlessCalls.push(endlessCall)
+    if (endlessCall) hungCalls.push(endlessCall)
     else crashTimes = [...crashTimes.filter((time) => time > Date.now() - 60_000), Date.now()]
     if (!wasReady || crashTimes.length > MAX_CRASHES_A_MINUTE) {
       const error =
@@ -57,32 +56,22 @@ async function runHost(options: HostOptions, stop: AbortController, onReady: (ro
     stdio: ['ignore', 'ignore', 'pipe', 'ipc', note],
   })
   const end: HostEnd = { wasReady: false }
-  let silentBeats = 0
-  let beatsInCall = 0
-  let lastCall = ''
   host.stderr?.on('data', (chunk) => logTo(options.dataFolder)(String(chunk).trim()))
   host.on('message', (message: HostMessage) => {
-    silentBeats = 0
     if (message.type === 'failed') end.failure = new RoomError(message.code, message.message)
     if (message.type !== 'ready') return
     end.wasReady = true
     onReady(message.room)
   })
   const watch = setInterval(() => {
-    // Before that, filling a new index may take as long as it takes.
-    if (!end.wasReady) return
     // A room whose data was deleted would go on writing into nothing, and keep its port.
-    if (!existsSync(join(options.dataFolder, DATABASE_FILE))) return stop.abort()
-    const call = readNotedCall(note)
-    beatsInCall = call && call === lastCall && silentBeats > 0 ? beatsInCall + 1 : 0
-    lastCall = call
-    if (beatsInCall >= MAX_BEATS_IN_ONE_CALL) end.endlessCall = call
-    if (end.endlessCall || ++silentBeats >= MAX_SILENT_BEATS) host.kill('SIGKILL')
+    if (end.wasReady && !existsSync(join(options.dataFolder, DATABASE_FILE))) stop.abort()
   }, BEAT_MS)
   const onStop = () => stopHost(host)
   stop.signal.addEventListener('abort', onStop)
   try {
     await once(host, 'close')
+    end.endlessCall = readNote(note)
     return end
   } finally {
     stop.signal.removeEventListener('abort', onStop)
@@ -102,6 +91,11 @@ function openNote(dataFolder: string): number {
   } catch (error) {
     throw asRoomError(error, dataFolder)
   }
+}
+
+function readNote(descriptor: number): string {
+  const bytes = Buffer.alloc(NOTE_BYTES)
+  return bytes.toString('latin1', 0, readSync(descriptor, bytes, 0, NOTE_BYTES, 0)).trim()
 }
 
 function stopHost(host: ChildProcess): void {

@@ -39,12 +39,12 @@ function preflight(request: Request): Response {
 }
 
 async function callFunction(room: Room, kind: FunctionKind, request: Request): Promise<Response> {
+  const identity = await identify(room, request)
   const body = await readJson(request)
   const args = isRecord(body) ? readArguments(body.args) : undefined
   if (!isRecord(body) || typeof body.path !== 'string' || !args) {
     throw new HttpRefusal(400, 'invalid', "Pass the function's `path` and its `args`.")
   }
-  const identity = await identify(room, request)
   try {
     const value = await room.call(kind, { name: body.path, args, identity })
     return new Response(`{"status":"success","value":${value}}`, { headers: JSON_TYPE })

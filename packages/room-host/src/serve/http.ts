@@ -4,6 +4,8 @@ import { isSameSecret } from '../secrets'
 
 // Arguments may be 16 MiB, and as JSON text they are longer.
 export const MAX_BODY_BYTES = 24 * 1024 * 1024
+// Bridges and command lines never sign their connection in. The longest that they send names ten thousand watches.
+export const MAX_UNSIGNED_BYTES = 4 * 1024 * 1024
 
 /** A request that the host itself turns away. */
 export class HttpRefusal extends Error {
@@ -35,9 +37,11 @@ export function requireOwner(room: Room, request: Request, scheme: 'Bearer' | 'C
   throw new HttpRefusal(401, 'unauthenticated', "This needs the room's owner key.")
 }
 
+/** Without a credential it must be short: check first whether that one is good. */
 export async function readBody(request: Request): Promise<Buffer<ArrayBuffer>> {
+  const maxBytes = request.headers.has('authorization') ? MAX_BODY_BYTES : MAX_UNSIGNED_BYTES
   const chunks: Uint8Array[] = []
-  for await (const chunk of limitedBody(request, MAX_BODY_BYTES)) chunks.push(chunk)
+  for await (const chunk of limitedBody(request, maxBytes)) chunks.push(chunk)
   return Buffer.concat(chunks)
 }
 

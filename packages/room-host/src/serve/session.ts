@@ -1,10 +1,11 @@
 import type { Duplex } from 'node:stream'
 import type { WebSocket } from 'ws'
-import { type QueryUpdate, Watcher } from '../engine/watcher'
+import { type Delivery, Watcher } from '../engine/watcher'
 import { asFunctionError, type Call, NOBODY } from '../functions/call'
 import type { Room } from '../room'
 import type { SignedIn } from '../signIn'
 import { SessionAnswers } from '../store/answers'
+import { MAX_UNSIGNED_BYTES } from './http'
 import * as messages from './messages'
 
 const PING_AFTER_MS = 15_000
@@ -35,10 +36,24 @@ export class Session {
     private readonly socket: WebSocket,
     private readonly connection: Duplex,
   ) {
-    this.watcher = new Watcher(room.engine, (updates, isAwaited) => this.sendTransition(updates, isAwaited))
+    this.watcher = new Watcher(room.engine, (delivery) => this.sendTransition(delivery))
     socket.on('message', (data) => this.receive(data.toString()))
+    this.limitUnsigned()
     socket.on('error', () => socket.terminate())
     socket.on('close', () => this.end())
+  }
+
+  // Anything on this computer can connect, and could have many large messages held in memory at once.
+  private limitUnsigned(): void {
+    let unread = 0
+    this.socket.on('message', () => {
+      unread = 0
+    })
+    this.connection.on('data', (bytes: Buffer) => {
+      unread += bytes.length
+      const isUnsigned = this.signedIn === SIGNED_OUT && !this.held
+      if (isUnsigned && unread > MAX_UNSIGNED_BYTES) this.socket.terminate()
+    })
   }
 
   private receive(text: string): void {
@@ -121,10 +136,10 @@ export class Session {
     })
   }
 
-  private sendTransition(updates: QueryUpdate[], isAwaited: boolean): void {
+  private sendTransition({ updates, isAwaited, timestamp: ts }: Delivery): void {
     if ((updates.length === 0 && !isAwaited) || this.endIfExpired()) return
     for (const { name, result } of updates) if (typeof result !== 'string') this.room.logFailure(name, result)
-    const version = { ...this.asked, ts: this.room.engine.timestamp }
+    const version = { ...this.asked, ts }
     this.send(messages.transition(this.sent, version, this.removed, updates))
     this.sent = version
     this.removed = []

@@ -73,7 +73,7 @@ export function asClientError(thrown: unknown): Error {
 async function watch<Result>(room: Room, identity: Identity, name: string, args: Value): Promise<TestWatch<Result>> {
   const values: Result[] = []
   let newest: () => Result
-  const watcher = new Watcher(room.engine, (updates) => {
+  const watcher = new Watcher(room.engine, ({ updates }) => {
     for (const { result } of updates) {
       newest = () => {
         if (typeof result !== 'string') throw asClientError(result)
