@@ -1,14 +1,13 @@
-import { type MachineLimits, type ReceivedMessage, readZozuMessage, VUD_FEATURE, wellFormed } from '@varlo/protocol'
+import { type MachineLimits, readZozuMessage, VUD_FEATURE, wellFormed } from '@varlo/protocol'
 import { waitAtMost } from '@varlo/protocol/waitAtMost'
 import type { Bridge } from './bridge'
 import type { LocalHandler } from './local/localSocket'
 import { createProfile } from './profiles/createProfile'
 import { say } from './runPosts/say'
 import { resumeSharing, setLimits, stopSharing, unlink } from './sharing/sharing'
-import { isSpaceMessage, refuseSpaces } from './spaces/spaceSharing'
+import { refuseSpaces } from './spaces/spaceSharing'
 import { controlTerminal } from './terminals/control'
 import { shareTerminal, startTerminal } from './terminals/start'
-import { isAboutThread } from './threads/threads'
 import { shareVudTab, shareVudTabLocally, startVudTerminal, unshareVudTabLocally } from './vud/sharing'
 
 /** So that the room shows new limits when the command is done, unless it can't be reached. */
@@ -21,11 +20,6 @@ const ROOM_WAIT_MS = 3000
 export async function receive(bridge: Bridge, value: unknown): Promise<void> {
   const message = readZozuMessage(value)
   if (!message) return
-  if (isAboutThread(message)) return bridge.threads.receive(message)
-  if (isSpaceMessage(message)) {
-    return bridge.spaces?.receive(message, bridge.sharing.isOn) ?? refuseSpaces(bridge.outbox, message)
-  }
-
   switch (message.type) {
     case 'zozu_features':
       bridge.outbox.learnAnnounced(message.features)
@@ -44,25 +38,50 @@ export async function receive(bridge: Bridge, value: unknown): Promise<void> {
       return message.inVud ? startVudTerminal(bridge, message) : startTerminal(bridge, message)
     case 'share_vud_tab':
       return shareVudTab(bridge, message)
-    default:
-      if (bridge.sharing.isOn) return receiveWhileSharing(bridge, message)
+    case 'start_thread':
+    case 'stop_thread':
+    case 'change_thread_access':
+    case 'thread_driver_changed':
+    case 'set_thread_mode':
+    case 'send_thread_message':
+    case 'interrupt_thread':
+    case 'answer_question':
+    case 'watch_thread':
+    case 'unwatch_thread':
+    case 'thread_history':
+    case 'thread_diff_request':
+      return bridge.threads.receive(message)
+    case 'share_space':
+    case 'unshare_space':
+    case 'change_space_access':
+    case 'space_driver_changed':
+    case 'open_space_view':
+    case 'close_space_view':
+    case 'space_action':
+      return bridge.spaces?.receive(message, bridge.sharing.isOn) ?? refuseSpaces(bridge.outbox, message)
+    case 'answer_prompt':
+    case 'run_messages_waiting':
+      if (message.source.kind === 'thread') return bridge.threads.receive(message)
   }
-}
 
-async function receiveWhileSharing(bridge: Bridge, message: ReceivedMessage): Promise<void> {
+  if (!bridge.sharing.isOn) return
   switch (message.type) {
     case 'terminal_linked':
       return bridge.terminals.link(message.localRef, message.terminalId)
     case 'run_messages_waiting':
       return bridge.inboxes.runMessagesWaiting(message.source)
+    case 'answer_prompt':
+      return message.source.kind === 'terminal'
+        ? controlTerminal(bridge, message.source.terminalId, message)
+        : undefined
     case 'input':
     case 'resize_terminal':
     case 'driver_changed':
     case 'change_access':
     case 'stop_terminal':
       return controlTerminal(bridge, message.terminalId, message)
-    case 'answer_prompt':
-      if (message.source.kind === 'terminal') return controlTerminal(bridge, message.source.terminalId, message)
+    default:
+      return message satisfies never
   }
 }
 

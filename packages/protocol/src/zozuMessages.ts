@@ -1,4 +1,5 @@
-import { type Infer, type Validator, v } from 'convex/values'
+import { type Infer, type PropertyValidators, type Validator, v } from 'convex/values'
+import type { BridgeFeature } from './features'
 import { isRecord } from './isRecord'
 import { vAccess, vActorRef, vAnswers, vRunSource, vRuntimeMode, vZozuFile } from './records'
 import { fits, fitsLoosely, message, oneOf, PROTOCOL_VERSION } from './shapes'
@@ -9,8 +10,10 @@ const optionalText = v.optional(v.string())
 const optionalFlag = v.optional(v.boolean())
 const optionalActor = v.optional(vActorRef)
 
+const ZOZU_MESSAGES = zozuMessages(vAccess, vRuntimeMode)
+
 /** Everything that the room says to a bridge. */
-export const vZozuMessage = zozuMessages(vAccess, vRuntimeMode)
+export const vZozuMessage = v.union(...ZOZU_MESSAGES.map(({ shape }) => shape))
 export type ZozuMessage = Infer<typeof vZozuMessage>
 export type ZozuMessageOf<Type extends ZozuMessage['type']> = Extract<ZozuMessage, { type: Type }>
 
@@ -18,7 +21,7 @@ export type ZozuMessageOf<Type extends ZozuMessage['type']> = Extract<ZozuMessag
  * A room message as the bridge has read it. Levels and modes are still any text: what follows from one that is off
  * its scale depends on the message, so its handler checks it.
  */
-const vReceivedMessage = zozuMessages(text, text)
+const vReceivedMessage = v.union(...zozuMessages(text, text).map(({ shape }) => shape))
 export type ReceivedMessage = Infer<typeof vReceivedMessage>
 export type Received<Type extends ReceivedMessage['type']> = Extract<ReceivedMessage, { type: Type }>
 
@@ -35,19 +38,55 @@ export function readZozuMessage(value: unknown): ReceivedMessage | undefined {
   throw new Error(`Invalid ${value.type} message`)
 }
 
+/** What a bridge must have named before the room sends it this message. */
+export function neededBridgeFeature(type: ZozuMessage['type']): BridgeFeature | undefined {
+  const since = find(type)?.since
+  return since === 'version_1' ? undefined : since
+}
+
+/** Whether the bridge begins something at this message, which it had better not do once the room has given it up. */
+export function startsSomething(type: ZozuMessage['type']): boolean {
+  return find(type)?.effect === 'starts'
+}
+
+/** Whether a crash had better lose this message than repeat it. The room fails a lost start at the next registration. */
+export function actsAtMostOnce(message: unknown): boolean {
+  const effect = isRecord(message) && find(message.type)?.effect
+  return effect === 'starts' || effect === 'acts_once'
+}
+
+function find(type: unknown) {
+  return ZOZU_MESSAGES.find(({ shape }) => shape.fields.type.value === type)
+}
+
+/** The rest comes to the same when a bridge gets it twice, as it may after a crash. */
+type Effect = 'starts' | 'acts_once' | 'may_repeat'
+
+/** Bridges that are out there know the messages of version 1. Any later one needs a feature that newer ones name. */
+type Since = 'version_1' | BridgeFeature
+
+function says<const Type extends string, Fields extends PropertyValidators>(
+  type: Type,
+  effect: Effect,
+  since: Since,
+  fields: Fields,
+) {
+  return { effect, since, shape: message(type, fields) }
+}
+
 function zozuMessages<Level extends string, Mode extends string>(
   access: Validator<Level, 'required', string>,
   runtimeMode: Validator<Mode, 'required', string>,
 ) {
-  return v.union(
-    message('zozu_features', { features: v.array(text) }),
-    message('stop_sharing', {}),
-    message('resume_sharing', {}),
-    message('unlink', {}),
-    message('create_profile', { profileId: text, person: vActorRef, expiresAt: v.number() }),
-    message('delete_profile', { profileId: text }),
+  return [
+    says('zozu_features', 'may_repeat', 'version_1', { features: v.array(text) }),
+    says('stop_sharing', 'may_repeat', 'version_1', {}),
+    says('resume_sharing', 'may_repeat', 'version_1', {}),
+    says('unlink', 'may_repeat', 'version_1', {}),
+    says('create_profile', 'may_repeat', 'version_1', { profileId: text, person: vActorRef, expiresAt: v.number() }),
+    says('delete_profile', 'may_repeat', 'version_1', { profileId: text }),
 
-    message('start_terminal', {
+    says('start_terminal', 'starts', 'version_1', {
       terminalId: text,
       startedBy: vActorRef,
       /** When an agent starts the terminal: the member who answers for it. */
@@ -63,23 +102,28 @@ function zozuMessages<Level extends string, Mode extends string>(
       inVud: optionalFlag,
       title: optionalText,
     }),
-    message('share_vud_tab', { terminalId: text, tabRef: text, sharedBy: vActorRef, access }),
-    message('terminal_linked', { localRef: text, terminalId: text }),
-    message('input', { terminalId: text, from: vActorRef, data: text, reply: optionalFlag }),
-    message('resize_terminal', { terminalId: text, from: vActorRef, cols: v.number(), rows: v.number() }),
-    message('driver_changed', { terminalId: text, driver: optionalActor }),
-    message('change_access', { terminalId: text, access }),
-    message('stop_terminal', { terminalId: text }),
-    message('answer_prompt', {
+    says('share_vud_tab', 'starts', 'version_1', { terminalId: text, tabRef: text, sharedBy: vActorRef, access }),
+    says('terminal_linked', 'may_repeat', 'version_1', { localRef: text, terminalId: text }),
+    says('input', 'acts_once', 'version_1', { terminalId: text, from: vActorRef, data: text, reply: optionalFlag }),
+    says('resize_terminal', 'may_repeat', 'version_1', {
+      terminalId: text,
+      from: vActorRef,
+      cols: v.number(),
+      rows: v.number(),
+    }),
+    says('driver_changed', 'may_repeat', 'version_1', { terminalId: text, driver: optionalActor }),
+    says('change_access', 'may_repeat', 'version_1', { terminalId: text, access }),
+    says('stop_terminal', 'may_repeat', 'version_1', { terminalId: text }),
+    says('answer_prompt', 'acts_once', 'version_1', {
       source: vRunSource,
       from: vActorRef,
       promptId: text,
       answer: oneOf('allow', 'deny'),
       requestId: optionalText,
     }),
-    message('run_messages_waiting', { source: vRunSource }),
+    says('run_messages_waiting', 'may_repeat', 'run_messages', { source: vRunSource }),
 
-    message('start_thread', {
+    says('start_thread', 'starts', 'version_1', {
       runId: text,
       harness: text,
       startedBy: vActorRef,
@@ -90,30 +134,49 @@ function zozuMessages<Level extends string, Mode extends string>(
       access: v.optional(access),
       runtimeMode: v.optional(runtimeMode),
     }),
-    message('stop_thread', { threadRef: text, requestId: optionalText }),
-    message('change_thread_access', { threadRef: text, access }),
-    message('thread_driver_changed', { threadRef: text, driver: optionalActor, starterId: optionalText }),
-    message('set_thread_mode', { threadRef: text, from: vActorRef, runtimeMode }),
-    message('send_thread_message', {
+    says('stop_thread', 'may_repeat', 'version_1', { threadRef: text, requestId: optionalText }),
+    says('change_thread_access', 'may_repeat', 'thread_driver', { threadRef: text, access }),
+    says('thread_driver_changed', 'may_repeat', 'thread_driver', {
+      threadRef: text,
+      driver: optionalActor,
+      starterId: optionalText,
+    }),
+    says('set_thread_mode', 'may_repeat', 'thread_modes', { threadRef: text, from: vActorRef, runtimeMode }),
+    says('send_thread_message', 'acts_once', 'thread_messages', {
       threadRef: text,
       messageId: text,
       from: vActorRef,
       text,
       attachments: v.optional(v.array(vZozuFile)),
     }),
-    message('interrupt_thread', { threadRef: text, from: vActorRef }),
-    message('answer_question', { threadRef: text, from: vActorRef, promptId: text, answers: vAnswers }),
-    message('watch_thread', { threadRef: text }),
-    message('unwatch_thread', { threadRef: text }),
-    message('thread_history', { threadRef: text, requestId: text, beforeItemId: text }),
-    message('thread_diff_request', { threadRef: text, requestId: text, turn: v.number() }),
+    says('interrupt_thread', 'may_repeat', 'thread_messages', { threadRef: text, from: vActorRef }),
+    says('answer_question', 'acts_once', 'thread_questions', {
+      threadRef: text,
+      from: vActorRef,
+      promptId: text,
+      answers: vAnswers,
+    }),
+    says('watch_thread', 'may_repeat', 'thread_view', { threadRef: text }),
+    says('unwatch_thread', 'may_repeat', 'thread_view', { threadRef: text }),
+    says('thread_history', 'may_repeat', 'thread_view', { threadRef: text, requestId: text, beforeItemId: text }),
+    says('thread_diff_request', 'may_repeat', 'thread_view', { threadRef: text, requestId: text, turn: v.number() }),
 
-    message('share_space', { spaceId: text, spaceRef: text, sharedBy: vActorRef, access }),
-    message('unshare_space', { spaceId: text }),
-    message('change_space_access', { spaceId: text, access }),
-    message('space_driver_changed', { spaceId: text, driver: optionalActor }),
-    message('open_space_view', { spaceId: text, viewId: text, viewer: vActorRef, interactive: v.boolean() }),
-    message('close_space_view', { spaceId: text, viewId: text }),
-    message('space_action', { spaceId: text, actionId: text, from: vActorRef, action: vSpaceAction }),
-  )
+    says('share_space', 'starts', 'version_1', { spaceId: text, spaceRef: text, sharedBy: vActorRef, access }),
+    says('unshare_space', 'may_repeat', 'version_1', { spaceId: text }),
+    says('change_space_access', 'may_repeat', 'version_1', { spaceId: text, access }),
+    says('space_driver_changed', 'may_repeat', 'version_1', { spaceId: text, driver: optionalActor }),
+    says('open_space_view', 'may_repeat', 'version_1', {
+      spaceId: text,
+      viewId: text,
+      viewer: vActorRef,
+      interactive: v.boolean(),
+    }),
+    says('close_space_view', 'may_repeat', 'version_1', { spaceId: text, viewId: text }),
+    says('space_action', 'acts_once', 'version_1', {
+      spaceId: text,
+      actionId: text,
+      from: vActorRef,
+      action: vSpaceAction,
+    }),
+  ]
 }

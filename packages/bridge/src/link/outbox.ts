@@ -1,5 +1,12 @@
 import { randomUUID } from 'node:crypto'
-import { BRIDGE_FEATURES, type BridgeMessage, isRecord, type RoomFeature, VUD_FEATURE } from '@varlo/protocol'
+import {
+  BRIDGE_FEATURES,
+  type BridgeMessage,
+  isRecord,
+  neededRoomFeature,
+  type RoomFeature,
+  VUD_FEATURE,
+} from '@varlo/protocol'
 import type { RunKeys } from '../runMessages/runKeys'
 import type { SharingState } from '../sharing/sharingState'
 import type { RoomLink } from './convexLink'
@@ -31,8 +38,7 @@ export class Outbox {
    * every later one, since the room must not see a history with a hole in it.
    */
   emit(outgoing: Outgoing): Promise<void> {
-    const isAboutVud = outgoing.type === 'vud_found' || outgoing.type === 'terminal_size'
-    if (isAboutVud && !this.features.has(VUD_FEATURE)) return this.last
+    if (neededRoomFeature(outgoing.type) === VUD_FEATURE && !this.features.has(VUD_FEATURE)) return this.last
     if (outgoing.type === 't3_status') this.t3Status = outgoing
     const message = withPromptId({ v: 1, ...outgoing })
     this.last = this.last.then(() => this.send(message))

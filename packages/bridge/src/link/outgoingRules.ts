@@ -1,11 +1,11 @@
-import { type BridgeMessage, NEEDS_FEATURE } from '@varlo/protocol'
+import { type BridgeMessage, neededRoomFeature, VUD_FEATURE } from '@varlo/protocol'
 
 export type Audience = { isSharing: boolean; features: ReadonlySet<string> }
 
 /** What becomes of a message when its turn comes: nothing that the room would refuse, or may no longer see. */
 export function asSent(message: BridgeMessage, { isSharing, features }: Audience): BridgeMessage | undefined {
-  const needed = NEEDS_FEATURE[message.type]
-  if (needed && !features.has(needed)) return undefined
+  const needed = neededRoomFeature(message.type)
+  if (needed && needed !== VUD_FEATURE && !features.has(needed)) return undefined
   if (message.type === 'run_state_changed' && message.prompt?.questions && !features.has('thread_questions')) {
     const { questions: _questions, promptId: _promptId, ...prompt } = message.prompt
     return { ...message, prompt }

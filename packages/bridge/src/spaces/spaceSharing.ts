@@ -16,22 +16,9 @@ import { type SpaceNeeds, SpaceShare } from './spaceShare'
 import { closeViews, openView } from './views'
 
 const DISCOVERY_MS = 30_000
-const SPACE_ZOZU_MESSAGES: ReceivedMessage['type'][] = [
-  'share_space',
-  'unshare_space',
-  'change_space_access',
-  'space_driver_changed',
-  'open_space_view',
-  'close_space_view',
-  'space_action',
-]
 
 type SpaceMessage = Extract<ReceivedMessage, { spaceId: string }>
 type EndReason = 'stopped' | 'gone' | 'bridge_stopped'
-
-export function isSpaceMessage(message: ReceivedMessage): message is SpaceMessage {
-  return SPACE_ZOZU_MESSAGES.includes(message.type)
-}
 
 /** For a bridge without Cua. It says so to a share, and so no other message can follow. */
 export async function refuseSpaces(outbox: Outbox, { type, spaceId }: SpaceMessage): Promise<void> {
@@ -96,6 +83,8 @@ export class SpaceSharing implements BridgePart {
         return space && this.changeDriver(space, message)
       case 'close_space_view':
         return space && closeViews(needs, space, (_view, viewId) => viewId === message.viewId)
+      default:
+        return message satisfies never
     }
   }
 

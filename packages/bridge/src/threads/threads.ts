@@ -1,4 +1,4 @@
-import type { ReceivedMessage } from '@varlo/protocol'
+import type { Received, ReceivedMessage } from '@varlo/protocol'
 import type { Adapter } from '../adapters'
 import type { AdapterBridge } from '../adapters/threadTypes'
 import type { Machine } from '../sharing/machineRules'
@@ -23,11 +23,8 @@ export type ThreadOptions = {
   pairing?: PairingIds
 }
 
-export function isAboutThread(message: ReceivedMessage): boolean {
-  if (message.type === 'answer_prompt' || message.type === 'run_messages_waiting')
-    return message.source.kind === 'thread'
-  return message.type.includes('thread') || message.type === 'answer_question'
-}
+type ThreadMessage =
+  Extract<ReceivedMessage, { threadRef: string }> | Received<'start_thread' | 'answer_prompt' | 'run_messages_waiting'>
 
 /** The agent threads of this computer. They live in T3 Code, and go on there whatever becomes of the bridge. */
 export class Threads implements BridgePart {
@@ -57,7 +54,7 @@ export class Threads implements BridgePart {
   }
 
   /** What must be answered is answered while sharing is stopped, too. History and diffs are read beside the queue. */
-  async receive(message: ReceivedMessage): Promise<void> {
+  async receive(message: ThreadMessage): Promise<void> {
     const { needs, views } = this
     const threadRef = 'source' in message && message.source?.kind === 'thread' ? message.source.threadRef : ''
     switch (message.type) {
@@ -93,6 +90,8 @@ export class Threads implements BridgePart {
         return interrupt(needs, message)
       case 'answer_question':
         return answerQuestion(needs, message)
+      default:
+        return message satisfies never
     }
   }
 

@@ -1,4 +1,11 @@
-import { type BridgeFeature, isZozuMessage, PROTOCOL_VERSION, wellFormed, type ZozuMessage } from '@varlo/protocol'
+import {
+  isZozuMessage,
+  neededBridgeFeature,
+  PROTOCOL_VERSION,
+  startsSomething,
+  wellFormed,
+  type ZozuMessage,
+} from '@varlo/protocol'
 import type { Doc, Id } from '../../_generated/dataModel'
 import type { MutationCtx, QueryCtx } from '../../_generated/server'
 import { takeFitting } from '../rows'
@@ -6,22 +13,6 @@ import { takeFitting } from '../rows'
 const PAGE_MESSAGES = 50
 const PAGE_BYTES = 4_000_000
 const MOST_DELETED_AT_ONCE = 2_000
-
-const STARTS = ['start_terminal', 'start_thread', 'share_vud_tab', 'share_space']
-
-const NEEDS_BRIDGE_FEATURE: Partial<Record<ZozuMessage['type'], BridgeFeature>> = {
-  run_messages_waiting: 'run_messages',
-  change_thread_access: 'thread_driver',
-  thread_driver_changed: 'thread_driver',
-  set_thread_mode: 'thread_modes',
-  send_thread_message: 'thread_messages',
-  interrupt_thread: 'thread_messages',
-  answer_question: 'thread_questions',
-  watch_thread: 'thread_view',
-  unwatch_thread: 'thread_view',
-  thread_history: 'thread_view',
-  thread_diff_request: 'thread_view',
-}
 
 type WithoutVersion<Message> = Message extends unknown ? Omit<Message, 'v'> : never
 
@@ -39,7 +30,7 @@ export async function queueToBridge(
   unversioned: UnversionedMessage,
   about?: string,
 ): Promise<number | undefined> {
-  const feature = NEEDS_BRIDGE_FEATURE[unversioned.type]
+  const feature = neededBridgeFeature(unversioned.type)
   if (feature && !machine.features.includes(feature)) return undefined
   if (machine.unlinkedAt !== undefined && unversioned.type !== 'unlink') return undefined
   const message = withWholeCharacters({ v: PROTOCOL_VERSION, ...unversioned })
@@ -91,7 +82,7 @@ export function findQueued(ctx: QueryCtx, machineId: Id<'machines'>, seq: number
 export async function withdrawStarts(ctx: MutationCtx, machineId: Id<'machines'>): Promise<void> {
   const waiting = ctx.db.query('bridgeInbox').withIndex('by_machine_seq', (q) => q.eq('machineId', machineId))
   for (const { _id, message } of await takeFitting(waiting, MOST_DELETED_AT_ONCE, PAGE_BYTES)) {
-    if (STARTS.includes(message.type)) await ctx.db.delete(_id)
+    if (startsSomething(message.type)) await ctx.db.delete(_id)
   }
 }
 

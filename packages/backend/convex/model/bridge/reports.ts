@@ -85,6 +85,8 @@ export async function takeReport(ctx: MutationCtx, machineId: Id<'machines'>, re
       if (claim) await settleClaim(ctx, claim, report.status, report.how)
       return
     }
+    default:
+      return report satisfies never
   }
 }
 
@@ -108,6 +110,8 @@ async function takeTerminalReport(ctx: MutationCtx, terminal: Doc<'terminals'>, 
       if (report.reason === 'driver_change_rejected')
         await driverRejected(ctx, terminalSurface(terminal), report.memberId)
       return
+    default:
+      return report satisfies never
   }
 }
 

@@ -66,6 +66,8 @@ export async function takeSpaceReport(ctx: MutationCtx, machineId: Id<'machines'
     case 'space_view_renewed':
       // The gateway puts the new ticket in by itself, and new addresses would reload the viewer.
       return
+    default:
+      return report satisfies never
   }
 }
 

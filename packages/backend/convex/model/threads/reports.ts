@@ -76,6 +76,8 @@ export async function takeThreadReport(ctx: MutationCtx, machineId: Id<'machines
       if (fits) await changeRun(ctx, run, { approvalAttempt: { promptId, requestId, status } })
       return
     }
+    default:
+      return report satisfies never
   }
 }
 
