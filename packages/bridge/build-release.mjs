@@ -14,8 +14,8 @@ export default async function buildRelease(out) {
   await buildBridge(join(folder, 'dist'))
   cpSync(new URL('bin', import.meta.url), join(folder, 'bin'), { recursive: true })
   const own = readManifest('package.json')
-  const { engines } = readManifest('../../package.json')
-  const { version, description, type, bin } = own
+  const { version, engines } = readManifest('../../package.json')
+  const { description, type, bin } = own
   const dependencies = { [TERMINAL_MODULE]: own.dependencies[TERMINAL_MODULE] }
   const manifest = { name: 'varlo-bridge', version, description, type, bin, engines, dependencies }
   writeFileSync(join(folder, 'package.json'), JSON.stringify(manifest, null, 2))

@@ -5,7 +5,7 @@ import { digest, unlessStamped } from './stamps.mjs'
 import { ROOT, StepError } from './steps.mjs'
 import { inTurn } from './turns.mjs'
 
-const SHARED_SOURCES = ['package-lock.json', 'scripts/lib/bundle.mjs', 'packages/protocol/src']
+const SHARED_SOURCES = ['package.json', 'package-lock.json', 'scripts/lib/bundle.mjs', 'packages/protocol/src']
 const NOT_BUILT = /\.(test|e2e)\.tsx?$|\.md$/
 
 /** Each recipe's default export fills `out`; it runs again when a file under `sources` has changed. */

@@ -1,12 +1,12 @@
 import { hostname } from 'node:os'
 import { Queue } from '@varlo/protocol/queue'
+import { VERSION } from '@varlo/protocol/version'
 import { waitAtMost } from '@varlo/protocol/waitAtMost'
 import { type Adapter, availableTools } from './adapters'
 import { InstalledTools } from './adapters/installedTools'
 import { ClaudeTerminals } from './claudeHooks/claudeTerminals'
 import { CodexTerminals } from './codex/codexTerminals'
 import { validateLimits } from './config'
-import { BRIDGE_VERSION } from './config/version'
 import { receive } from './dispatch'
 import { type HermesSettings, HermesTerminals } from './hermes/hermesTerminals'
 import type { RoomLink } from './link/convexLink'
@@ -141,7 +141,7 @@ export class Bridge {
       type: 'register_machine',
       hostname: hostname(),
       os: process.platform,
-      bridgeVersion: BRIDGE_VERSION,
+      bridgeVersion: VERSION,
       tools: this.tools.look(),
       limits: this.machine.limits,
       afterSeq: this.options.afterSeq,

@@ -1,4 +1,4 @@
-import { version } from '../../package.json'
+import { VERSION } from '@varlo/protocol/version'
 
 declare const VARLO_BUILD_SIGN_IN_KEY: string | undefined
 declare const VARLO_BUILD_LIVEKIT_URL: string | undefined
@@ -7,7 +7,7 @@ declare const VARLO_BUILD_WEBSITE: string | undefined
 
 export const APP_NAME = 'Varlo Roda'
 export const APP_ID = 'com.dalviorrentdynamics.varloroom'
-export const APP_VERSION = version
+export const APP_VERSION = VERSION
 
 /** The publishable key of the hosted sign-in. */
 export const SIGN_IN_KEY = typeof VARLO_BUILD_SIGN_IN_KEY === 'string' ? VARLO_BUILD_SIGN_IN_KEY : ''

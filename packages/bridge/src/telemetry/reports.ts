@@ -1,7 +1,7 @@
 // Every command loads this file, so all that builds and sends a report loads only when there is one.
 
 import { TelemetryTestError, telemetryDisabled, telemetryTest } from '@varlo/protocol/telemetry/environment'
-import { BRIDGE_VERSION } from '../config/version'
+import { VERSION } from '@varlo/protocol/version'
 
 declare const VARLO_BUILD_SENTRY_DSN: string | undefined
 const BUILT_IN_ADDRESS = typeof VARLO_BUILD_SENTRY_DSN === 'string' ? VARLO_BUILD_SENTRY_DSN : ''
@@ -31,7 +31,7 @@ export function isBug(error: unknown): boolean {
 export async function reportError(error: unknown, isCrash = false): Promise<void> {
   if (!reporter) return
   const { address, memberId, machineId } = reporter
-  const from = { address, release: `varlo-bridge@${BRIDGE_VERSION}` }
+  const from = { address, release: `varlo-bridge@${VERSION}` }
   const report = { error, isCrash, memberId, tags: { process: 'bridge', machineId } }
   await import('./sendReport').then(({ sendReport }) => sendReport(from, report)).catch(() => {})
 }

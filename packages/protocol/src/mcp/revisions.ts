@@ -1,4 +1,6 @@
-export const SERVER_INFO = { name: 'varlo-room', version: '0.1.0' }
+import { VERSION } from '../version'
+
+export const SERVER_INFO = { name: 'varlo-room', version: VERSION }
 
 /** Its clients open with `server/discover` and describe themselves in every request. */
 export const STATELESS_REVISION = '2026-07-28'

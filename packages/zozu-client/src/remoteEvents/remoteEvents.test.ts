@@ -1,6 +1,7 @@
 import { api } from '@varlo/backend/api'
 import { MESSAGE_EVENT, RUN_EVENT } from '@varlo/protocol/mcp/events'
 import { signedHeaders } from '@varlo/protocol/node/webhookSignatures'
+import { VERSION } from '@varlo/protocol/version'
 import { expect, it, onTestFinished, vi } from 'vitest'
 import { agentInRoom } from '../testing/agentInRoom'
 import { startVarlo, varlo, varloJson } from '../testing/commandLine'
@@ -16,7 +17,7 @@ const URL = 'https://events.example.com/mcp'
 it('discovers and lists the events of the room, and never sends it the saved key by itself', async () => {
   const { env } = await agentInRoom()
   expect((await varlo(env, 'events', 'discover')).stdout).toBe(
-    'varlo-room 0.1.0 (protocol 2026-07-28)\nMCP Events (supported): delivery=poll, webhook\n',
+    `varlo-room ${VERSION} (protocol 2026-07-28)\nMCP Events (supported): delivery=poll, webhook\n`,
   )
   expect((await varlo(env, 'events', 'list')).stdout).toMatch(/\nzozu\.run\.changed {8}poll,webhook {2}A run/)
   expect(await varlo({ ...env, VARLO_MCP_TOKEN: '' }, 'events', 'list')).toMatchObject({

@@ -7,12 +7,13 @@ import {
 } from '@varlo/protocol/mcp/events'
 import { requestMeta } from '@varlo/protocol/mcp/revisions'
 import { Queue } from '@varlo/protocol/queue'
+import { VERSION } from '@varlo/protocol/version'
 import { switchUnder, whenStopped } from '../../events/stopping'
 import type { Message } from '../jsonLines'
 import type { Transport } from './stdioTransport'
 import { errorAnswer, StreamFailure } from './streamFailure'
 
-const MODERN_META = requestMeta({ name: 'varlo-listen', version: '0.1.0' }, {})
+const MODERN_META = requestMeta({ name: 'varlo-listen', version: VERSION }, {})
 const DISCOVERY_ID = 1
 
 export interface StreamWish {

@@ -1,1 +1,0 @@
-export const BRIDGE_VERSION = '0.1.0'
