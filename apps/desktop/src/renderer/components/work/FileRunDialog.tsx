@@ -1,7 +1,7 @@
 import { api } from '@varlo/backend/api'
 import type { Id } from '@varlo/backend/dataModel'
 import { useState } from 'react'
-import { useDialogLifetime } from '../../lib/react/dialogLifetime'
+import { useIsShown } from '../../lib/react/isShown'
 import type { TaskChoice, UnfiledRun } from '../../lib/room/records'
 import { useAct, useSoftZozuQuery, useZozuQuery } from '../../lib/session'
 import { runLabel, runTitle } from '../../lib/words/format'
@@ -34,7 +34,7 @@ export function FileRunDialog(props: FileDialogProps) {
 }
 
 function FileForm({ run, onClose, onFiled }: FileDialogProps) {
-  const isShown = useDialogLifetime()
+  const isShown = useIsShown()
   const fileRun = useAct(api.runs.file, { success: 'Filed' })
   const [way, setWay] = useState<'existing' | 'new'>('existing')
   const [pickedTaskId, setTaskId] = useState<Id<'tasks'>>()

@@ -1,7 +1,7 @@
 import { api } from '@varlo/backend/api'
 import type { Id } from '@varlo/backend/dataModel'
 import { useState } from 'react'
-import { useDialogLifetime } from '../../lib/react/dialogLifetime'
+import { useIsShown } from '../../lib/react/isShown'
 import { useActOnce } from '../../lib/session'
 import { Dialog } from '../Dialog'
 import { Field } from '../Field'
@@ -15,7 +15,7 @@ interface NewProjectDialogProps {
 }
 
 export function NewProjectDialog({ onClose, onCreated }: NewProjectDialogProps) {
-  const isShown = useDialogLifetime()
+  const isShown = useIsShown()
   const [createProject, isBusy] = useActOnce(api.projects.create)
   const [{ name, isOwnName }, setName] = useState({ name: '', isOwnName: false })
   const [repos, setRepos] = useState<string[]>([])

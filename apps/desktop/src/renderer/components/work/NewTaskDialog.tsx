@@ -1,7 +1,7 @@
 import { api } from '@varlo/backend/api'
 import type { Id } from '@varlo/backend/dataModel'
 import { useState } from 'react'
-import { useDialogLifetime } from '../../lib/react/dialogLifetime'
+import { useIsShown } from '../../lib/react/isShown'
 import type { LinkedFile } from '../../lib/room/records'
 import { useActOnce, useZozuQuery } from '../../lib/session'
 import { Dialog } from '../Dialog'
@@ -22,7 +22,7 @@ interface NewTaskDialogProps {
 }
 
 export function NewTaskDialog({ chooseProject, firstTitle = '', onClose, onCreated, ...given }: NewTaskDialogProps) {
-  const isShown = useDialogLifetime()
+  const isShown = useIsShown()
   const [createTask, isBusy] = useActOnce(api.tasks.create)
   const projects = useZozuQuery(api.projects.list, chooseProject ? {} : 'skip')
   const [title, setTitle] = useState(firstTitle)

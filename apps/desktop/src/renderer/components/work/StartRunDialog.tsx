@@ -5,7 +5,7 @@ import { shortRepo } from '@varlo/backend/lib/repos'
 import { type ReactNode, useId, useState } from 'react'
 import { harnessName, runKind } from '../../../shared/analyticsSpec'
 import { useNav } from '../../lib/navigation/nav'
-import { useDialogLifetime } from '../../lib/react/dialogLifetime'
+import { useIsShown } from '../../lib/react/isShown'
 import { track } from '../../lib/reports/analytics'
 import type { Machine } from '../../lib/room/records'
 import { useAct, useSession, useZozuQuery } from '../../lib/session'
@@ -51,7 +51,7 @@ interface StartRunDialogProps extends AgentWayStart {
 export function StartRunDialog({ taskId, projectId, from, onClose, ...agentStart }: StartRunDialogProps) {
   const nav = useNav()
   const me = useSession().me.memberId
-  const isShown = useDialogLifetime()
+  const isShown = useIsShown()
   const reasonId = useId()
   const startRun = useAct(api.runs.start, { success: 'Run started' })
   const machines = useZozuQuery(api.machines.list, {})

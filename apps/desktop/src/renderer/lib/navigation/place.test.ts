@@ -41,6 +41,18 @@ it('lays Settings over the last view, and closes the drawer', () => {
   expect(place).toEqual({ route: { name: 'settings', section: 'appearance' }, messageVisits: 1, view: atMessage })
 })
 
+it.each([
+  ['the Inbox from there', atMessage, INBOX_ROUTE],
+  ['nowhere from another view', { name: 'pairs' }, { name: 'pairs' }],
+  ['nowhere from Settings', SETTINGS_ROUTE, SETTINGS_ROUTE],
+] as const)('leaving a channel leads to %s', (_where, from, to) => {
+  const place = after((nav) => {
+    nav.go(from)
+    nav.leaveChannel(atMessage.channelId)
+  })
+  expect(place.route).toEqual(to)
+})
+
 it('counts a channel as one place at any message', () => {
   expect(sameRoute(atMessage, { name: 'channel', channelId: id('channels') })).toBe(true)
   expect(sameRoute(atMessage, { name: 'channel', channelId: id('channels', 2) })).toBe(false)

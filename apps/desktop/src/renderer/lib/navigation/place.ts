@@ -32,6 +32,12 @@ export function atRoute(place: Place, route: Route): Place {
   return { route: next, view: next.name === 'settings' ? place.view : next, messageVisits }
 }
 
+export function outOfChannel(place: Place, channelId: Id<'channels'>): Place {
+  const isThere = place.view.name === 'channel' && place.view.channelId === channelId
+  if (!isThere) return place
+  return place.route.name === 'settings' ? { ...place, view: INBOX_ROUTE } : atRoute(place, INBOX_ROUTE)
+}
+
 function lastOpening(view: ViewRoute): number {
   return (view.name === 'project' && view.opening) || 0
 }

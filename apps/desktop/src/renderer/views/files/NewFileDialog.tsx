@@ -7,7 +7,7 @@ import { Field } from '../../components/Field'
 import { Input, TextArea } from '../../components/Input'
 import type { FocusTarget } from '../../components/useReturnFocus'
 import { DialogButtons } from '../../components/work/DialogButtons'
-import { useDialogLifetime } from '../../lib/react/dialogLifetime'
+import { useIsShown } from '../../lib/react/isShown'
 import type { FileId } from '../../lib/room/records'
 import { useActOnce } from '../../lib/session'
 import { baseName, KIND, NEW_KINDS } from './fileKinds'
@@ -22,7 +22,7 @@ interface NewFileDialogProps {
 }
 
 export function NewFileDialog({ projectId, returnFocus, onClose, onCreated }: NewFileDialogProps) {
-  const isShown = useDialogLifetime()
+  const isShown = useIsShown()
   const [save, isSaving] = useActOnce(api.files.save, { success: 'File created' })
   const [kind, setKind] = useState<(typeof NEW_KINDS)[number]>(NEW_KINDS[0])
   const [name, setName] = useState<string>(kind.name)

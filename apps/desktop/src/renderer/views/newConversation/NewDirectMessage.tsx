@@ -8,7 +8,6 @@ import { Input } from '../../components/Input'
 import { hasInName, MemberToggles, PickToggle, toggled } from '../../components/MemberPicker'
 import { directMessageSize } from '../../lib/chat'
 import { useNav } from '../../lib/navigation/nav'
-import { useDialogLifetime } from '../../lib/react/dialogLifetime'
 import type { LiveRun, MemberId } from '../../lib/room/records'
 import { useAct, useSession, useZozuQuery } from '../../lib/session'
 import { AnchoredPopover } from './AnchoredPopover'
@@ -20,7 +19,6 @@ export function NewDirectMessage({ anchor, onClose }: { anchor: HTMLElement; onC
   const nav = useNav()
   const openDirect = useAct(api.channels.openDirect)
   const runs = useZozuQuery(api.runs.live, {})?.filter((run) => !run.private) ?? []
-  const isShown = useDialogLifetime()
   const [filter, setFilter] = useState('')
   const [memberIds, setMemberIds] = useState<MemberId[]>([])
   const [runIds, setRunIds] = useState<LiveRun['runId'][]>([])
@@ -39,7 +37,7 @@ export function NewDirectMessage({ anchor, onClose }: { anchor: HTMLElement; onC
   async function open() {
     const picked = pickedRuns.map(({ runId }) => runId)
     const opened = await openDirect({ memberIds, runIds: picked.length > 0 ? picked : undefined })
-    if (!opened || !isShown.current) return
+    if (!opened) return
     onClose()
     nav.go({ name: 'channel', channelId: opened.channelId })
   }

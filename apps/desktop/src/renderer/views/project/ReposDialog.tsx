@@ -4,12 +4,12 @@ import { Dialog } from '../../components/Dialog'
 import { Field } from '../../components/Field'
 import { DialogButtons } from '../../components/work/DialogButtons'
 import { REPOS_HELP, RepoPicker } from '../../components/work/RepoPicker'
-import { useDialogLifetime } from '../../lib/react/dialogLifetime'
+import { useIsShown } from '../../lib/react/isShown'
 import type { Project } from '../../lib/room/records'
 import { useAct } from '../../lib/session'
 
 export function ReposDialog({ project, onClose }: { project: Project; onClose: () => void }) {
-  const isShown = useDialogLifetime()
+  const isShown = useIsShown()
   const saveRepos = useAct(api.projects.setRepos, { success: 'Repos saved' })
   const [repos, setRepos] = useState(project.repos)
 

@@ -3,7 +3,7 @@ import { repoKey, shortRepo } from '@varlo/backend/lib/repos'
 import { type ReactNode, useState } from 'react'
 import { Button } from '../../components/Button'
 import { FileRunDialog } from '../../components/work/FileRunDialog'
-import { useDialogLifetime } from '../../lib/react/dialogLifetime'
+import { useIsShown } from '../../lib/react/isShown'
 import type { Project, Run } from '../../lib/room/records'
 import { useAct, useZozuQuery } from '../../lib/session'
 import { runTitle } from '../../lib/words/format'
@@ -17,7 +17,7 @@ interface RunFilingProps {
 
 /** Stays drawn, though empty, once the run has a task: the room shows that before it answers the filing. */
 export function RunFiling({ run, onFiled, children }: RunFilingProps) {
-  const isShown = useDialogLifetime()
+  const isShown = useIsShown()
   const file = useAct(api.runs.file, { success: 'Filed' })
   const [isChoosing, setChoosing] = useState(false)
   // A private run comes without its task, whether it has one or not.

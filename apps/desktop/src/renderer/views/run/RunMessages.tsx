@@ -5,7 +5,6 @@ import { Field } from '../../components/Field'
 import { Icon } from '../../components/Icon'
 import { PickOne, PickOneItem } from '../../components/PickOne'
 import { useNav } from '../../lib/navigation/nav'
-import { useDialogLifetime } from '../../lib/react/dialogLifetime'
 import type { RunCardClock } from '../../lib/react/useNow'
 import type { LiveRun } from '../../lib/room/records'
 import { useAct, useSession, useZozuQuery } from '../../lib/session'
@@ -64,12 +63,11 @@ function WhoCanMessage({ run: { runId, driver, hears }, person }: { run: LiveRun
 
 function MessageIt({ run }: { run: LiveRun }) {
   const nav = useNav()
-  const isShown = useDialogLifetime()
   const openDirect = useAct(api.channels.openDirect)
 
   async function open() {
     const chat = await openDirect({ memberIds: [], runIds: [run.runId] })
-    if (chat && isShown.current) nav.go({ name: 'channel', channelId: chat.channelId })
+    if (chat) nav.go({ name: 'channel', channelId: chat.channelId })
   }
 
   return (

@@ -1,10 +1,10 @@
 // @vitest-environment jsdom
-import { fireEvent, render, renderHook, screen, within } from '@testing-library/react'
+import { act, fireEvent, render, renderHook, screen, within } from '@testing-library/react'
 import { api } from '@varlo/backend/api'
 import type { Id } from '@varlo/backend/dataModel'
 import { useState } from 'react'
 import { beforeEach, expect, it, vi } from 'vitest'
-import { useCovered, useNav } from '../../lib/navigation/nav'
+import { type Nav, useCovered, useNav } from '../../lib/navigation/nav'
 import { usePreferences } from '../../lib/preferences/theme'
 import { useZozuQuery } from '../../lib/session'
 import { type SignIn, SignInContext } from '../../lib/signIn/signIn'
@@ -74,4 +74,20 @@ it('keeps the view alive under Settings, and tells it that it is covered', async
   expect(draft.disabled).toBe(true)
   await press('Close settings')
   expect(screen.getByLabelText('Draft')).toMatchObject({ value: 'half a thought', disabled: false })
+})
+
+it('stays where the person is when a dialog gets its answer after it has closed', async () => {
+  let nav: Nav | undefined
+  DIALOGS.newTask = function Asking({ onClose }) {
+    nav = useNav()
+    return (
+      <button type="button" onClick={onClose}>
+        Cancel
+      </button>
+    )
+  }
+  await press('New task')
+  await press('Cancel')
+  act(() => nav?.go({ name: 'search', query: '' }))
+  expect(screen.getByRole('button', { name: 'Inbox', current: 'page' })).toBeDefined()
 })

@@ -17,14 +17,14 @@ export function ChannelRow({ channel }: { channel: Channel }) {
   return <ConversationRow channel={channel} icon={channel.kind === 'private' ? 'lock' : 'hash'} />
 }
 
-export function DirectMessageRow({ channel, isOpen }: { channel: Channel; isOpen: boolean }) {
+export function DirectMessageRow({ channel }: { channel: Channel }) {
   const close = useCloseConversation()
   return (
     <ContextMenu
       label="Conversation"
       trigger={<ConversationRow channel={channel} tall lead={<Other channel={channel} />} />}
     >
-      <MenuItem onClick={() => close(channel.channelId, isOpen)}>Close conversation</MenuItem>
+      <MenuItem onClick={() => close(channel.channelId)}>Close conversation</MenuItem>
     </ContextMenu>
   )
 }

@@ -31,7 +31,7 @@ export function Conversations({ channels, projects }: { channels: Channel[]; pro
       <Heading actions={<NewConversationButtons />}>Conversations</Heading>
       {shown.map((channel) =>
         channel.kind === 'direct' ? (
-          <DirectMessageRow key={channel.channelId} channel={channel} isOpen={channel.channelId === openId} />
+          <DirectMessageRow key={channel.channelId} channel={channel} />
         ) : (
           <ChannelRow key={channel.channelId} channel={channel} />
         ),

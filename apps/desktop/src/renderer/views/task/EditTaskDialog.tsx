@@ -5,12 +5,12 @@ import { Field } from '../../components/Field'
 import { Input, TextArea } from '../../components/Input'
 import { DialogButtons } from '../../components/work/DialogButtons'
 import { TaskFilePicker } from '../../components/work/TaskFilePicker'
-import { useDialogLifetime } from '../../lib/react/dialogLifetime'
+import { useIsShown } from '../../lib/react/isShown'
 import type { LinkedFile, TaskDetail } from '../../lib/room/records'
 import { useActOnce } from '../../lib/session'
 
 export function EditTaskDialog({ task, onClose }: { task: TaskDetail; onClose: () => void }) {
-  const isShown = useDialogLifetime()
+  const isShown = useIsShown()
   const [update, isSaving] = useActOnce(api.tasks.update, { success: 'Task saved' })
   const [title, setTitle] = useState(task.title)
   const [description, setDescription] = useState(task.description ?? '')

@@ -1,5 +1,5 @@
 import type { Id } from '@varlo/backend/dataModel'
-import { useDialogLifetime } from '../../../lib/react/dialogLifetime'
+import { useIsShown } from '../../../lib/react/isShown'
 import type { A2aRunRecord, WholeRun } from '../../../lib/room/records'
 import { Button } from '../../Button'
 import { TextArea } from '../../Input'
@@ -23,7 +23,7 @@ export function A2ARunActions({ run, ...ways }: A2ARunActionsProps) {
 function Actions({ run, a2a, onOpenRun, onOpenPlace }: A2ARunActionsProps & { a2a: A2aRunRecord }) {
   const { runId, state } = run
   const { agent, place, replies, following } = a2a
-  const isShown = useDialogLifetime()
+  const isShown = useIsShown()
   const draft = useReplyDraft(runId)
   const canReply = takesReplyNow(a2a)
   const openInChat = place && onOpenPlace && <Button onClick={() => onOpenPlace(place)}>Open in chat</Button>

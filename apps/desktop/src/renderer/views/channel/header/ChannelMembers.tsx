@@ -10,7 +10,6 @@ import { Popover } from '../../../components/Popover'
 import { Row } from '../../../components/Row'
 import { Tip } from '../../../components/Tip'
 import { useNav } from '../../../lib/navigation/nav'
-import { INBOX_ROUTE } from '../../../lib/navigation/routes'
 import type { MemberId } from '../../../lib/room/records'
 import { useAct, useSession, useZozuQuery } from '../../../lib/session'
 import type { Conversation } from '../useConversation'
@@ -140,7 +139,7 @@ function ConfirmLeaving({ channel: { channelId, name }, onCancel }: { channel: C
   const leave = useAct(api.channels.leave)
 
   async function confirm() {
-    if (await leave({ channelId })) nav.go(INBOX_ROUTE)
+    if (await leave({ channelId })) nav.leaveChannel(channelId)
   }
 
   return (

@@ -27,7 +27,7 @@ export function ChannelMenu({ channel, onMarkRead }: { channel: Conversation; on
       </MenuGroup>
       <MenuSeparator />
       <MarkAsRead channelId={channelId} onClick={onMarkRead} />
-      {kind === 'direct' && <MenuItem onClick={() => close(channelId, true)}>Close conversation</MenuItem>}
+      {kind === 'direct' && <MenuItem onClick={() => close(channelId)}>Close conversation</MenuItem>}
     </Menu>
   )
 }

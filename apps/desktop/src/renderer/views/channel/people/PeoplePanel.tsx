@@ -27,6 +27,8 @@ export const PeoplePanel = memo(function PeoplePanel({
   const find = (memberId?: MemberId) => people.find(({ member }) => member.memberId === memberId)
   const tabStop = find(focusedId) ?? people.find(({ me }) => me)
   const carded = find(chosen?.memberId)
+  // A card that answers late must not close the next person's.
+  const closeCard = () => setChosen((open) => (open === chosen ? undefined : open))
   const inGroup = (id: string) => people.filter((person) => groupOf(person) === id).sort(byPresence)
 
   return (
@@ -73,9 +75,9 @@ export const PeoplePanel = memo(function PeoplePanel({
           side="left"
           offset={8}
           finalFocus={() => chosen.row}
-          onOpenChange={() => setChosen(undefined)}
+          onOpenChange={closeCard}
         >
-          <PersonCard person={carded} onDone={() => setChosen(undefined)} />
+          <PersonCard person={carded} onDone={closeCard} />
         </Popover>
       )}
     </SidePanel>

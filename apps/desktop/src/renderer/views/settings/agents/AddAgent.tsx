@@ -7,7 +7,7 @@ import { Dialog } from '../../../components/Dialog'
 import { Field } from '../../../components/Field'
 import { Input } from '../../../components/Input'
 import { DialogButtons } from '../../../components/work/DialogButtons'
-import { useDialogLifetime } from '../../../lib/react/dialogLifetime'
+import { useIsShown } from '../../../lib/react/isShown'
 import { useOneAtATime } from '../../../lib/react/oneAtATime'
 import type { AgentId } from '../../../lib/room/records'
 import { useAct, useSession } from '../../../lib/session'
@@ -33,7 +33,7 @@ interface AddAgentProps {
 
 export function AddAgent({ template, onClose, onAdded }: AddAgentProps) {
   const { me } = useSession()
-  const isShown = useDialogLifetime()
+  const isShown = useIsShown()
   const [alone, isAdding] = useOneAtATime()
   const addAgent = useAct(api.agents.add, { success: 'Agent added to the team' })
   const connect = useAct(api.a2a.connect, { success: 'Connected. Reading its card.' })

@@ -7,6 +7,7 @@ import { Dialog } from '../../../components/Dialog'
 import { Field } from '../../../components/Field'
 import { Notice } from '../../../components/Notice'
 import { Picker } from '../../../components/Picker'
+import { useIsShown } from '../../../lib/react/isShown'
 import { useOneAtATime } from '../../../lib/react/oneAtATime'
 import { track } from '../../../lib/reports/analytics'
 import type { CloudSettings } from '../../../lib/room/records'
@@ -36,13 +37,14 @@ export function CloudMachineDialogView({ settings, create, onClose }: CloudMachi
   } = settings ?? {}
   const [name, setName] = useState('')
   const [vcpus, setVcpus] = useState(USUAL_VCPUS)
+  const isShown = useIsShown()
   const [alone, isBusy] = useOneAtATime()
   const isReady = configured && name.trim() !== ''
 
   async function add() {
     if (!isReady || !(await alone(() => create({ name, vcpus })))) return
     track('cloud_machine_created')
-    onClose()
+    if (isShown.current) onClose()
   }
 
   const footer = (

@@ -7,6 +7,7 @@ import { Tabs } from '../../../components/Tabs'
 import { useBridgeCli } from '../../../lib/app/bridgeCli'
 import { desktop } from '../../../lib/app/desktop'
 import { defaultMachineName, type PairSource, usePairSource } from '../../../lib/app/pairing'
+import { useIsShown } from '../../../lib/react/isShown'
 import { useOneAtATime } from '../../../lib/react/oneAtATime'
 import { track } from '../../../lib/reports/analytics'
 import { useAct, useSession, useToast } from '../../../lib/session'
@@ -26,6 +27,7 @@ const WAYS: { value: Way; label: string }[] = [
 export function PairingDialog({ onClose }: { onClose: () => void }) {
   const { me, isAdmin } = useSession()
   const { show } = useToast()
+  const isShown = useIsShown()
   const { available, current, pair, refresh } = usePairSource()
   const cli = useBridgeCli()
   const createCode = useAct(api.machines.createPairingCode)
@@ -50,7 +52,7 @@ export function PairingDialog({ onClose }: { onClose: () => void }) {
     try {
       await pair(name.trim(), { replace: false })
       show('This computer is linked. Its bridge is running.', true)
-      onClose()
+      if (isShown.current) onClose()
     } catch (error) {
       show((error instanceof Error && error.message) || 'Linking failed')
     }

@@ -8,6 +8,7 @@ import { Field } from '../../../components/Field'
 import { Input } from '../../../components/Input'
 import { Notice } from '../../../components/Notice'
 import { Picker } from '../../../components/Picker'
+import { useIsShown } from '../../../lib/react/isShown'
 import type { Machine } from '../../../lib/room/records'
 import { useActOnce, useSession, useZozuQuery } from '../../../lib/session'
 import { DAY, span } from '../../../lib/words/format'
@@ -15,6 +16,7 @@ import { keepChoices } from './keepChoices'
 
 export function CreateProfile({ onClose }: { onClose: () => void }) {
   const { me } = useSession()
+  const isShown = useIsShown()
   const machines = useZozuQuery(api.machines.list, {}) ?? []
   const [create, isBusy] = useActOnce(api.profiles.create, { success: 'Creating profile…' })
   const [machineId, setMachineId] = useState<Machine['machineId']>()
@@ -33,7 +35,8 @@ export function CreateProfile({ onClose }: { onClose: () => void }) {
   async function submit() {
     if (!isReady) return
     const accepted = owner && { acceptReadableByOwner: true }
-    if (await create({ machineId: machine.machineId, name, keepForMs, ...accepted })) onClose()
+    const isMade = await create({ machineId: machine.machineId, name, keepForMs, ...accepted })
+    if (isMade && isShown.current) onClose()
   }
 
   const footer = (

@@ -4,7 +4,7 @@ import { Dialog } from '../../../../components/Dialog'
 import { Field } from '../../../../components/Field'
 import { Input } from '../../../../components/Input'
 import { DialogButtons } from '../../../../components/work/DialogButtons'
-import { useDialogLifetime } from '../../../../lib/react/dialogLifetime'
+import { useIsShown } from '../../../../lib/react/isShown'
 import { useOneAtATime } from '../../../../lib/react/oneAtATime'
 import type { AgentId } from '../../../../lib/room/records'
 import { useAct } from '../../../../lib/session'
@@ -21,7 +21,7 @@ interface EndpointDialogProps {
 }
 
 export function EndpointDialog({ agentId, agentName, mode, currentUrl = '', onClose }: EndpointDialogProps) {
-  const isShown = useDialogLifetime()
+  const isShown = useIsShown()
   const [alone, isSaving] = useOneAtATime()
   const connect = useAct(api.a2a.connect, { success: 'Connected. Reading its card.' })
   const update = useAct(api.a2a.update, { success: 'Saved. Reading its card.' })

@@ -1,8 +1,8 @@
 import { type RefObject, useLayoutEffect, useRef } from 'react'
 
-/** True while the dialog is shown. An answer that comes after it has closed must open and close nothing. */
-export function useDialogLifetime(): RefObject<boolean> {
-  const isShown = useRef(false)
+/** False once the component has gone. An answer that comes later must close nothing that was opened since. */
+export function useIsShown(): RefObject<boolean> {
+  const isShown = useRef(true)
   useLayoutEffect(() => {
     isShown.current = true
     return () => {
