@@ -57,6 +57,7 @@ import type * as lib_pairCodes from "../lib/pairCodes.js";
 import type * as lib_permissionModes from "../lib/permissionModes.js";
 import type * as lib_plainWords from "../lib/plainWords.js";
 import type * as lib_repos from "../lib/repos.js";
+import type * as lib_rosterOrder from "../lib/rosterOrder.js";
 import type * as lib_scopes from "../lib/scopes.js";
 import type * as lib_sharedBrowsers from "../lib/sharedBrowsers.js";
 import type * as lib_span from "../lib/span.js";
@@ -458,6 +459,7 @@ declare const fullApi: ApiFromModules<{
   "lib/permissionModes": typeof lib_permissionModes;
   "lib/plainWords": typeof lib_plainWords;
   "lib/repos": typeof lib_repos;
+  "lib/rosterOrder": typeof lib_rosterOrder;
   "lib/scopes": typeof lib_scopes;
   "lib/sharedBrowsers": typeof lib_sharedBrowsers;
   "lib/span": typeof lib_span;

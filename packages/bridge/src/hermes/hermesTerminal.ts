@@ -1,4 +1,5 @@
 import type { DrainResult } from '@varlo/protocol'
+import { isAtWork } from '@varlo/protocol/runStates'
 import type { RunUpdate } from '../adapters'
 import { type DeliveryHost, deliveryLoop, type Follower, type PutOutcome, settleStep } from '../runMessages/follower'
 import { KeptConnection } from '../runMessages/keptConnection'
@@ -81,8 +82,7 @@ export class HermesTerminal implements Follower {
     const update = session.catchUp(resuming.events)
     if (update !== 'idle') this.report(update)
     // A turn ended while nobody listened, so nobody knows how.
-    else if (this.lastReportedState === 'working' || this.lastReportedState === 'waiting')
-      this.report({ state: 'unknown' })
+    else if (this.lastReportedState && isAtWork(this.lastReportedState)) this.report({ state: 'unknown' })
     this.options.host.heard()
     this.kick()
   }

@@ -1,3 +1,4 @@
+import { isAtWork } from '@varlo/protocol/runStates'
 import type { BridgeEvents, ThreadReport } from '../adapters/threadTypes'
 import type { Outgoing } from '../link/outbox'
 import type { RunKeys } from '../runMessages/runKeys'
@@ -16,7 +17,7 @@ export function adapterListeners(
   return {
     report(source, update, { fromThreadSnapshot, ...info } = {}) {
       const { state } = update
-      runKeys.threadWorks(source.threadRef, state === 'working' || state === 'waiting')
+      runKeys.threadWorks(source.threadRef, isAtWork(state))
       if (state === 'stopped') deliveries.stop(source.threadRef)
       const isFresh = fromThreadSnapshot && state !== 'unknown' && confirmsStops()
       whileSharing({ type: 'run_state_changed', source, ...update, ...info, fromThreadSnapshot: isFresh || undefined })

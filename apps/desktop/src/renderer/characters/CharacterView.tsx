@@ -1,5 +1,5 @@
 import { useEffect, useEffectEvent, useLayoutEffect, useRef } from 'react'
-import { bodyKey, type Look, rigState } from './looks'
+import { bodyKey, type CharacterState, type Look, rigState } from './looks'
 import type { RigState } from './poses'
 import { Char } from './vell-rig'
 import './CharacterView.css'
@@ -16,8 +16,7 @@ export interface CharacterViewProps {
   character?: Look | null
   /** Shows the mascot instead of a look. */
   vell?: boolean
-  /** A run's state; any other word is idle. */
-  state?: string
+  state?: CharacterState
   size?: number
   label: string
   title?: string

@@ -1,5 +1,8 @@
+import type { TaskState } from '../lib/states'
 import { BODIES, bodyOf } from './bodies'
 import type { RigState } from './poses'
+
+export type CharacterState = TaskState | 'idle'
 
 /** An agent's look, as the room keeps it. */
 export interface Look {
@@ -57,8 +60,19 @@ export function bodyKey(look: Look | null | undefined, vell = false): string | u
   return key
 }
 
+const SHOWN: Record<CharacterState, RigState> = {
+  working: 'working',
+  waiting: 'waiting',
+  done: 'done',
+  failed: 'blocked',
+  stopped: 'idle',
+  unknown: 'idle',
+  not_started: 'idle',
+  idle: 'idle',
+}
+
 /** What a character shows for a run's state. */
-export function rigState(state: string | undefined): RigState {
-  if (state === 'failed') return 'blocked'
-  return state === 'waiting' || state === 'working' || state === 'done' ? state : 'idle'
+export function rigState(state: CharacterState = 'idle'): RigState {
+  // A newer room may know more states.
+  return SHOWN[state] ?? 'idle'
 }

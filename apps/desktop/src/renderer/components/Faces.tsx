@@ -1,6 +1,6 @@
 import { type CSSProperties, type ReactNode, useState } from 'react'
 import { CharacterView } from '../characters/CharacterView'
-import type { Look } from '../characters/looks'
+import type { CharacterState, Look } from '../characters/looks'
 import { HARNESS_LABELS, harnessLabel, initials } from '../lib/words/format'
 import { Icon } from './Icon'
 import './Faces.css'
@@ -37,7 +37,7 @@ export interface FacePresence {
 
 interface FaceProps {
   /** A run's state, for a character to show. Give `unknown` as `working`. */
-  state?: string
+  state?: CharacterState
   size?: number
   title?: string
 }

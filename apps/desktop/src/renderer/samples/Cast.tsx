@@ -1,6 +1,6 @@
 import { useState } from 'react'
 import { CharacterView } from '../characters/CharacterView'
-import { BODY_OPTIONS, COLOR_OPTIONS } from '../characters/looks'
+import { BODY_OPTIONS, type CharacterState, COLOR_OPTIONS } from '../characters/looks'
 import { VellMascot } from '../characters/VellMascot'
 import { Button } from '../components/Button'
 import { Choice } from '../components/Choice'
@@ -10,7 +10,7 @@ import { CUES, type Cue, playCue } from '../lib/signals/sound'
 import { HARNESS_LABELS } from '../lib/words/format'
 import { LineUp, Piece } from './Piece'
 
-const STATES = ['idle', 'working', 'waiting', 'failed', 'done']
+const STATES = ['idle', 'working', 'waiting', 'failed', 'done'] as const
 const SCOUT = { name: 'Scout', kind: 'agent', character: { body: 'watch', color: 'teal', accessory: 'watch' } } as const
 
 const CROWD = COLOR_OPTIONS.flatMap(({ id: color }) =>
@@ -18,7 +18,7 @@ const CROWD = COLOR_OPTIONS.flatMap(({ id: color }) =>
 ).filter((_look, index) => index % 12 < 5)
 
 export function Cast() {
-  const [state, setState] = useState('idle')
+  const [state, setState] = useState<CharacterState>('idle')
   return (
     <>
       <Piece title="People and agents">
@@ -62,7 +62,7 @@ export function Cast() {
 
 /** Twenty characters at the roster's size: more than a busy team shows at once. */
 export function Crowd() {
-  const [state, setState] = useState('idle')
+  const [state, setState] = useState<CharacterState>('idle')
   return (
     <div className="samples-sheet">
       <StateChoice state={state} onChange={setState} />
@@ -75,7 +75,7 @@ export function Crowd() {
   )
 }
 
-function StateChoice({ state, onChange }: { state: string; onChange: (state: string) => void }) {
+function StateChoice({ state, onChange }: { state: CharacterState; onChange: (state: CharacterState) => void }) {
   const options = STATES.map((value) => ({ value, label: value }))
   return <Choice aria-label="State" value={state} options={options} onChange={onChange} />
 }

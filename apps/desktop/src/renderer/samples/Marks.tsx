@@ -10,11 +10,10 @@ import { Row } from '../components/Row'
 import { Spinner } from '../components/Spinner'
 import { StateChip, StateIcon } from '../components/StateIcon'
 import { DENSITIES } from '../lib/preferences/theme'
-import { showRun } from '../lib/states'
+import { STATE_META, showRun, type TaskState } from '../lib/states'
 import { HOUR } from '../lib/words/format'
 import { LineUp, Piece } from './Piece'
 
-const STATES = ['waiting', 'working', 'done', 'failed', 'stopped', 'unknown', 'not_started'] as const
 const RUN = { harness: 'shell', terminalId: 'terminal', startedAt: 0, stateChangedAt: 0 }
 
 export function Marks() {
@@ -22,7 +21,7 @@ export function Marks() {
     <>
       <Piece title="Run states">
         <LineUp>
-          {STATES.map((state) => (
+          {(Object.keys(STATE_META) as TaskState[]).map((state) => (
             <StateIcon key={state} state={state} withLabel />
           ))}
           <StateChip shown={showRun({ ...RUN, state: 'unknown' }, 728_000)} />

@@ -1,3 +1,4 @@
+import type { LastRunState } from '@varlo/protocol'
 import type { Doc, Id } from '../../_generated/dataModel'
 import type { MutationCtx } from '../../_generated/server'
 import { updateReach } from '../agents/reach'
@@ -5,7 +6,6 @@ import { getMember, MAX_MEMBERS } from '../members/members'
 import { postRoomLine } from '../messages/roomLines'
 import { getRow } from '../rows'
 import { changeRun, endRun } from '../runs/lifecycle'
-import type { LastState } from '../runs/runs'
 import { findEndpoint } from './endpoints'
 import { type A2aRun, findA2aRun, followedRunsOf, messagesThatAre } from './records'
 
@@ -18,7 +18,7 @@ export async function stopFollowing(ctx: MutationCtx, row: A2aRun, failReason?: 
 }
 
 /** For a run that no gateway has taken. */
-export async function endUnsent(ctx: MutationCtx, row: A2aRun, state: LastState, reason?: string): Promise<void> {
+export async function endUnsent(ctx: MutationCtx, row: A2aRun, state: LastRunState, reason?: string): Promise<void> {
   await letGo(ctx, row)
   await endRun(ctx, await getRow(ctx, row.runId), state, reason)
 }

@@ -1,3 +1,4 @@
+import type { LastRunState } from '@varlo/protocol'
 import type { Doc } from '../../_generated/dataModel'
 import type { MutationCtx } from '../../_generated/server'
 import { MINUTE_MS } from '../../lib/durations'
@@ -5,7 +6,6 @@ import { getMember } from '../members/members'
 import { MAX_LINE_LENGTH, shortened } from '../messages/words'
 import { differs, getRow } from '../rows'
 import { changeRun, endRun } from '../runs/lifecycle'
-import type { LastState } from '../runs/runs'
 import { postReport } from './answers'
 import { continueConversation } from './conversations'
 import { noteInChat } from './ending'
@@ -42,7 +42,7 @@ function questionOf({ state, message }: Report): string {
   )
 }
 
-async function finish(ctx: MutationCtx, row: A2aRun, run: Doc<'runs'>, state: LastState): Promise<void> {
+async function finish(ctx: MutationCtx, row: A2aRun, run: Doc<'runs'>, state: LastRunState): Promise<void> {
   const { cancel, lastMessage, externalState } = row
   const wordless = externalState === 'TASK_STATE_REJECTED' ? 'It declined this task.' : 'It gave no reason.'
   const reason = shortened(lastMessage ?? wordless, MAX_LINE_LENGTH)

@@ -1,6 +1,6 @@
-import type { LastState } from '../runs/runs'
+import type { LastRunState } from '@varlo/protocol'
 
-const LAST_STATES: Record<string, LastState> = {
+const LAST_STATES: Record<string, LastRunState> = {
   TASK_STATE_COMPLETED: 'done',
   TASK_STATE_CANCELED: 'stopped',
   TASK_STATE_FAILED: 'failed',
@@ -8,7 +8,7 @@ const LAST_STATES: Record<string, LastState> = {
 }
 
 /** How the run ends, for a state in which the agent's task is over. */
-export function lastStateOf(externalState = ''): LastState | undefined {
+export function lastStateOf(externalState = ''): LastRunState | undefined {
   return LAST_STATES[externalState]
 }
 

@@ -1,3 +1,4 @@
+import { isAtWork } from '@varlo/protocol'
 import { internal } from '../../_generated/api'
 import type { Doc } from '../../_generated/dataModel'
 import type { MutationCtx, QueryCtx } from '../../_generated/server'
@@ -71,5 +72,5 @@ async function hasLiveWork(ctx: QueryCtx, { _id: machineId }: Doc<'machines'>): 
   if ((await goingTerminalsOn(ctx, machineId)).length > 0) return true
   if ((await goingSpacesOn(ctx, machineId)).length > 0) return true
   const threads = await openThreadsOn(ctx, machineId)
-  return threads.some(({ starting, run }) => starting || run.state === 'working' || run.state === 'waiting')
+  return threads.some(({ starting, run }) => starting || isAtWork(run.state))
 }

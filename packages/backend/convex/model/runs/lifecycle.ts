@@ -1,4 +1,4 @@
-import { type BridgeMessageOf, type Prompt, wellFormed } from '@varlo/protocol'
+import { type BridgeMessageOf, type LastRunState, type Prompt, wellFormed } from '@varlo/protocol'
 import type { WithoutSystemFields } from 'convex/server'
 import type { Doc, Id } from '../../_generated/dataModel'
 import type { MutationCtx, QueryCtx } from '../../_generated/server'
@@ -10,7 +10,7 @@ import { differs, getRow } from '../rows'
 import { itemOf, workChanged } from '../tasks/workChanged'
 import { failUndelivered } from './claims'
 import { speakerOf } from './rights'
-import { isFinished, type LastState, lastChangeIn } from './runs'
+import { isFinished, lastChangeIn } from './runs'
 
 // Far above anything that a person reads, and small enough for an Inbox full of them.
 const MAX_PROMPT_LENGTH = 50_000
@@ -64,7 +64,7 @@ export async function acceptControl(ctx: MutationCtx, runId: Id<'runs'>, member:
 }
 
 /** A run whose turn was over keeps its state and time, or work that someone settled would come back to people. */
-export async function endRun(ctx: MutationCtx, run: Run, state: LastState, reason?: string): Promise<void> {
+export async function endRun(ctx: MutationCtx, run: Run, state: LastRunState, reason?: string): Promise<void> {
   if (run.endedAt !== undefined) return
   const outcome = !isFinished(run) && { state, prompt: undefined, failReason: state === 'failed' ? reason : undefined }
   await changeRun(ctx, run, { ...outcome, endedAt: Date.now() })

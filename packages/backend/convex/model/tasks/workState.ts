@@ -7,7 +7,14 @@ export type TaskState = Task['state']
 export type Column = Task['column']
 
 // Failed beats done: a failed run among finished ones needs someone until the task is settled or closed.
-const STATES_BY_URGENCY: ReportedRunState[] = ['waiting', 'working', 'unknown', 'failed', 'done', 'stopped']
+const PRECEDENCE: Record<ReportedRunState, number> = {
+  waiting: 1,
+  working: 2,
+  unknown: 3,
+  failed: 4,
+  done: 5,
+  stopped: 6,
+}
 
 const COLUMN_OF: Record<TaskState, Column> = {
   waiting: 'needs_someone',
@@ -23,7 +30,8 @@ const URGENCY: Record<Column, number> = { needs_someone: 3, working: 2, not_star
 const ABOVE_ANY_TIME = 1e14
 
 export function stateOf(runs: { state: ReportedRunState }[]): TaskState {
-  return STATES_BY_URGENCY.find((state) => runs.some((run) => run.state === state)) ?? 'not_started'
+  const [first] = runs.toSorted((one, other) => PRECEDENCE[one.state] - PRECEDENCE[other.state])
+  return first?.state ?? 'not_started'
 }
 
 /** `boardOrder` falls with urgency, then with age, so that one index gives a board's order. */

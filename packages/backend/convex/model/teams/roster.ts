@@ -1,6 +1,7 @@
 import type { ReportedRunState } from '@varlo/protocol'
 import type { Doc, Id } from '../../_generated/dataModel'
 import type { QueryCtx } from '../../_generated/server'
+import { inRosterOrder } from '../../lib/rosterOrder'
 import { takesWorkFrom } from '../a2a/endpoints'
 import { findA2aRun } from '../a2a/records'
 import { itemsOf } from '../inbox/showInbox'
@@ -12,7 +13,6 @@ import { isLive, isPrivateTo, maySeeRun } from '../runs/rights'
 import { goingRunsIn, isFinished, runsOfTask, workTitle } from '../runs/runs'
 import type { Viewer } from '../runs/viewer'
 
-const STATES_BY_URGENCY: ReportedRunState[] = ['waiting', 'failed', 'working', 'unknown', 'done', 'stopped']
 // Each window watches the roster all the time, so it reads only the newest of an agent's unsettled work.
 const ENDED_ITEMS_READ = 10
 
@@ -81,7 +81,7 @@ async function unsettledRuns(ctx: QueryCtx, memberId: Id<'members'>): Promise<Do
 }
 
 async function statusOf(ctx: QueryCtx, runs: Doc<'runs'>[]): Promise<Status> {
-  const [urgent] = runs.toSorted((a, b) => STATES_BY_URGENCY.indexOf(a.state) - STATES_BY_URGENCY.indexOf(b.state))
+  const [urgent] = inRosterOrder(runs)
   return urgent
     ? { state: urgent.state, line: (await statusLine(ctx, urgent)) ?? (await workTitle(ctx, urgent)) }
     : { state: 'idle' }

@@ -1,10 +1,10 @@
+import type { LastRunState } from '@varlo/protocol'
 import type { Doc } from '../../_generated/dataModel'
 import type { MutationCtx } from '../../_generated/server'
 import { DAY_MS } from '../../lib/durations'
 import { queueToBridge, withdraw } from '../bridge/inbox'
 import { getRow } from '../rows'
 import { endRun } from '../runs/lifecycle'
-import type { LastState } from '../runs/runs'
 import { clearSurface } from '../surfaces/leaving'
 import { machineChanged, queuedRunDidNotStart, tryQueue } from '../tasks/queue'
 import { isOver } from './terminals'
@@ -13,7 +13,7 @@ const HISTORY_KEPT_MS = 30 * DAY_MS
 
 export interface Ending {
   /** What its run ends as. */
-  state: LastState
+  state: LastRunState
   exitCode?: number
   /** Why it never started. */
   failReason?: string

@@ -1,4 +1,4 @@
-import type { BridgeMessageOf } from '@varlo/protocol'
+import type { BridgeMessageOf, LastRunState } from '@varlo/protocol'
 import { internal } from '../../_generated/api'
 import type { Doc, Id } from '../../_generated/dataModel'
 import type { MutationCtx } from '../../_generated/server'
@@ -6,7 +6,7 @@ import { MINUTE_MS } from '../../lib/durations'
 import { queueToBridge, withdraw } from '../bridge/inbox'
 import { getRow } from '../rows'
 import { changeRun, endRun } from '../runs/lifecycle'
-import { isFinished, type LastState } from '../runs/runs'
+import { isFinished } from '../runs/runs'
 import { dropWheelRequests } from '../surfaces/control'
 import { dropSuggestions } from '../surfaces/suggestions'
 import { queuedRunDidNotStart } from '../tasks/queue'
@@ -18,7 +18,7 @@ const STOP_WAIT_MS = MINUTE_MS
 type StopFailure = NonNullable<Doc<'runs'>['stopFailure']>
 
 /** Its watchers stay: the last items come after the end. */
-export async function endThread(ctx: MutationCtx, thread: Thread, state: LastState, failReason?: string) {
+export async function endThread(ctx: MutationCtx, thread: Thread, state: LastRunState, failReason?: string) {
   const { runId, machineId, startSeq } = thread
   if (thread.starting && startSeq !== undefined) {
     // A bridge that comes back must not start what has ended meanwhile.

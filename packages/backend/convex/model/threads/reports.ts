@@ -1,4 +1,4 @@
-import type { BridgeMessage, BridgeMessageOf } from '@varlo/protocol'
+import { type BridgeMessage, type BridgeMessageOf, isAtWork } from '@varlo/protocol'
 import type { Doc, Id } from '../../_generated/dataModel'
 import type { MutationCtx } from '../../_generated/server'
 import { normalizeRepo } from '../../lib/repos'
@@ -106,7 +106,7 @@ export async function takeThreadState(ctx: MutationCtx, machineId: Id<'machines'
 /** A thread picked on the computer was shared again, or is at work again after a stop that took. */
 function beginsAnew({ startSeq, closed, run }: Thread, { state }: StateReport): boolean {
   if (startSeq !== undefined) return false
-  return closed === true || (run.stopConfirmation === undefined && (state === 'working' || state === 'waiting'))
+  return closed === true || (run.stopConfirmation === undefined && isAtWork(state))
 }
 
 /** It counts as started by whoever linked the machine. */

@@ -1,4 +1,4 @@
-import { isRuntimeMode, type ReportedRunState } from '@varlo/protocol'
+import { isLastState, isRuntimeMode, type ReportedRunState } from '@varlo/protocol'
 import type { BridgeEvents, ThreadReport } from '../threadTypes'
 import type { RunUpdate } from '../types'
 import type { T3Connection } from './connection'
@@ -172,7 +172,7 @@ export class RunStates {
 
   private isUnfinished(threadId: string): boolean {
     const state = this.told.get(threadId)?.state
-    return state === 'working' || state === 'waiting' || state === 'unknown'
+    return state !== undefined && !isLastState(state)
   }
 
   private changed(threadId: string): void {

@@ -11,19 +11,19 @@ import {
 
 const OFFLINE_LABEL = 'Machine offline'
 
-const MOST_URGENT_FIRST: string[] = [
-  STATE_META.waiting.label,
-  STATE_META.failed.label,
-  STOPPING_LABEL,
-  OFFLINE_STOP_LABEL,
-  STATE_META.working.label,
-  LIVE_LABEL,
-  OFFLINE_LABEL,
-  STATE_META.unknown.label,
-  ZOZU_CLOSED_LABEL,
-  STATE_META.done.label,
-  STATE_META.stopped.label,
-]
+const PLACE: Record<string, number> = {
+  [STATE_META.waiting.label]: 1,
+  [STATE_META.failed.label]: 2,
+  [STOPPING_LABEL]: 3,
+  [OFFLINE_STOP_LABEL]: 4,
+  [STATE_META.working.label]: 5,
+  [LIVE_LABEL]: 6,
+  [OFFLINE_LABEL]: 7,
+  [STATE_META.unknown.label]: 8,
+  [ZOZU_CLOSED_LABEL]: 9,
+  [STATE_META.done.label]: 10,
+  [STATE_META.stopped.label]: 11,
+} satisfies Record<string, number> & Record<(typeof STATE_META)[RunState]['label'], number>
 
 const IN_A_SENTENCE: Record<string, string> = {
   [OFFLINE_LABEL]: 'on an offline machine',
@@ -35,7 +35,7 @@ const IN_A_SENTENCE: Record<string, string> = {
 /** A task's runs counted by state: "2 runs done", "3 runs: 2 failed, 1 working". */
 export function stateSummary(runs: readonly WordedRun[], offlineIds: ReadonlySet<string> = new Set()): string {
   const labels = runs.map((run) => summaryLabel(run, offlineIds))
-  const kinds = [...new Set(labels)].sort((a, b) => MOST_URGENT_FIRST.indexOf(a) - MOST_URGENT_FIRST.indexOf(b))
+  const kinds = [...new Set(labels)].sort((a, b) => (PLACE[a] ?? 0) - (PLACE[b] ?? 0))
   const words = (label: string) => IN_A_SENTENCE[label] ?? label.toLowerCase()
   if (kinds.length <= 1) return [`${runs.length} runs`, ...kinds.map(words)].join(' ')
   const counts = kinds.map((kind) => `${labels.filter((label) => label === kind).length} ${words(kind)}`)

@@ -1,3 +1,5 @@
+import { isLastState } from '@varlo/protocol/runStates'
+import type { Run } from '../room/records'
 import { ago, agoText, clock, MINUTE } from '../words/format'
 import { isClosedInZozu, isStopPending } from '../work/work'
 
@@ -9,7 +11,7 @@ export const STATE_META = {
   stopped: { label: 'Stopped', icon: 'stop' },
   unknown: { label: 'Status unknown', icon: 'dots' },
   not_started: { label: 'Not started', icon: 'circle' },
-} as const satisfies Record<string, { label: string; icon: string }>
+} as const satisfies Record<TaskState, { label: string; icon: string }>
 
 export const ZOZU_CLOSED_LABEL = 'Closed in Roda'
 export const STOPPING_LABEL = 'Stopping…'
@@ -22,8 +24,8 @@ const STOP_FAILURES = new Map([
   ['not_confirmed', 'The machine did not confirm the stop.'],
 ])
 
-export type TaskState = keyof typeof STATE_META
-export type RunState = Exclude<TaskState, 'not_started'>
+export type RunState = Run['state']
+export type TaskState = RunState | 'not_started'
 
 /** The fields of a run that its wording reads. */
 export interface WordedRun {
@@ -65,7 +67,7 @@ export function showRun(run: WordedRun, now: number, isOffline = false, lastSeen
 
 export function showReportedRun(run: WordedRun, now: number, isOffline = false, lastSeenAt?: number): ShownRun {
   const { state, stateChangedAt } = run
-  if (state === 'done' || state === 'failed' || state === 'stopped') {
+  if (isLastState(state)) {
     return { icon: state, label: stateLabel(run), time: agoText(run.endedAt ?? stateChangedAt, now) }
   }
 

@@ -1,4 +1,6 @@
 import type { OwnedMachine } from '@varlo/backend/lib/machineRules'
+import type { ReportedRunState } from '@varlo/protocol'
+import { isLastState } from '@varlo/protocol/runStates'
 import type { Run } from '../room/records'
 
 // What every work surface derives from the room's records. Each rule names only the fields that it reads.
@@ -46,8 +48,8 @@ export function boardColumn<Column extends string>(task: { closedAt?: number; co
 }
 
 /** Its turn is over. The terminal behind it may still be open. A run that the room lost track of ends as `unknown`. */
-export function isFinished(run: { state: string; endedAt?: number }): boolean {
-  return run.endedAt !== undefined || run.state === 'done' || run.state === 'failed' || run.state === 'stopped'
+export function isFinished(run: { state: ReportedRunState; endedAt?: number }): boolean {
+  return run.endedAt !== undefined || isLastState(run.state)
 }
 
 export function isOnOfflineMachine<Id>(run: { machine?: { machineId: Id } }, offlineIds: ReadonlySet<Id>): boolean {
@@ -56,7 +58,7 @@ export function isOnOfflineMachine<Id>(run: { machine?: { machineId: Id } }, off
 
 /** Some run goes on, and every one that does is on an offline machine. */
 export function isAllOffline<Id>(
-  runs: readonly { state: string; machine?: { machineId: Id } }[],
+  runs: readonly { state: ReportedRunState; machine?: { machineId: Id } }[],
   offlineIds: ReadonlySet<Id>,
 ): boolean {
   const going = runs.filter((run) => !isFinished(run))

@@ -1,10 +1,11 @@
+import type { CharacterState } from '../../characters/looks'
 import { Face, HarnessMark, type Who } from '../../components/Faces'
 import type { Run } from '../../lib/room/records'
 
 interface LeadFaceProps {
   who: Who | undefined
   lead: Run | undefined
-  state: string
+  state: CharacterState
   size: number
 }
 

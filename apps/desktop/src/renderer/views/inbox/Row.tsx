@@ -1,4 +1,5 @@
 import { memo, useRef } from 'react'
+import type { CharacterState } from '../../characters/looks'
 import { Tag } from '../../components/Chip'
 import { QuestionForm } from '../../components/work/QuestionForm'
 import { useClockText } from '../../components/work/useClockText'
@@ -86,6 +87,6 @@ function DrawnRow({ entry, isFocused, menu, startsInView }: RowProps) {
 }
 
 /** Nobody knows what a run on an offline machine is doing, so its character doesn't pretend to. */
-function faceState({ section, row }: InboxEntry): string {
+function faceState({ section, row }: InboxEntry): CharacterState {
   return section === 'offline' ? 'idle' : row.state
 }

@@ -1,3 +1,4 @@
+import { isLastState } from '@varlo/protocol/runStates'
 import type { InboxRow, MemberId, Run } from '../../lib/room/records'
 import { answerLocked, answerState, isWaiting, rowRun } from '../../lib/states'
 import { runLabel } from '../../lib/words/format'
@@ -66,7 +67,7 @@ export function runName(run: Run): string {
 }
 
 export function finishedState({ state }: InboxRow): 'failed' | 'stopped' | 'done' {
-  return state === 'failed' || state === 'stopped' ? state : 'done'
+  return state !== 'not_started' && isLastState(state) ? state : 'done'
 }
 
 function mayAnswer(row: InboxRow, run: Run, viewer: Viewer): boolean {

@@ -1,3 +1,4 @@
+import { inRosterOrder } from '@varlo/backend/lib/rosterOrder'
 import { memo } from 'react'
 import { Face, HarnessMark } from '../../components/Faces'
 import { Halo } from '../../components/Halo'
@@ -9,7 +10,7 @@ import { useNav } from '../../lib/navigation/nav'
 import { usePopoverButton } from '../../lib/navigation/shellDialogs'
 import type { RosterEntry } from '../../lib/room/records'
 import { useSession } from '../../lib/session'
-import { inRosterOrder, rosterHint, rosterLine, rosterName } from './rosterWords'
+import { rosterHint, rosterLine, rosterName } from './rosterWords'
 import './roster.css'
 
 /** The team's agents, and the harnesses at work. */

@@ -3,12 +3,6 @@ import { CHECKS_IN, MCP_EVENTS_REACH } from '@varlo/backend/lib/mentionables'
 import type { Member, RosterEntry } from '../../lib/room/records'
 import { LIVE_LABEL, STATE_META } from '../../lib/states'
 
-const ROSTER_ORDER: RosterEntry['state'][] = ['waiting', 'failed', 'working', 'unknown', 'done', 'stopped', 'idle']
-
-export function inRosterOrder(entries: RosterEntry[]): RosterEntry[] {
-  return entries.toSorted((one, other) => ROSTER_ORDER.indexOf(one.state) - ROSTER_ORDER.indexOf(other.state))
-}
-
 export function rosterName(entry: RosterEntry): string {
   return entry.kind === 'agent' ? entry.name : harnessLabel(entry.name)
 }

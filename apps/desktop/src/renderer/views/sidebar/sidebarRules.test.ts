@@ -1,7 +1,8 @@
+import { inRosterOrder } from '@varlo/backend/lib/rosterOrder'
 import { expect, it } from 'vitest'
 import type { Channel, Member, RosterEntry } from '../../lib/room/records'
 import { inSidebarOrder, showsConversation } from './conversationRules'
-import { inRosterOrder, rosterHint, rosterLine } from './rosterWords'
+import { rosterHint, rosterLine } from './rosterWords'
 
 const harness = (fields: object) => ({ kind: 'harness', name: 'codex', runs: 1, joined: 0, ...fields }) as RosterEntry
 const agent = (fields: object) => ({ kind: 'agent', name: 'Quill', memberId: 'quill', ...fields }) as RosterEntry

@@ -1,4 +1,5 @@
 import { personDriving } from '@varlo/backend/lib/machineRules'
+import { isLastState } from '@varlo/protocol/runStates'
 import type { Run, SharedTerminal } from '../../lib/room/records'
 import { failText } from '../../lib/states'
 import { ACCESS_META, harnessLabel } from '../../lib/words/format'
@@ -31,8 +32,7 @@ export function personDrivesText({ access }: SharedTerminal, facts: TerminalFact
 
 export function howItEnded({ status }: SharedTerminal, run: Run | null | undefined) {
   if (status === 'failed') return 'didnt_start'
-  const state = run?.state
-  return state === 'failed' || state === 'done' || state === 'stopped' ? state : 'ended'
+  return run && isLastState(run.state) ? run.state : 'ended'
 }
 
 export function endedText(terminal: SharedTerminal, { machine, isOffline }: TerminalFacts): string {

@@ -15,7 +15,7 @@ import { CredentialFields, credentialArg, EXAMPLE_ADDRESS, NO_CREDENTIAL } from 
 import { characterOf, type LookChoices, LookFields } from './LookFields'
 import type { Template } from './templates'
 
-const PREVIEW_STATES = ['idle', 'working', 'waiting', 'done']
+const PREVIEW_STATES = ['idle', 'working', 'waiting', 'done'] as const
 const PREVIEW_STEP_MS = 2200
 
 const CONNECTIONS = [
