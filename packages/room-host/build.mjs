@@ -12,6 +12,7 @@ export default async function buildRoom(outdir) {
         'varlo-room': here('src/program/main.ts'),
         host: here('src/program/host.ts'),
         watch: here('src/program/watchThread.ts'),
+        check: here('src/program/check.ts'),
       },
       outdir,
     }),

@@ -2,7 +2,7 @@ import { ROOM_FEATURES } from '@varlo/protocol'
 import { describe, expect, it } from 'vitest'
 import { api } from '../convex/_generated/api'
 import { DAY_MS, MINUTE_MS } from '../convex/lib/durations'
-import { makeTeam, openWorkshop, pairMachine, refusalOf } from '.'
+import { makeTeam, openWorkshop, pairMachine, refusalOf, type TestMachine } from '.'
 
 const computer = { hostname: 'laptop', os: 'darwin' }
 const atWork = { type: 'run_state_changed', state: 'working' } as const
@@ -236,15 +236,20 @@ describe('a machine', () => {
     expect(await ben.query(api.terminals.list, {})).toMatchObject([{ driver: { name: 'Ben' } }])
   })
 
-  it('is still heard by its bridge after the room was put back from a backup', async () => {
+  it.each([
+    ['that ran on', 1000, async () => {}],
+    ['that starts anew, also when the clock was set back', 0, (machine: TestMachine) => machine.register()],
+  ])('is heard, after the room was put back from a backup, by a bridge %s', async (_which, ms, begin) => {
     const { room, ben, machine, machineId } = await openWorkshop()
     await machine.start(ben)
+    await machine.take()
     await room.run(async (ctx) => {
       for (const { _id } of await ctx.db.query('bridgeCursors').collect()) await ctx.db.patch(_id, { lastSeq: 0 })
     })
-    await machine.register()
+    await room.advance(ms)
+    await begin(machine)
     await ben.mutation(api.runs.start, { machineId, harness: 'shell' })
-    expect(await machine.take()).toMatchObject([{ type: 'zozu_features' }, { type: 'start_terminal' }])
+    expect((await machine.take()).at(-1)).toMatchObject({ type: 'start_terminal' })
   })
 
   it('is not there for another team', async () => {

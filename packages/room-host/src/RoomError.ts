@@ -4,6 +4,7 @@ import { systemErrorCode } from '@varlo/protocol/node/systemErrorCode'
 export type RoomErrorCode =
   | 'already_running'
   | 'damaged'
+  | 'disk_failed'
   | 'disk_full'
   | 'no_access'
   | 'port_in_use'

@@ -22,6 +22,8 @@ export type FileFacts = { sha256: string; size: number; contentType?: string }
 /** Stored files: the bytes in a folder, each under the id of its `_storage` row, and the addresses that lead to them. */
 export class Files {
   private readonly usedUploads = new Map<string, number>()
+  /** Those to delete once nobody copies them any more. */
+  private waiting: string[] | undefined
 
   constructor(
     private readonly folder: string,
@@ -100,8 +102,22 @@ export class Files {
   delete(transaction: Transaction, id: string): void {
     if (!this.facts(transaction, id)) throw new Error(`The stored file ${id} doesn't exist.`)
     transaction.delete(id)
-    // Bytes that stay behind only take up space.
-    transaction.afterCommit.push(() => void rm(this.pathOf(id), { force: true }).catch(() => {}))
+    transaction.afterCommit.push(() => this.waiting?.push(id) ?? this.deleteBytes(id))
+  }
+
+  /** No file goes until the answered function is called. */
+  holdStill(): () => void {
+    const waiting: string[] = []
+    this.waiting = waiting
+    return () => {
+      this.waiting = undefined
+      for (const id of waiting) this.deleteBytes(id)
+    }
+  }
+
+  // Bytes that stay behind only take up space.
+  private deleteBytes(id: string): void {
+    void rm(this.pathOf(id), { force: true }).catch(() => {})
   }
 
   private signed(text: string): string {

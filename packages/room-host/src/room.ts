@@ -36,6 +36,7 @@ export class Room {
   readonly scheduler: Scheduler
   readonly files: Files
   readonly signIn: SignIn
+  private stillness: Promise<void> | undefined
   /** The settings that the host gives every function. */
   readonly builtInEnvironment: Record<string, string>
 
@@ -77,6 +78,35 @@ export class Room {
   logFailure(name: string, error: unknown): void {
     const line = describeFailure(name, error)
     if (line) this.options.log(line)
+  }
+
+  /**
+   * Resolves when the database and the stored files will stay as they are, until the answered function is called.
+   * Whoever wants the same waits until then.
+   */
+  async holdStill(): Promise<() => void> {
+    const before = this.stillness
+    let end = () => {}
+    this.stillness = new Promise((resolve) => {
+      end = resolve
+    })
+    await before
+    try {
+      await this.engine.betweenTransactions((sqlite) => sqlite.holdFile())
+    } catch (error) {
+      end()
+      throw error
+    }
+    const letFilesGo = this.files.holdStill()
+    let isHeld = true
+    return () => {
+      if (!isHeld) return
+      isHeld = false
+      letFilesGo()
+      const letGo = this.engine.betweenTransactions((sqlite) => sqlite.releaseFile())
+      // A room that has closed has let go of everything.
+      void letGo.catch(() => {}).finally(end)
+    }
   }
 
   async close(): Promise<void> {

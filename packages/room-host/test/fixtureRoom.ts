@@ -1,8 +1,9 @@
+import { execFile } from 'node:child_process'
 import { fileURLToPath } from 'node:url'
 import { ConvexClient, type ConvexClientOptions } from 'convex/browser'
-import { onTestFinished } from 'vitest'
+import { expect, onTestFinished } from 'vitest'
 import { openTestRoom, startTestHost, type TestHost, type TestRoom } from '../src/testing'
-import type { DataModel } from './fixture/server'
+import { api, type DataModel } from './fixture/server'
 
 export const FIXTURE = fileURLToPath(new URL('./fixture', import.meta.url))
 export const ADA = { name: 'Ada', email: 'ada@example.com' }
@@ -30,3 +31,16 @@ export function connectClient({ url }: TestHost, options?: ConvexClientOptions):
   onTestFinished(() => client.close())
   return client
 }
+
+export const PROGRAM = fileURLToPath(new URL('../bin/varlo-room.js', import.meta.url))
+
+export function varloRoom(dataFolder: string, ...args: string[]) {
+  return new Promise<{ code: unknown; stdout: string; stderr: string }>((resolve) => {
+    execFile(process.execPath, [PROGRAM, ...args, '--data', dataFolder], (error, stdout, stderr) =>
+      resolve({ code: error?.code ?? 0, stdout, stderr }),
+    )
+  })
+}
+
+export const textsOf = (host: TestHost, topic = 't') => host.anonymous.query(api.notes.latest, { topic, count: 8000 })
+export const oneSentence = (about: string) => expect.stringMatching(new RegExp(`^[^\\n]*${about}[^\\n]*\\.\\n$`))

@@ -1,29 +1,24 @@
-import { execFile, spawn } from 'node:child_process'
+import { spawn } from 'node:child_process'
 import { once } from 'node:events'
 import { cpSync, existsSync, readFileSync, rmSync, utimesSync, writeFileSync } from 'node:fs'
 import { createServer } from 'node:http'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { fileURLToPath } from 'node:url'
 import { describe, expect, it, onTestFinished } from 'vitest'
 import { WebSocket } from 'ws'
 import { ensureLocalRoom, readLocalRoom, runningLocalRoom, stopLocalRoom } from '../src/localRoom'
-import type { TestHost } from '../src/testing'
 import { api } from './fixture/server'
-import { ADA, connectClient, FIXTURE, PATIENTLY, startFixtureHost } from './fixtureRoom'
-
-const PROGRAM = fileURLToPath(new URL('../bin/varlo-room.js', import.meta.url))
-
-function varloRoom(dataFolder: string, ...args: string[]) {
-  return new Promise<{ code: unknown; stdout: string; stderr: string }>((resolve) => {
-    execFile(process.execPath, [PROGRAM, ...args, '--data', dataFolder], (error, stdout, stderr) =>
-      resolve({ code: error?.code ?? 0, stdout, stderr }),
-    )
-  })
-}
-
-const textsOf = (host: TestHost, topic = 't') => host.anonymous.query(api.notes.latest, { topic, count: 8000 })
-const oneSentence = (about: string) => expect.stringMatching(new RegExp(`^[^\\n]*${about}[^\\n]*\\.\\n$`))
+import {
+  ADA,
+  connectClient,
+  FIXTURE,
+  oneSentence,
+  PATIENTLY,
+  PROGRAM,
+  startFixtureHost,
+  textsOf,
+  varloRoom,
+} from './fixtureRoom'
 
 it('loses no acknowledged mutation and doubles none when it is killed in the middle of writes', async () => {
   const host = await startFixtureHost()

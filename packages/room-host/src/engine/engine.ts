@@ -1,6 +1,7 @@
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import type { Clock } from '../clock'
 import { asFunctionError, type Call } from '../functions/call'
+import type { Sqlite } from '../store/sqlite'
 import type { Store, WrittenKey } from '../store/store'
 import { Transaction } from '../transaction/transaction'
 import { LiveQueries, type QueryRun } from './liveQueries'
@@ -54,6 +55,21 @@ export class Engine {
   /** Resolves once the writes are on the disk. If `work` throws, none of them is kept. */
   write<T>(work: Work<T>): Promise<T> {
     return this.enqueue(this.writes, work)
+  }
+
+  /** For what SQLite refuses inside a transaction: none of them outlasts a turn of the event loop. */
+  betweenTransactions<T>(work: (sqlite: Sqlite) => T): Promise<T> {
+    const { sqlite } = this.store
+    return new Promise((resolve, reject) => {
+      setImmediate(() => {
+        try {
+          resolve(work(sqlite))
+        } catch (error) {
+          sqlite.rollBack()
+          reject(error)
+        }
+      })
+    })
   }
 
   queueRefresh(watcher: Watcher, isWaiting: boolean): void {

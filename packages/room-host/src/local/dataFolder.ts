@@ -4,7 +4,13 @@ import { join, resolve } from 'node:path'
 import { isRecord } from '@varlo/protocol/isRecord'
 
 export const ROOM_FILE = 'room.json'
+export const DATABASE_FILE = 'room.sqlite'
+/** The bytes of stored files. */
+export const FILES_FOLDER = 'files'
 export const OWNER_KEY_FILE = 'owner.key'
+export const SEAL_KEY_FILE = 'seal.key'
+export const SIGNING_KEY_FILE = 'signing.key'
+export const KEY_FILES = [OWNER_KEY_FILE, SEAL_KEY_FILE, SIGNING_KEY_FILE]
 export const LOG_FILE = 'room.log'
 
 export interface LocalRoom {

@@ -1,4 +1,5 @@
 import { createHmac, randomUUID } from 'node:crypto'
+import { realpathSync } from 'node:fs'
 import { askRoom } from './askRoom'
 import { type LocalRoom, readLocalRoom, readOwnerKey, roomDataFolder } from './dataFolder'
 
@@ -17,8 +18,11 @@ export async function askStatus(dataFolder: string): Promise<{ room: LocalRoom; 
   const challenge = randomUUID()
   try {
     const address = `${room.siteUrl}${STATUS_PATH}?challenge=${challenge}`
-    const { proof, pid, isOutdated } = await askRoom(address, { timeoutMs: STATUS_TIMEOUT_MS })
-    if (proof !== proofOf(readOwnerKey(room), challenge) || typeof pid !== 'number') return undefined
+    const { proof, folderProof, pid, isOutdated } = await askRoom(address, { timeoutMs: STATUS_TIMEOUT_MS })
+    const expected = proofsFor(readOwnerKey(room), dataFolder)(challenge)
+    // A room of an older build proves no folder.
+    const isOfFolder = folderProof === undefined || folderProof === expected.folderProof
+    if (proof !== expected.proof || !isOfFolder || typeof pid !== 'number') return undefined
     // A room that has only just started may not have put its own process into the file yet.
     return { room: { ...room, pid }, isOutdated: isOutdated === true }
   } catch {
@@ -26,6 +30,9 @@ export async function askStatus(dataFolder: string): Promise<{ room: LocalRoom; 
   }
 }
 
-export function proofOf(ownerKey: string, challenge: string): string {
-  return createHmac('sha256', ownerKey).update(`status ${challenge}`).digest('base64url')
+/** A copy of a data folder has the same key and the same addresses, so the folder is proven apart. */
+export function proofsFor(ownerKey: string, dataFolder: string) {
+  const folder = realpathSync.native(dataFolder)
+  const proofOf = (text: string) => createHmac('sha256', ownerKey).update(`status ${text}`).digest('base64url')
+  return (challenge: string) => ({ proof: proofOf(challenge), folderProof: proofOf(`${challenge} ${folder}`) })
 }

@@ -13,15 +13,14 @@ process.umask(0o077)
 process.on('unhandledRejection', (error) => log(`A promise failed that nobody waited for: ${inspect(error)}`))
 for (const event of ['SIGINT', 'SIGTERM', 'SIGHUP', 'disconnect']) process.on(event, close)
 
-const opening = openHost(options)
-opening.then(
-  ({ localRoom }) => tell({ type: 'ready', room: localRoom }),
-  (error) => {
-    if (!(error instanceof RoomError)) log(inspect(error))
-    const { code, message } = asRoomError(error, options.dataFolder)
-    tell({ type: 'failed', code, message }, () => process.exit(1))
-  },
-)
+const opening = openHost(options, fail)
+opening.then(({ localRoom, mark }) => tell({ type: 'ready', room: localRoom, mark }), fail)
+
+function fail(error: unknown): void {
+  if (!(error instanceof RoomError)) log(inspect(error))
+  const { code, message } = asRoomError(error, options.dataFolder)
+  tell({ type: 'failed', code, message }, () => process.exit(1))
+}
 
 function tell(message: HostMessage, then: () => void = () => {}): void {
   process.send?.(message, undefined, undefined, then)

@@ -5,7 +5,6 @@ export const BEAT_MS = 250
 /** The host's descriptor of the file in which it notes the call that never ended. */
 export const NOTE_DESCRIPTOR = 4
 export const NOTE_BYTES = 160
-export const DATABASE_FILE = 'room.sqlite'
 
 /** What the supervisor hands the host, as its one argument. */
 export interface HostOptions {
@@ -15,6 +14,12 @@ export interface HostOptions {
   functionsFile?: string
   /** Calls that never ended in two earlier hosts. */
   endlessCalls?: string[]
+  /** What the database is marked with: see `databaseFile.ts`. */
+  mark: number
+  /** It takes the place of a host that has only just ended. */
+  isRestart: boolean
 }
 
-export type HostMessage = { type: 'ready'; room: LocalRoom } | { type: 'failed'; code: RoomErrorCode; message: string }
+export type HostMessage =
+  | { type: 'ready'; room: LocalRoom; mark: number | undefined }
+  | { type: 'failed'; code: RoomErrorCode; message: string }

@@ -1,6 +1,7 @@
 import { resolve } from 'node:path'
 import { parseArgs } from 'node:util'
 import { messageOf } from '@varlo/protocol/messageOf'
+import { backUpRoom } from '../local/backup'
 import { EXIT_ALREADY_RUNNING } from '../local/launch'
 import { commandLineToken, ensureLocalRoom, RoomError, roomDataFolder, stopLocalRoom } from '../localRoom'
 import { superviseHost } from './supervisor'
@@ -9,6 +10,7 @@ const HELP = `Runs the room on this computer.
 
 varlo-room start [--port N]              Run the room until it is stopped. It keeps its port from then on.
 varlo-room stop                          Stop the running room.
+varlo-room backup FOLDER                 Copy the whole room into a new folder, while it runs.
 varlo-room token --name NAME --email E   Print a sign-in for \`varlo login --key\`. Starts the room if need be.
 
 --data DIR         The room's data folder: else VARLO_ROOM_DATA, else the usual one.
@@ -28,6 +30,7 @@ main().catch((error) => {
 async function main(): Promise<void> {
   const { positionals, values } = parseArgs({ options: OPTIONS, allowPositionals: true })
   const dataFolder = values.data ? resolve(values.data) : roomDataFolder()
+  if (positionals[0] === 'backup' && !values.help) return backUp(dataFolder, positionals.slice(1))
   switch (values.help ? '' : positionals.join(' ')) {
     case 'start': {
       const options = { dataFolder, port: readPort(values.port), functionsFile: values.functions }
@@ -45,6 +48,13 @@ async function main(): Promise<void> {
     default:
       throw new RoomError('usage', `There's no command "${positionals.join(' ')}": see \`varlo-room --help\`.`)
   }
+}
+
+async function backUp(dataFolder: string, [folder, ...others]: string[]): Promise<void> {
+  if (!folder || others.length > 0) throw new RoomError('usage', 'Name one new folder: `varlo-room backup FOLDER`.')
+  const target = resolve(folder)
+  const megabytes = Math.ceil((await backUpRoom(dataFolder, target)) / 1e6)
+  console.log(`The room is in ${target} (${megabytes} MB). To restore it, put that folder in place of ${dataFolder}.`)
 }
 
 function readPort(text: string | undefined): number | undefined {

@@ -3,65 +3,104 @@ import { dirname, join } from 'node:path'
 import { replacePrivateJson } from '@varlo/protocol/node/replaceFile'
 import { realClock } from '../clock'
 import { Functions } from '../functions/functions'
-import { type LocalRoom, OWNER_KEY_FILE, ROOM_FILE, readLocalRoom, usualDataFolder } from '../local/dataFolder'
+import {
+  DATABASE_FILE,
+  FILES_FOLDER,
+  type LocalRoom,
+  OWNER_KEY_FILE,
+  ROOM_FILE,
+  readLocalRoom,
+  usualDataFolder,
+} from '../local/dataFolder'
 import { roomProgram } from '../local/launch'
-import { proofOf, STATUS_PATH } from '../local/status'
+import { proofsFor, STATUS_PATH } from '../local/status'
+import type { RoomError } from '../RoomError'
 import { Room } from '../room'
 import { openFreePorts, openPorts, type Ports } from '../serve/ports'
 import { serve } from '../serve/serve'
-import { Sqlite } from '../store/sqlite'
 import { Store } from '../store/store'
 import { watchCalls } from './callWatch'
-import { DATABASE_FILE, type HostOptions } from './hostMessages'
+import { nextMark } from './databaseFile'
+import type { HostOptions } from './hostMessages'
+import { noteClose } from './lastClose'
 import { openLocalCalls } from './localCalls'
 import { logTo } from './logFile'
 import { loadSecrets } from './secretFiles'
+import { checkInBackground, openDatabase } from './soundness'
 
 const USUAL_PORT = 3210
-// Checking a larger file would hold up every start. Damage there is reported when a function meets it.
-const CHECK_UP_TO_BYTES = 32 * 1024 * 1024
+const MARK_EVERY_MS = 60 * 60_000
+// What the second host in a row finds on the disk may be believed.
+const BELIEVE_FOR_MS = 60_000
 
-/** Opens the data folder and serves it. */
-export async function openHost(options: HostOptions) {
+/** Opens the data folder and serves it. `onDamage` is told when its database turns out to be damaged. */
+export async function openHost(options: HostOptions, onDamage: (error: RoomError) => void) {
   const { dataFolder, functionsFile = join(dirname(roomProgram()), 'functions.json') } = options
   const log = logTo(dataFolder)
   const builtAt = statSync(functionsFile).mtimeMs
   // The database comes first: its lock decides whose folder this is.
-  const sqlite = openDatabase(join(dataFolder, DATABASE_FILE))
+  const databasePath = join(dataFolder, DATABASE_FILE)
+  const { sqlite, isUnchecked } = await openDatabase(databasePath)
   const secrets = loadSecrets(dataFolder)
   const functions = new Functions(JSON.parse(readFileSync(functionsFile, 'utf8')), realClock, log)
   const store = new Store(sqlite, functions.schema())
   const ports = await choosePorts(options)
   const { url, siteUrl } = ports
   const guard = watchCalls(options.endlessCalls ?? [])
-  const filesFolder = join(dataFolder, 'files')
+  const filesFolder = join(dataFolder, FILES_FOLDER)
   const calls = await openLocalCalls(Number(new URL(siteUrl).port) + 1, secrets.sealKey, log)
   const services = { filesFolder, callSettings: calls.settings, clock: realClock, log, guard }
   const room = new Room({ functions, store, secrets, url, siteUrl, ...services })
 
   const pid = process.ppid
+  const prove = proofsFor(secrets.ownerKey, dataFolder)
   const closePorts = serve(room, ports, (request) => {
     const { pathname, searchParams } = new URL(request.url)
     if (pathname !== STATUS_PATH) return undefined
     const isOutdated = (statSync(functionsFile, { throwIfNoEntry: false })?.mtimeMs ?? builtAt) !== builtAt
-    return Response.json({ proof: proofOf(secrets.ownerKey, searchParams.get('challenge') ?? ''), pid, isOutdated })
+    return Response.json({ ...prove(searchParams.get('challenge') ?? ''), pid, isOutdated })
   })
   await replacePrivateJson(join(dataFolder, ROOM_FILE), { url, siteUrl, pid })
+  const closing = new AbortController()
+  const mark = keepMarked(room, options.mark)
+  if (isUnchecked) {
+    void checkInBackground(room, databasePath, closing.signal).then((damage) => damage && onDamage(damage))
+  }
+  sqlite.onDoubt = (fault) => {
+    if (options.isRestart && performance.now() < BELIEVE_FOR_MS) return
+    log(`Opening the database anew. ${fault.message}`)
+    process.kill(process.pid, 'SIGKILL')
+  }
   const localRoom: LocalRoom = { url, siteUrl, pid, ownerKeyFile: join(dataFolder, OWNER_KEY_FILE) }
   return {
     localRoom,
-    close() {
+    mark: await mark,
+    async close() {
+      closing.abort()
       closePorts()
       calls.close()
-      return room.close()
+      await room.close()
+      noteClose(databasePath, 'sound')
     },
   }
 }
 
-function openDatabase(path: string): Sqlite {
-  const sqlite = new Sqlite(path)
-  if (statSync(path).size <= CHECK_UP_TO_BYTES) sqlite.checkForDamage()
-  return sqlite
+/** Answers the first mark, unless the disk took none. Later ones tell copies of a running room from the room itself. */
+async function keepMarked({ engine }: Room, first: number): Promise<number | undefined> {
+  let mark = first
+  const put = () =>
+    engine
+      .betweenTransactions((sqlite) => sqlite.mark(mark))
+      .then(
+        () => true,
+        () => false,
+      )
+  const isMarked = await put()
+  setInterval(() => {
+    mark = nextMark(mark)
+    void put()
+  }, MARK_EVERY_MS).unref()
+  return isMarked ? first : undefined
 }
 
 /** A room keeps its port for good: pairings and links store it. */

@@ -1,6 +1,6 @@
 import { existsSync, readFileSync, renameSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { OWNER_KEY_FILE } from '../local/dataFolder'
+import { OWNER_KEY_FILE, SEAL_KEY_FILE, SIGNING_KEY_FILE } from '../local/dataFolder'
 import { RoomError } from '../RoomError'
 import { newKey, newSigningKey, type Secrets } from '../secrets'
 
@@ -10,8 +10,8 @@ const SHORTEST_KEY = 32
 export function loadSecrets(dataFolder: string): Secrets {
   return {
     ownerKey: keep(join(dataFolder, OWNER_KEY_FILE), newKey),
-    sealKey: keep(join(dataFolder, 'seal.key'), newKey),
-    signingKey: keep(join(dataFolder, 'signing.key'), newSigningKey),
+    sealKey: keep(join(dataFolder, SEAL_KEY_FILE), newKey),
+    signingKey: keep(join(dataFolder, SIGNING_KEY_FILE), newSigningKey),
   }
 }
 

@@ -1,16 +1,23 @@
 import { type ChildProcess, fork } from 'node:child_process'
 import { randomUUID } from 'node:crypto'
 import { once } from 'node:events'
-import { closeSync, existsSync, mkdirSync, openSync, readSync, unlinkSync } from 'node:fs'
+import { closeSync, mkdirSync, openSync, readSync, unlinkSync } from 'node:fs'
 import { dirname, join } from 'node:path'
+import { setTimeout as sleep } from 'node:timers/promises'
 import type { LocalRoom } from '../local/dataFolder'
 import { roomProgram } from '../local/launch'
-import { asRoomError, RoomError } from '../RoomError'
-import { BEAT_MS, DATABASE_FILE, type HostMessage, type HostOptions, NOTE_BYTES } from './hostMessages'
+import { asRoomError, RoomError, type RoomErrorCode } from '../RoomError'
+import { DatabaseFile, newMark } from './databaseFile'
+import { BEAT_MS, type HostMessage, type HostOptions, NOTE_BYTES } from './hostMessages'
 import { logTo } from './logFile'
 
 const STOP_WAIT_MS = 5000
 const MAX_CRASHES_A_MINUTE = 10
+const RETRY_FOR_MS = 2 * 60_000
+const RETRY_PAUSE_MS = 1000
+const LASTING: RoomErrorCode[] = ['already_running', 'damaged', 'schema_mismatch']
+
+export type RoomStart = Pick<HostOptions, 'dataFolder' | 'port' | 'functionsFile'>
 
 interface HostEnd {
   wasReady: boolean
@@ -20,14 +27,16 @@ interface HostEnd {
 }
 
 /** Keeps a host running until the room is stopped. One that hangs or dies is replaced. */
-export async function superviseHost(options: HostOptions, onFirstReady: (room: LocalRoom) => void): Promise<void> {
+export async function superviseHost(options: RoomStart, onFirstReady: (room: LocalRoom) => void): Promise<void> {
   const stop = new AbortController()
   for (const event of ['SIGINT', 'SIGTERM', 'SIGHUP', 'disconnect']) process.on(event, () => stop.abort())
   process.channel?.unref()
   const log = logTo(options.dataFolder)
+  const file = new DatabaseFile(options.dataFolder)
   const hungCalls: string[] = []
   let crashTimes: number[] = []
   let room: LocalRoom | undefined
+  let lastReadyAt = 0
   const onReady = (ready: LocalRoom) => {
     if (!room) onFirstReady(ready)
     room = ready
@@ -36,36 +45,54 @@ export async function superviseHost(options: HostOptions, onFirstReady: (room: L
     const port = room ? Number(new URL(room.url).port) : options.port
     // A first time may have been by chance, and a client that sends its call again mustn't suffer for it.
     const endlessCalls = hungCalls.filter((call, place) => hungCalls.indexOf(call) < place)
-    const { wasReady, failure, endlessCall } = await runHost({ ...options, port, endlessCalls }, stop, onReady)
+    const start = { ...options, port, endlessCalls, mark: newMark(), isRestart: room !== undefined }
+    const { wasReady, failure, endlessCall } = await runHost(start, file, stop, onReady)
     if (stop.signal.aborted) return
+    const now = performance.now()
+    if (wasReady) lastReadyAt = now
     if (endlessCall) hungCalls.push(endlessCall)
-    else crashTimes = [...crashTimes.filter((time) => time > Date.now() - 60_000), Date.now()]
-    if (!wasReady || crashTimes.length > MAX_CRASHES_A_MINUTE) {
+    else if (wasReady) crashTimes = [...crashTimes.filter((time) => time > now - 60_000), now]
+    // A disk that was away may take a moment more. What else keeps a room from starting won't pass.
+    const mayPass = room && now < lastReadyAt + RETRY_FOR_MS && !(failure && LASTING.includes(failure.code))
+    if (!mayPass || crashTimes.length > MAX_CRASHES_A_MINUTE) {
       const error =
         failure ?? new RoomError('not_started', `The room keeps ending: see its log in ${options.dataFolder}.`)
       if (error.code !== 'already_running') log(error.message)
       throw error
     }
+    if (!wasReady) await sleep(RETRY_PAUSE_MS)
+    if (!(await file.isBack(stop.signal))) return
     log(`Restarting the room${endlessCall ? `, because ${endlessCall.split(' ')[1]} never ended` : ''}.`)
   }
 }
 
-async function runHost(options: HostOptions, stop: AbortController, onReady: (room: LocalRoom) => void) {
-  const note = openNote(options.dataFolder)
+async function runHost(
+  options: HostOptions,
+  file: DatabaseFile,
+  stop: AbortController,
+  onReady: (room: LocalRoom) => void,
+): Promise<HostEnd> {
+  const end: HostEnd = { wasReady: false }
+  let note: number
+  try {
+    note = openNote(options.dataFolder)
+  } catch (error) {
+    return { ...end, failure: asRoomError(error, options.dataFolder) }
+  }
   const host = fork(join(dirname(roomProgram()), 'host.js'), [JSON.stringify(options)], {
     stdio: ['ignore', 'ignore', 'pipe', 'ipc', note],
   })
-  const end: HostEnd = { wasReady: false }
   host.stderr?.on('data', (chunk) => logTo(options.dataFolder)(String(chunk).trim()))
   host.on('message', (message: HostMessage) => {
     if (message.type === 'failed') end.failure = new RoomError(message.code, message.message)
     if (message.type !== 'ready') return
     end.wasReady = true
+    file.noteOpened(message.mark)
     onReady(message.room)
   })
   const watch = setInterval(() => {
-    // A room whose data was deleted would go on writing into nothing, and keep its port.
-    if (end.wasReady && !existsSync(join(options.dataFolder, DATABASE_FILE))) stop.abort()
+    // It would go on writing into what nobody will read again. Closing would touch what now lies in that place.
+    if (end.wasReady && file.isLost) host.kill('SIGKILL')
   }, BEAT_MS)
   const onStop = () => stopHost(host)
   stop.signal.addEventListener('abort', onStop)
@@ -82,15 +109,11 @@ async function runHost(options: HostOptions, stop: AbortController, onReady: (ro
 
 /** A file without a name, which only the two processes hold. */
 function openNote(dataFolder: string): number {
-  try {
-    mkdirSync(dataFolder, { recursive: true, mode: 0o700 })
-    const path = join(dataFolder, `note-${randomUUID()}`)
-    const descriptor = openSync(path, 'wx+', 0o600)
-    unlinkSync(path)
-    return descriptor
-  } catch (error) {
-    throw asRoomError(error, dataFolder)
-  }
+  mkdirSync(dataFolder, { recursive: true, mode: 0o700 })
+  const path = join(dataFolder, `note-${randomUUID()}`)
+  const descriptor = openSync(path, 'wx+', 0o600)
+  unlinkSync(path)
+  return descriptor
 }
 
 function readNote(descriptor: number): string {

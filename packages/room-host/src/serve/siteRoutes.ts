@@ -1,8 +1,11 @@
 import { NOBODY } from '../functions/call'
+import { HOLD_STILL_PATH } from '../local/backup'
 import type { Room } from '../room'
 import { type Person, readPerson, tokenIdentifierOf } from '../signIn'
 import { credential, failureResponse, HttpRefusal, readBody, readJson, requireOwner } from './http'
 
+// Meanwhile the database's log grows with every change.
+const MAX_HOLD_MS = 2 * 60 * 60_000
 const COMMAND_LINE_SIGN_IN = 'people:issueSignIn'
 
 /** The site port: the functions' own HTTP routes, and the local sign-in. */
@@ -18,9 +21,32 @@ async function route(room: Room, request: Request): Promise<Response> {
       return Response.json({ token: await room.signIn.issueToken(await ownersPerson(room, request)) })
     case 'POST /local/command-line-sign-in':
       return signInCommandLine(room, await ownersPerson(room, request))
+    case `POST ${HOLD_STILL_PATH}`:
+      requireOwner(room, request, 'Bearer')
+      return holdWhileConnected(await room.holdStill())
     default:
       return runRoute(room, request)
   }
+}
+
+/** The answer has no end of its own: whoever copies the data closes the connection. */
+function holdWhileConnected(letGo: () => void): Response {
+  let timer: NodeJS.Timeout
+  const end = () => {
+    clearTimeout(timer)
+    letGo()
+  }
+  const body = new ReadableStream({
+    start(controller) {
+      controller.enqueue(new TextEncoder().encode('held\n'))
+      timer = setTimeout(() => {
+        end()
+        controller.close()
+      }, MAX_HOLD_MS)
+    },
+    cancel: end,
+  })
+  return new Response(body)
 }
 
 async function ownersPerson(room: Room, request: Request): Promise<Person> {

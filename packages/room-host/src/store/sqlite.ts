@@ -1,11 +1,18 @@
+import { randomUUID } from 'node:crypto'
+import { closeSync, openSync, statSync, unlinkSync, writeSync } from 'node:fs'
 import { dirname } from 'node:path'
+import { pathToFileURL } from 'node:url'
 import { messageOf } from '@varlo/protocol/messageOf'
 import { systemErrorCode } from '@varlo/protocol/node/systemErrorCode'
 import Database from 'libsql'
-import { diskFull, RoomError } from '../RoomError'
+import { diskFull, isDiskFull, RoomError } from '../RoomError'
 import { SEPARATOR } from '../values/keys'
 
 export const IN_MEMORY = ':memory:'
+
+const CHECKPOINT_PAGES = 2000
+const PROBE_BYTES = 65_536
+const CHECK = 'SELECT * FROM pragma_quick_check(1)'
 
 type Parameter = string | number
 
@@ -16,12 +23,18 @@ export class Sqlite {
   // A full disk can end the transaction. A function may catch that and write on, and each write would then commit
   // by itself: so a fault fails every statement until `rollBack`.
   private fault: RoomError | undefined
+  private isHeld = false
+  /**
+   * Told when the disk failed or the database reads as damaged. SQLite's own memory may have been spoiled by the same
+   * fault, so only whoever opens the file anew can tell what is true.
+   */
+  onDoubt: (fault: RoomError) => void = () => {}
 
   constructor(private readonly path: string) {
     this.database = this.translating(() => new Database(path))
     // The exclusive lock is what refuses a second host. The system lifts it when this process ends, however it ends.
     this.exec(`PRAGMA locking_mode = EXCLUSIVE; PRAGMA journal_mode = WAL; PRAGMA synchronous = FULL;
-      PRAGMA temp_store = MEMORY; PRAGMA cache_size = -32000; PRAGMA wal_autocheckpoint = 2000;
+      PRAGMA temp_store = MEMORY; PRAGMA cache_size = -32000; PRAGMA wal_autocheckpoint = ${CHECKPOINT_PAGES};
       PRAGMA journal_size_limit = 16000000`)
   }
 
@@ -61,10 +74,25 @@ export class Sqlite {
     if (this.database.inTransaction) this.exec('ROLLBACK')
   }
 
+  /** From now on commits wait in the log beside the file, which is whole and stays as it is. */
+  holdFile(): void {
+    this.exec('PRAGMA wal_checkpoint(TRUNCATE); PRAGMA wal_autocheckpoint = 0')
+    this.isHeld = true
+  }
+
+  releaseFile(): void {
+    this.isHeld = false
+    this.exec(`PRAGMA wal_autocheckpoint = ${CHECKPOINT_PAGES}`)
+  }
+
+  /** Puts the number into the file's header, where a program that only reads the file finds it. */
+  mark(number: number): void {
+    if (!this.isHeld) this.exec(`PRAGMA user_version = ${number}; PRAGMA wal_checkpoint(TRUNCATE)`)
+  }
+
   /** Reads the whole file. */
   checkForDamage(): void {
-    const verdict = this.text('SELECT * FROM pragma_quick_check(1)')
-    if (verdict !== 'ok') throw translate({ code: 'SQLITE_CORRUPT', verdict }, this.path)
+    requireSound(this.text(CHECK), this.path)
   }
 
   close(): void {
@@ -92,9 +120,24 @@ export class Sqlite {
       // The binding doesn't reset a statement that failed: kept, it would fail every later use.
       this.statements.clear()
       this.fault = translate(cause, this.path)
+      if (/^(damaged|disk_failed)$/.test(this.fault.code)) this.onDoubt(this.fault)
       throw this.fault
     }
   }
+}
+
+/** Reads the whole of a file that nobody writes into. Its log and its lock are passed by. */
+export function checkUnusedFile(path: string): void {
+  try {
+    const database = new Database(`${pathToFileURL(path)}?immutable=1`)
+    requireSound(Object.values(Object(database.prepare(CHECK).get([])))[0], path)
+  } catch (cause) {
+    throw cause instanceof RoomError ? cause : translate(cause, path)
+  }
+}
+
+function requireSound(verdict: unknown, path: string): void {
+  if (verdict !== 'ok') throw damagedDatabase(path, verdict)
 }
 
 function translate(cause: unknown, path: string): RoomError {
@@ -104,11 +147,35 @@ function translate(cause: unknown, path: string): RoomError {
     const sentence = `Another room is already running on ${folder}: use that one, or end it with \`varlo-room stop\`.`
     return new RoomError('already_running', sentence, { cause })
   }
-  if (/^SQLITE_(CORRUPT|NOTADB)/.test(code)) {
-    const sentence = `The room's database in ${folder} is damaged: put a backup of that folder in its place, or move the folder away to start an empty room.`
-    return new RoomError('damaged', sentence, { cause })
+  if (/^SQLITE_(CORRUPT|NOTADB)/.test(code)) return damagedDatabase(path, cause)
+  if (code === 'SQLITE_FULL' || (/^SQLITE_IOERR/.test(code) && isFullFor(path))) return diskFull(folder, cause)
+  if (/^SQLITE_IOERR/.test(code)) {
+    const sentence = `The disk that holds ${folder} failed (${messageOf(cause)}): check it and try again.`
+    return new RoomError('disk_failed', sentence, { cause })
   }
-  if (/^SQLITE_(FULL|IOERR_WRITE)/.test(code)) return diskFull(folder, cause)
   const sentence = `The room can't use its database ${path} (${messageOf(cause)}): check the disk and the folder's permissions.`
   return new RoomError('no_access', sentence, { cause })
+}
+
+export function damagedDatabase(path: string, cause?: unknown): RoomError {
+  const sentence = `The room's database in ${dirname(path)} is damaged: put a backup of that folder in its place, or move the folder away to start an empty room.`
+  return new RoomError('damaged', sentence, { cause })
+}
+
+/** SQLite calls every failed write the same, so this tries one of its own, as far into a file as the log's end is. */
+function isFullFor(path: string): boolean {
+  try {
+    const logBytes = statSync(`${path}-wal`, { throwIfNoEntry: false })?.size ?? 0
+    const probe = `${path}-${randomUUID()}`
+    const descriptor = openSync(probe, 'wx', 0o600)
+    try {
+      unlinkSync(probe)
+      writeSync(descriptor, Buffer.alloc(PROBE_BYTES), 0, PROBE_BYTES, logBytes)
+    } finally {
+      closeSync(descriptor)
+    }
+    return false
+  } catch (error) {
+    return isDiskFull(error)
+  }
 }

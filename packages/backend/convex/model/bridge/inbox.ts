@@ -37,7 +37,9 @@ export async function queueToBridge(
   // A message that the bridge can't read would block its inbox for good.
   if (!isZozuMessage(message)) throw new Error(`A ${unversioned.type} message doesn't fit its shape.`)
   if (about) await dropNotice(ctx, machine._id, about)
-  const seq = await moveCursor(ctx, machine._id, (lastSeq) => lastSeq + 1)
+  // By the clock, so that a room put back from a backup or cut off by a power cut gives out no number that its bridges
+  // have seen: they would pass over it.
+  const seq = await moveCursor(ctx, machine._id, (lastSeq) => Math.max(lastSeq + 1, Date.now()))
   await ctx.db.insert('bridgeInbox', { machineId: machine._id, seq, message, about })
   return seq
 }
@@ -59,7 +61,7 @@ export async function clearInbox(ctx: MutationCtx, machineId: Id<'machines'>, up
   return rows.map((row) => row.message)
 }
 
-/** A room put back from a backup is behind its bridges, which would pass over every number that they have seen. */
+/** A room whose clock was set back since could still be behind its bridge. */
 export async function numberAfter(ctx: MutationCtx, machineId: Id<'machines'>, afterSeq: number): Promise<void> {
   await moveCursor(ctx, machineId, (lastSeq) => Math.max(lastSeq, afterSeq))
 }
