@@ -6,7 +6,7 @@ import { fileURLToPath } from 'node:url'
 import { temporaryFolder } from '@varlo/bridge/testing/temporaryFolder'
 import { onTestFinished, vi } from 'vitest'
 
-export const STAND_INS_BIN = fileURLToPath(new URL('./bin', import.meta.url))
+const STAND_INS_BIN = fileURLToPath(new URL('./bin', import.meta.url))
 
 /** A search path on which the stand-ins come before any real tool. */
 export const PATH_WITH_STAND_INS = `${STAND_INS_BIN}${delimiter}${process.env.PATH}`

@@ -20,8 +20,6 @@ export interface Fault {
   delayMs?: number
 }
 
-export type TestBoard = Awaited<ReturnType<typeof startBoard>>
-
 /** An outside board on loopback, which ends with the test. Its people act through `posts` and `tasks`. */
 export async function startBoard() {
   const posts = new Posts()

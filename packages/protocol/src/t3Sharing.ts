@@ -6,14 +6,7 @@ export const T3_ID = /^[A-Za-z0-9_.:-]{1,200}$/
 export const T3_PICKS_MAX = 500
 const ROWS_MAX = 2_000
 export const T3_THREAD_STATES = ['working', 'waiting', 'done', 'failed', 'stopped', 'idle'] as const
-export const T3_LIST_STATES = [
-  'ready',
-  'connecting',
-  'needs_pairing',
-  'not_paired',
-  'sharing_stopped',
-  'no_t3',
-] as const
+const T3_LIST_STATES = ['ready', 'connecting', 'needs_pairing', 'not_paired', 'sharing_stopped', 'no_t3'] as const
 
 export type T3ThreadState = (typeof T3_THREAD_STATES)[number]
 export type T3Pick = { id: string; title?: string; project?: string }

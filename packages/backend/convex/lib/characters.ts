@@ -1,7 +1,7 @@
 /** The bodies that an agent can have. Each tool bears the id of the body that carries it by default. */
 export const BODY_IDS = ['notetaker', 'deploy', 'hermes', 'scribe', 'chief', 'watch'] as const
 
-export const COLOR_IDS = ['sage', 'blue', 'coral', 'lilac', 'sand', 'gold', 'teal', 'pink'] as const
+const COLOR_IDS = ['sage', 'blue', 'coral', 'lilac', 'sand', 'gold', 'teal', 'pink'] as const
 
 /** A named colour, or two tones of one's own with the light one first: "#B5CBA3,#93AD81". */
 export function isCharacterColor(color: string): boolean {

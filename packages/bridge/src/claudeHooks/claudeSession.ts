@@ -14,7 +14,7 @@ const DELIVERING_HOOKS: Record<string, RunMessageHow> = {
 const RESULT_HOOKS = ['PostToolUse', 'PostToolUseFailure']
 const BOUNDARY_HOOKS = ['UserPromptSubmit', 'Stop', 'StopFailure', 'SessionStart', 'SessionEnd']
 // A dialog opens just before its hook calls, and the room should hear of it once, as something that it can answer.
-export const HOOK_GRACE_MS = 750
+const HOOK_GRACE_MS = 750
 
 type Payload = Record<string, unknown>
 type Dialog = { text: string; update: RunUpdate; grace: NodeJS.Timeout | undefined }

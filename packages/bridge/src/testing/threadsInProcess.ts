@@ -8,7 +8,7 @@ import { T3CodeAdapter } from '../adapters/t3/t3code'
 import { bridgeInProcess, OWNER, PATIENTLY } from './bridgeInProcess'
 import { temporaryFolder } from './temporaryFolder'
 
-export const QUICKLY = { retryMs: 20, sessionPollMs: 20, pollMs: 20, threadFlushMs: 5, threadRetryMs: 20 }
+const QUICKLY = { retryMs: 20, sessionPollMs: 20, pollMs: 20, threadFlushMs: 5, threadRetryMs: 20 }
 
 export function sessionWith(t3: T3) {
   return exchangePairingToken(t3.url, t3.pairingToken())

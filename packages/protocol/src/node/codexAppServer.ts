@@ -5,8 +5,6 @@ import { controlSocket } from './codexHome'
 export * from './codexConnection'
 export * from './codexHome'
 
-export type CodexDeliverer = Awaited<ReturnType<typeof openCodexDeliverer>>
-
 /** What it takes to put messages into a session of this Codex home. Opened for one delivery, then closed. */
 export async function openCodexDeliverer(codexHome: string) {
   const server = await CodexAppServer.open(controlSocket(codexHome))

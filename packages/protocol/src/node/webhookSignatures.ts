@@ -2,7 +2,7 @@ import { createHmac, randomBytes, timingSafeEqual } from 'node:crypto'
 
 // Standard Webhooks: the room signs its deliveries with this, and the command line's receiver verifies them.
 
-export const SECRET_PREFIX = 'whsec_'
+const SECRET_PREFIX = 'whsec_'
 export const SECRET_FORM = `${SECRET_PREFIX} followed by base64 of 24..64 bytes`
 export const MAX_DELIVERY_BYTES = 262_144
 

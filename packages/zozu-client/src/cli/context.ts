@@ -22,7 +22,7 @@ export interface Io extends Partial<Streams> {
 
 export type CommandContext = ReturnType<typeof commandContext>
 
-export const NOT_SIGNED_IN =
+const NOT_SIGNED_IN =
   'Not signed in. Run `varlo login` to sign in as yourself, or `varlo login --key <agent key>` for an agent, ' +
   'or set VARLO_AGENT_KEY.'
 

@@ -1,4 +1,4 @@
-export const DEFAULT_MAX_SEEN_IDS = 4096
+const DEFAULT_MAX_SEEN_IDS = 4096
 
 const LEAST_BOUND = 16
 

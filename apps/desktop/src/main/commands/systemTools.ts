@@ -34,7 +34,7 @@ export async function runPowerShell(script: string, env: Record<string, string>,
 }
 
 /** An error's message goes to the output: with an encoded command, the error stream holds XML. */
-export function powerShellArguments(script: string): string[] {
+function powerShellArguments(script: string): string[] {
   const wrapped = `try { [Console]::OutputEncoding = New-Object Text.UTF8Encoding $false } catch {}
 try {
 ${script}

@@ -52,7 +52,7 @@ const vArtifact = v.object({
 export type Artifact = Infer<typeof vArtifact>
 
 /** What a gateway says of a task, in either version. A plain message as answer has no `taskId`. */
-export const vReport = v.object({
+const vReport = v.object({
   state: v.string(),
   taskId: text,
   conversationId: text,

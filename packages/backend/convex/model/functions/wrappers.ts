@@ -9,9 +9,6 @@ import type { Callers, Realm, Rights } from './realms'
 import { answeringRefusals } from './refuse'
 import { type Arguments, callFunction, type RoomFunction } from './roomFunction'
 
-export type TeamQueryCtx = QueryCtx & Callers['team']
-export type TeamMutationCtx = MutationCtx & Callers['team']
-
 type Kind = RoomFunction['kind']
 type Ctx = { query: QueryCtx; mutation: MutationCtx }
 

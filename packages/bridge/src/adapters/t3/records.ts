@@ -2,7 +2,7 @@ import { anything, flag, list, number, optional, record, text, withId } from './
 
 // All that the bridge reads of T3 Code's orchestration protocol, version 2.
 
-export const readProvider = record({
+const readProvider = record({
   instanceId: text,
   driver: text,
   enabled: flag,
@@ -21,7 +21,7 @@ export const readConfig = record({
   shellOlderSettled: anything,
 })
 
-export const readProject = withId({
+const readProject = withId({
   title: text,
   workspaceRoot: text,
   repositoryIdentity: optional(record({ canonicalKey: text })),
@@ -54,7 +54,7 @@ export const readShellValue = record({
   location: text,
 })
 
-export const readQuestion = record({
+const readQuestion = record({
   id: text,
   header: text,
   question: text,
@@ -154,7 +154,6 @@ export const readHistoryPage = record({ items: readOwnItems, hasMoreHistory: fla
 
 type Of<Read extends (value: unknown) => unknown> = NonNullable<ReturnType<Read>>
 
-export type T3Config = Of<typeof readConfig>
 export type T3Provider = Of<typeof readProvider>
 export type T3Project = Of<typeof readProject>
 export type T3Thread = Of<typeof readThread>

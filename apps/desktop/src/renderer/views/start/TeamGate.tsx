@@ -49,7 +49,7 @@ export function TeamGate({ teams, onPick, onCancel }: TeamGateProps) {
   )
 }
 
-export function Greeting({ title, children }: { title: string; children: string }) {
+function Greeting({ title, children }: { title: string; children: string }) {
   return (
     <header className="gate-greeting">
       <VellMascot size={64} lively />
