@@ -6,7 +6,7 @@ await runScript(async () => {
   await install()
   const results = [
     await apiTypesAreCurrent(),
-    toolSucceeds('typescript/bin/tsc', ['-p', '.']),
+    toolSucceeds('typescript/bin/tsc', ['-b']),
     toolSucceeds('@biomejs/biome/bin/biome', ['check', '--error-on-warnings']),
   ]
   if (results.includes(false)) throw new StepError('The check failed. `npm run format` mends what it can.')

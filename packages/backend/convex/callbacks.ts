@@ -66,7 +66,7 @@ function envelope(content: object) {
 
 async function post({ url, sealedSecret, subscriptionId, id, body }: Delivery): Promise<AgentAnswer> {
   // A receiver may cut the connection on a body this large, which would look like a fault that passes.
-  if (Buffer.byteLength(body) > MAX_DELIVERY_BYTES) return { status: 413, text: '' }
+  if (new TextEncoder().encode(body).length > MAX_DELIVERY_BYTES) return { status: 413, text: '' }
   const headers = {
     'content-type': 'application/json',
     ...(subscriptionId && { 'x-mcp-subscription-id': subscriptionId }),

@@ -1,5 +1,5 @@
-import { onClosedOutput } from '@varlo/protocol/closedOutput'
 import { messageOf } from '@varlo/protocol/messageOf'
+import { onClosedOutput } from '@varlo/protocol/node/closedOutput'
 import { SCRIPT_MODE } from '@varlo/protocol/node/scriptMode'
 import { runStdio } from './mcp/runStdio'
 

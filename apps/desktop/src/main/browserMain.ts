@@ -1,4 +1,4 @@
-import { onClosedOutput } from '@varlo/protocol/closedOutput'
+import { onClosedOutput } from '@varlo/protocol/node/closedOutput'
 import { shQuoteIfNeeded } from '@varlo/protocol/quoting'
 import { serveToBrowser } from './browser/serveToBrowser'
 import { reportFailure } from './failure'

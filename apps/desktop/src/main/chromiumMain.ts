@@ -1,4 +1,4 @@
-import { onClosedOutput } from '@varlo/protocol/closedOutput'
+import { onClosedOutput } from '@varlo/protocol/node/closedOutput'
 import { reportFailure } from './failure'
 import { readLaunch, shellOptions } from './launch'
 import { ChromiumShell } from './shell/chromium/chromiumShell'

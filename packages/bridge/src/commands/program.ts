@@ -1,4 +1,4 @@
-import { onClosedOutput } from '@varlo/protocol/closedOutput'
+import { onClosedOutput } from '@varlo/protocol/node/closedOutput'
 import { SCRIPT_MODE } from '@varlo/protocol/node/scriptMode'
 import { failureReason } from '../link/failureReason'
 import { isBug, reportError, sendTestError, startTelemetry } from '../telemetry/reports'

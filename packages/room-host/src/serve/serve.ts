@@ -44,7 +44,7 @@ function toRequest(origin: string, incoming: IncomingMessage): Request {
   const { method, url = '' } = incoming
   const headers = Object.entries(incoming.headers).map(([name, value]): [string, string] => [name, String(value)])
   const body = method === 'GET' || method === 'HEAD' ? undefined : streamOf(incoming)
-  const init = { method, headers, body, duplex: 'half' }
+  const init = { method, headers, body, duplex: 'half' as const }
   return new Request(`${origin}/${url.replace(/^\//, '')}`, init)
 }
 

@@ -65,7 +65,7 @@ export function scopeOf({ boardUrl, boardChannel, varloChannelId, syncTasks, pro
 export class Run {
   readonly #life = new AbortController()
   /** Raised by the caller's stop, by the loss of the channel and by the run's own end. */
-  readonly signal = this.#life.signal
+  readonly signal: AbortSignal = this.#life.signal
   readonly board: Board
   readonly room: Room
   readonly maxAttachmentBytes: number

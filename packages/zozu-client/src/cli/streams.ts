@@ -1,6 +1,6 @@
 import { writeSync } from 'node:fs'
-import { onClosedOutput } from '@varlo/protocol/closedOutput'
 import { messageOf } from '@varlo/protocol/messageOf'
+import { onClosedOutput } from '@varlo/protocol/node/closedOutput'
 import { readStandardInput } from '@varlo/protocol/node/standardInput'
 import { systemErrorCode } from '@varlo/protocol/node/systemErrorCode'
 

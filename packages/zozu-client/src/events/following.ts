@@ -64,7 +64,7 @@ export async function waitForZozuEvents(
 export function startWait({ timeoutMs, signal }: WaitOptions) {
   const startedAt = Date.now()
   const limitMs = effectiveWaitMs(timeoutMs)
-  const life = switchUnder(signal)
+  const life: { readonly signal: AbortSignal; abort(): void } = switchUnder(signal)
   const events: EventOccurrence[] = []
   let isTimedOut = false
   const timer = setTimeout(() => {

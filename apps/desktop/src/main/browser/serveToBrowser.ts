@@ -10,7 +10,7 @@ import { pagePolicy } from '../pages/appCsp'
 import { pageFile } from '../pages/pageFiles'
 import { Gate } from '../requests/gate'
 import { localSignInOffer } from '../requests/signInOffers'
-import { buildSurfaces, outcomeOf, readCall, type Surfaces } from '../shell/surfaces'
+import { buildSurfaces, type Outcome, outcomeOf, readCall, type Surfaces } from '../shell/surfaces'
 import { RoomSignIn } from '../signIn/localSignIn'
 import { Admission, isFromOwnPage } from './admission'
 
@@ -82,7 +82,7 @@ async function send(answer: Response, response: ServerResponse): Promise<void> {
 function publish(surfaces: Surfaces, callPath: string, build: typeof buildSurfaces): void {
   const request = (channel: string, args: unknown[]) =>
     fetch(callPath, { method: 'POST', body: JSON.stringify({ channel, args }) })
-      .then((response) => response.json())
+      .then((response) => response.json() as Promise<Outcome>)
       .catch(() => ({ error: 'The app has stopped. Run `npm start` again, and open the address that it prints.' }))
   Object.assign(globalThis, Object.fromEntries(build(surfaces, { request, note() {}, onPush() {} })))
 }

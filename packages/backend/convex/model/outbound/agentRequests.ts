@@ -1,7 +1,7 @@
 'use node'
 
+import { guardedRequest, isPublicAddress, NotPublicError, type Outgoing, readStart } from '../node/guardedRequest'
 import { isLocalRoom } from './addressRules'
-import { guardedRequest, isPublicAddress, NotPublicError, type Outgoing, readStart } from './guardedRequest'
 
 const TIME_LIMIT_MS = 10_000
 const NEVER_CONNECTED = /^(ECONNREFUSED|ENOTFOUND|EAI_AGAIN)$|CERT/

@@ -1,6 +1,6 @@
 'use node'
 
-import { guardedRequest, isPublicAddress, type MayConnect, readStart } from '../outbound/guardedRequest'
+import { guardedRequest, isPublicAddress, type MayConnect, readStart } from '../node/guardedRequest'
 
 const TIME_LIMIT_MS = 5_000
 const MAX_REDIRECTS = 4

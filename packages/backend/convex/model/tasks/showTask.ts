@@ -12,7 +12,7 @@ import { type PullRequest, pullRequestsOf, showPullRequest } from './pullRequest
 import { findQueueEntry } from './queueEntries'
 import type { Column, TaskState } from './workState'
 
-interface TaskSummary {
+export interface TaskSummary {
   taskId: Id<'tasks'>
   title: string
   owner: MemberRef

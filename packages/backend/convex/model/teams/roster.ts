@@ -23,7 +23,7 @@ interface Status {
   line?: string
 }
 
-interface AgentEntry extends Status {
+export interface AgentEntry extends Status {
   kind: 'agent'
   memberId: Id<'members'>
   agentId: Id<'agents'>

@@ -33,7 +33,7 @@ interface Events {
   }
 }
 
-interface Results {
+export interface Results {
   'Browser.getVersion': { product: string; userAgent: string }
   'Browser.getWindowForTarget': { windowId: number; bounds: { windowState: string } }
   'Target.attachToTarget': { sessionId: string }

@@ -1,5 +1,3 @@
-import type { Banner } from '../desktopShell'
-
 /** The shell's own scripts run beside the page's, in a world that the page can't see into. */
 export const SHELL_WORLD = 'varlo-shell'
 export const SHELL_BINDING = 'varloShellEvent'
@@ -9,7 +7,14 @@ export type ShellWorldEvent =
   | { type: 'lock-screen' | 'unlock-screen' }
   | { type: 'notificationclick' | 'notificationclose'; id: string; action: string }
 
-type BannerLook = Pick<Banner, 'id' | 'title' | 'body' | 'silent' | 'buttons'> & { icon?: string }
+interface BannerLook {
+  id: string
+  title: string
+  body: string
+  silent: boolean
+  buttons: string[]
+  icon?: string
+}
 
 declare class IdleDetector extends EventTarget {
   screenState: 'locked' | 'unlocked' | null

@@ -1,7 +1,7 @@
 import { describe, expect, it } from 'vitest'
 import type { NotifyAnswer } from '../../../shared/notifySpec'
 import type { AddressedAlert, ControlRequest, DrivenTerminal, Run } from '../room/records'
-import { ANA, aRow, aRun, asking, BEN } from '../room/testRecords'
+import { ANA, aRow, aRun, asking, BEN } from '../room/testing'
 import { messageNotices } from './messageSignals'
 import { bannerAction, changes, reasonFor, snapshot } from './signals'
 

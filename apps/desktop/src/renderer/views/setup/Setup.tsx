@@ -16,7 +16,7 @@ import { allowedForCalls, CALL_PERMISSIONS, isMacWindow } from './setupSpec'
 import { useLinking } from './useLinking'
 import './setup.css'
 
-interface SetupProps {
+export interface SetupProps {
   me: string
   team: string
   pair: PairSource

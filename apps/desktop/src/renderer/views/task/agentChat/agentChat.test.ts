@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest'
 import type { WholeRun } from '../../../lib/room/records'
-import { aRun } from '../../../lib/room/testRecords'
+import { aRun } from '../../../lib/room/testing'
 import { chatItems } from './chatItems'
 import { groupRuns } from './runGroups'
 
