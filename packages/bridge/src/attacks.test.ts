@@ -1,7 +1,6 @@
 import { spawnSync } from 'node:child_process'
 import { existsSync, readFileSync, utimesSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { setTimeout as sleep } from 'node:timers/promises'
 import { api } from '@varlo/backend/api'
 import { makeTeam, refusalOf, terminalOf } from '@varlo/backend/testing'
 import { shQuote } from '@varlo/protocol/quoting'
@@ -126,15 +125,14 @@ it('a program that ignores the hang-up is killed after a stop, and before the br
 })
 
 it('a bridge that is killed over a start neither repeats it nor leaves it starting', async () => {
-  const { ben, bridge, start, has, made, read } = await bensComputer('drive')
-  // A lock that seems held keeps the bridge at the saving of its cursor.
+  const { ben, bridge, start, made, read } = await bensComputer('drive')
+  // A lock that seems held keeps `bridge.json` as it was before the start.
   const lock = join(bridge.home, 'bridge.json.lock')
   await start(ben, 'touch ready')
   await made('ready')
   writeFileSync(lock, JSON.stringify({ pid: process.pid, at: Date.now() }))
   const first = await start(ben, 'echo ran >> first')
-  await sleep(1000)
-  expect(has('first')).toBe(false)
+  await made('first')
   bridge.child.kill('SIGKILL')
   await bridge.ended
 
@@ -142,7 +140,6 @@ it('a bridge that is killed over a start neither repeats it nor leaves it starti
   writeFileSync(lock, '')
   utimesSync(lock, new Date(), new Date(Date.now() - 2100))
   const again = await bridge.run()
-  await made('first')
   const second = await start(ben, `echo ran >> second; kill -9 ${again.child.pid}`)
   await again.ended
   await bridge.run()

@@ -54,10 +54,10 @@ export type BridgeOptions = Machine &
     afterSeq?: number
     /** Laid over the bridge's own environment for everything it starts. */
     env?: Environment
-    /** A send failed. Nothing reaches the room any more, so the owner should close the bridge. */
+    /** The room has dropped this bridge, so its owner should close it. */
     onError?(error: unknown): void
-    /** A login profile could not be removed. The bridge tries again by itself. */
-    onProfileError?(error: unknown): void
+    /** Hears of faults that the bridge lives with. */
+    warn?(what: string, error: unknown): void
     dropToken?(): Promise<unknown>
   }
 
@@ -89,9 +89,15 @@ export class Bridge {
   readonly parts: BridgePart[]
 
   constructor(readonly options: BridgeOptions) {
-    const { link, belongsTo, linkedBy, profilesDir, pairing, onError = () => {}, onProfileError = () => {} } = options
+    const { link, belongsTo, linkedBy, profilesDir, pairing, onError = () => {}, warn = () => {} } = options
     const { sharing, terminals, runKeys } = this
-    const outbox = new Outbox(link, sharing, runKeys, onError)
+    const outbox = new Outbox({
+      link,
+      sharing,
+      runKeys,
+      onUnlinked: onError,
+      onRefused: ({ type }, error) => warn(`The room takes no ${type} like this one`, error),
+    })
     const savedFiles = new SavedFiles(options.zozuFilesIndex)
     this.link = link
     this.outbox = outbox
@@ -100,7 +106,7 @@ export class Bridge {
     this.adapters = options.adapters ?? []
     this.dropToken = options.dropToken
     this.machine = { limits: validateLimits(options.limits), belongsTo, linkedBy }
-    this.profiles = new ProfileKeeper({ profilesDir, pairing, terminals, outbox, onError: onProfileError })
+    this.profiles = new ProfileKeeper({ profilesDir, pairing, terminals, outbox, warn })
     this.inboxes = new RunInboxes({ link, outbox, sharing, terminals, savedFiles })
     const hooks = { inboxes: this.inboxes, asTerminal: this.asTerminal.bind(this) }
     this.claude = new ClaudeTerminals({ ...hooks, hooksFile: options.claudeHooksFile })
@@ -147,7 +153,7 @@ export class Bridge {
       afterSeq: this.options.afterSeq,
     })
     for (const part of this.parts) await part.start?.()
-    this.link.onMessage((message) => this.commands.run(() => receive(this, message)))
+    this.link.onMessage((message, isKept) => this.commands.run(() => receive(this, message, isKept)))
   }
 
   /** Never fails, and never waits long for a room that has gone. The link and the local socket are the caller's. */
@@ -155,5 +161,6 @@ export class Bridge {
     this.sharing.close()
     const lastWork = this.parts.map(async (part) => part.close?.())
     await waitAtMost(Promise.allSettled([...lastWork, this.commands.settled(), this.outbox.sent()]), CLOSE_WAIT_MS)
+    this.outbox.close()
   }
 }

@@ -6,6 +6,7 @@ import { Bridge } from './bridge'
 import { type BridgeConfig, forgetPairing, PROFILES_FOLDER, updateConfig } from './config'
 import { localRequests } from './dispatch'
 import { ConvexLink } from './link/convexLink'
+import { Cursor } from './link/cursor'
 import { wakeLocalRoom } from './link/roomAddress'
 import { LocalSocket } from './local/localSocket'
 import { spacesOption } from './spaces/spacesOption'
@@ -14,31 +15,38 @@ import { endOrphanedHelpers } from './terminals/spawnHelper'
 import { savedT3Pairing } from './threads/t3Pairing'
 import { vudExecutable } from './vud/vudCli'
 
-type OnError = (error: unknown) => void
+/** Tells the person of something that the bridge lives with. */
+type Warn = (what: string, error: unknown) => void
 type PairedConfig = BridgeConfig & { url: string; token: string }
 
 /** Puts link, bridge and local socket together for one home. `linkLost` gives the first error that cut the link. */
-export function makeDaemon(home: string, config: PairedConfig, socketPath: string, onProfileError: OnError) {
+export function makeDaemon(home: string, config: PairedConfig, socketPath: string, warn: Warn) {
   const { url, token, afterSeq, machineId, teamId, limits, belongsTo, linkedBy } = config
   const saves = new Queue()
   const save = (change: (saved: BridgeConfig) => unknown, guard?: { token: string }) =>
     saves.run(() => updateConfig(home, change, guard))
 
-  let onError: OnError = () => {}
+  let onError: (error: unknown) => void = () => {}
   const linkLost = new Promise<unknown>((resolve) => {
     onError = resolve
   })
+  const cursor = new Cursor({
+    path: join(home, 'cursor'),
+    token,
+    saved: afterSeq,
+    save: (afterSeq) => save((saved) => Object.assign(saved, { afterSeq }), { token }),
+  })
   const link = new ConvexLink(url, token, {
-    afterSeq,
-    onCursor: (afterSeq) => save((saved) => Object.assign(saved, { afterSeq }), { token }),
+    cursor,
     onError,
+    onFailure: (error) => warn("Couldn't do what the room asked", error),
   })
   const bridge = new Bridge({
     link,
     limits,
     belongsTo,
     linkedBy,
-    afterSeq,
+    afterSeq: cursor.seq,
     pairing: machineId ? { machineId, teamId } : undefined,
     profilesDir: join(home, PROFILES_FOLDER),
     zozuFilesIndex: join(home, 'zozu-files.json'),
@@ -53,18 +61,23 @@ export function makeDaemon(home: string, config: PairedConfig, socketPath: strin
     spaces: spacesOption(),
     vud: { executable: vudExecutable() },
     onError,
-    onProfileError,
+    warn,
     dropToken: () => save(forgetPairing, { token }),
   })
   const requests = localRequests(bridge, (limits) => save((saved) => Object.assign(saved, { limits })))
   const socket = new LocalSocket(socketPath, requests, (...host) => bridge.vudTabs.attach(...host))
 
+  // Silence comes first: what the room asks from now on waits for the next bridge.
+  const end = async () => {
+    link.fallSilent()
+    await socket.close()
+    await bridge.close()
+    await link.close()
+    await cursor.close()
+  }
   let closing: Promise<void> | undefined
   const close = () => {
-    closing ??= socket
-      .close()
-      .then(() => bridge.close())
-      .then(() => link.close())
+    closing ??= end()
     return closing
   }
 

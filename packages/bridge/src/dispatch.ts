@@ -3,6 +3,7 @@ import { waitAtMost } from '@varlo/protocol/waitAtMost'
 import type { Bridge } from './bridge'
 import type { LocalHandler } from './local/localSocket'
 import { createProfile } from './profiles/createProfile'
+import { refuseActing } from './refuseActing'
 import { say } from './runPosts/say'
 import { resumeSharing, setLimits, stopSharing, unlink } from './sharing/sharing'
 import { refuseSpaces } from './spaces/spaceSharing'
@@ -14,12 +15,13 @@ import { shareVudTab, shareVudTabLocally, startVudTerminal, unshareVudTabLocally
 const ROOM_WAIT_MS = 3000
 
 /**
- * Handles one room message. A refusal goes back as a message and counts as handled; a failure that escapes from here
- * stops the link, and the same message comes first at the next start, unless it starts or types something.
+ * Handles one room message. A refusal goes back as a message. A failure that escapes from here is only noted, and the
+ * next message follows. `isKept`: no crash can make the next bridge do it again.
  */
-export async function receive(bridge: Bridge, value: unknown): Promise<void> {
+export async function receive(bridge: Bridge, value: unknown, isKept = true): Promise<void> {
   const message = readZozuMessage(value)
   if (!message) return
+  if (!isKept) return refuseActing(bridge.outbox, message)
   switch (message.type) {
     case 'zozu_features':
       bridge.outbox.learnAnnounced(message.features)

@@ -29,9 +29,16 @@ export function isZozuMessage(value: unknown): value is ZozuMessage {
   return fits(vZozuMessage, value)
 }
 
+/** No later message can be read either, so this alone among faults of a message ends a bridge. */
+export class ProtocolVersionError extends Error {
+  constructor() {
+    super('Unsupported bridge protocol version')
+  }
+}
+
 /** The bridge's reader: nothing for a type that it doesn't know, an error for a message that it can't act on. */
 export function readZozuMessage(value: unknown): ReceivedMessage | undefined {
-  if (!isRecord(value) || value.v !== PROTOCOL_VERSION) throw new Error('Unsupported bridge protocol version')
+  if (!isRecord(value) || value.v !== PROTOCOL_VERSION) throw new ProtocolVersionError()
   const shape = vReceivedMessage.members.find((member) => member.fields.type.value === value.type)
   if (!shape) return undefined
   if (fitsLoosely(shape, value)) return value

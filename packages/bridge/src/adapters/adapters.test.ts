@@ -106,7 +106,7 @@ describe('herdr', () => {
       ])
   })
 
-  it('does not end the bridge with half a character in a prompt', async () => {
+  it('gives the room no half a character in a prompt', async () => {
     const hc = join(temporaryFolder(), 'hc')
     const line = JSON.stringify({ terminal: { address: 'work', status: { state: 'blocked', msg: 'Push \ud83d' } } })
     writeFileSync(hc, `#!/bin/sh\nprintf '%s\\n' '${line}'\nexec cat\n`, { mode: 0o755 })

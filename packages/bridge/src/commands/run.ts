@@ -10,13 +10,13 @@ export async function run(): Promise<void> {
   const { url, token } = config
   if (!url || !token) throw new Error('Pair this machine first.')
   setTelemetryMachine(config.belongsTo ?? config.linkedBy, config.machineId)
-  const daemon = makeDaemon(home, { ...config, url, token }, bridgeSocketPath(), (error) =>
-    console.error(`Couldn't remove a login profile: ${failureReason(error)}`),
+  const daemon = makeDaemon(home, { ...config, url, token }, bridgeSocketPath(), (what, error) =>
+    console.error(`${what}: ${failureReason(error)}`),
   )
 
   const close = () => daemon.close().then(() => process.exit(0))
   // Also during the start, which lasts as long as the room can't be reached. A second signal ends the process at once.
-  for (const signal of ['SIGINT', 'SIGTERM']) process.once(signal, close)
+  for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.once(signal, close)
   // The app holds a channel to the bridge that it runs: else a crash of the app would leave this computer shared.
   process.once('disconnect', close)
   // It may have crashed while this program was loading.

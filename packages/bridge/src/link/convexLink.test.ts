@@ -1,5 +1,5 @@
 import { api } from '@varlo/backend/api'
-import { isRecord } from '@varlo/protocol'
+import { isRecord, ProtocolVersionError } from '@varlo/protocol'
 import { expect, it, onTestFinished, vi } from 'vitest'
 import { DEFAULT_LIMITS } from '../config'
 import { PATIENTLY } from '../testing/bridgeInProcess'
@@ -15,22 +15,29 @@ async function pairedMachine() {
   const { token } = readPairing(await ConvexLink.pair(host.url, { code, ...FACTS }))
   const machine = async () => (await ana.query(api.machines.list, {}))[0]
 
-  function listen({ afterSeq = 0, failsOn = '' } = {}) {
-    const seen = { types: [] as unknown[], cursors: [] as number[], errors: [] as unknown[] }
-    const onCursor = async (cursor: number) => seen.cursors.push(cursor)
-    const link = new ConvexLink(host.url, token, { afterSeq, onCursor, onError: (error) => seen.errors.push(error) })
+  function listen({ afterSeq = 0, failsOn = '', failure = new Error('It failed.') } = {}) {
+    const seen = { types: [] as unknown[], cursors: [] as number[], errors: [] as unknown[], failures: [] as unknown[] }
+    const cursor = {
+      seq: afterSeq,
+      move(seq: number) {
+        this.seq = seq
+        return seen.cursors.push(seq) > 0
+      },
+    }
+    const [onError, onFailure] = [seen.errors, seen.failures].map((list) => (error: unknown) => void list.push(error))
+    const link = new ConvexLink(host.url, token, { cursor, onError, onFailure })
     onTestFinished(() => link.close())
     link.onMessage(async (message) => {
       const type = isRecord(message) && message.type
       seen.types.push(type)
-      if (type === failsOn) throw new Error('It failed.')
+      if (type === failsOn) throw failure
     })
     return { link, seen }
   }
   return { host, ana, token, machine, listen }
 }
 
-it('stops at a message that fails, and the next link begins with that one', async () => {
+it('passes over a message that fails, but stops at one of another version, with which the next link begins', async () => {
   const { host, ana, token, machine, listen } = await pairedMachine()
   const sender = new ConvexLink(host.url, token)
   await sender.send({ v: 1, type: 'register_machine', ...FACTS, bridgeVersion: '0', tools: [], limits: DEFAULT_LIMITS })
@@ -40,18 +47,19 @@ it('stops at a message that fails, and the next link begins with that one', asyn
   await ana.mutation(api.machines.stopSharing, { machineId })
   await ana.mutation(api.machines.resumeSharing, { machineId })
 
-  const { seen: first } = listen({ failsOn: 'stop_sharing' })
-  await expect.poll(() => first.errors, PATIENTLY).toHaveLength(1)
-  const { seen: second } = listen({ afterSeq: 1 })
-  await expect.poll(() => second.cursors, PATIENTLY).toEqual([2, 3])
-  expect(first).toEqual({ types: ['zozu_features', 'stop_sharing'], cursors: [1], errors: [new Error('It failed.')] })
-  expect(second.types).toEqual(['stop_sharing', 'resume_sharing'])
+  const failure = new ProtocolVersionError()
+  const { seen: first } = listen({ failsOn: 'stop_sharing', failure })
+  await expect.poll(() => first.errors, PATIENTLY).toEqual([failure])
+  expect(first).toMatchObject({ types: ['zozu_features', 'stop_sharing'], cursors: [expect.any(Number)], failures: [] })
+  const { seen: second } = listen({ afterSeq: first.cursors[0], failsOn: 'stop_sharing' })
+  await expect.poll(() => second.cursors, PATIENTLY).toHaveLength(2)
+  expect(second).toMatchObject({ types: ['stop_sharing', 'resume_sharing'], errors: [], failures: [expect.any(Error)] })
 
   // What was acknowledged is gone from the room, whatever cursor asks.
   await ana.mutation(api.machines.stopSharing, { machineId })
-  await expect.poll(() => second.cursors, PATIENTLY).toEqual([2, 3, 4])
-  const { messages } = await host.anonymous.query(api.bridge.inbox, { token, afterSeq: 0 })
-  expect(messages.filter(({ seq }) => seq < 4)).toEqual([])
+  const kept = async () => (await host.anonymous.query(api.bridge.inbox, { token, afterSeq: 0 })).messages
+  await expect.poll(kept, PATIENTLY).toEqual([])
+  expect(second.cursors).toHaveLength(3)
 })
 
 it('brings its machine online with a beat, until it falls silent', async () => {

@@ -10,7 +10,7 @@ export function recordsOf(value: unknown): Record<string, unknown>[] {
   return Array.isArray(value) ? value.filter(isRecord) : []
 }
 
-/** Empty for what is no text. The room would refuse half a character, and a refusal ends the bridge. */
+/** Empty for what is no text. The room would refuse a message with half a character. */
 export function textOf(value: unknown): string {
   return typeof value === 'string' ? value.replace(/\p{Surrogate}/gu, '\ufffd') : ''
 }

@@ -16,7 +16,7 @@ type ProfileNeeds = {
   pairing?: Pairing
   terminals: Terminals
   outbox: Outbox
-  onError(error: unknown): void
+  warn(what: string, error: unknown): void
 }
 
 type Reason = 'deleted' | 'expired'
@@ -156,6 +156,6 @@ export class ProfileKeeper implements BridgePart {
   }
 
   private fail(error: unknown): void {
-    if (!this.isClosed) this.needs.onError(error)
+    if (!this.isClosed) this.needs.warn("Couldn't remove a login profile", error)
   }
 }

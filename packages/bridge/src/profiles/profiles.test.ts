@@ -67,8 +67,8 @@ describe('a login profile', () => {
   })
 
   it('goes at its expiry though the room hangs, is tried again when that fails, and is reported once gone', async () => {
-    const onProfileError = vi.fn()
-    const { home, tell, link, sentOf } = await bridgeInProcess({ onProfileError })
+    const warn = vi.fn()
+    const { home, tell, link, sentOf } = await bridgeInProcess({ warn })
     vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'Date'] })
     const removal = vi.spyOn(Profiles.prototype, 'delete').mockRejectedValueOnce(new Error('busy'))
     onTestFinished(() => {
@@ -80,7 +80,7 @@ describe('a login profile', () => {
     link.answer = () => new Promise<void>((resolve) => (answer = resolve))
 
     await vi.advanceTimersByTimeAsync(DAY_MS)
-    expect([onProfileError.mock.calls.length, sentOf('profile_expired')]).toEqual([1, []])
+    expect([warn.mock.calls.length, sentOf('profile_expired')]).toEqual([1, []])
     await vi.advanceTimersByTimeAsync(PROFILE_RETRY_MS)
     vi.useRealTimers()
     await expect.poll(() => sentOf('profile_expired'), PATIENTLY).toMatchObject([{ profileId: 'p' }])

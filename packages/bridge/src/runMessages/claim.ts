@@ -29,7 +29,7 @@ export async function askForClaim(needs: ClaimNeeds, run: RunRef, how: RunMessag
     .catch(() => undefined)
   if (!fitsLoosely(vRunClaim, answer)) return undefined
   const { claimId, deliveries, more } = answer
-  return { claim: deliveries.length > 0 ? new Claim(needs, claimId, deliveries, claimedAt, how) : undefined, more }
+  return { claim: deliveries.length > 0 ? new Claim(needs, run, claimId, deliveries, claimedAt, how) : undefined, more }
 }
 
 /** Messages that the room keeps for this bridge until it hears what became of them. */
@@ -39,6 +39,7 @@ export class Claim {
 
   constructor(
     private readonly needs: Pick<ClaimNeeds, 'outbox' | 'sharing'>,
+    private readonly run: RunRef,
     readonly id: string,
     readonly deliveries: RunDelivery[],
     readonly claimedAt: number,
@@ -66,6 +67,8 @@ export class Claim {
     this.isSettled = true
     const result = { claimId: this.id, deliveryIds: this.deliveryIds, status }
     const how = status === 'delivered' ? this.how : undefined
-    await this.needs.outbox.emit({ type: 'run_message_result', ...result, how }).catch(() => {})
+    // The end of its terminal must not overtake it: the room would take the messages for lost.
+    const about = 'terminalRef' in this.run ? this.run.terminalRef : undefined
+    await this.needs.outbox.emit({ type: 'run_message_result', ...result, how }, { about }).catch(() => {})
   }
 }

@@ -5,27 +5,31 @@ function openOutput() {
   vi.useFakeTimers()
   onTestFinished(() => void vi.useRealTimers())
   const program = { isPaused: false }
-  const batches: { seq: number; data: string; arrive(): void }[] = []
+  const batches: { seq: number; data: string; isPressing: boolean; arrive(): void }[] = []
   const room = { answers: 0 }
   const output = new TerminalOutput(
     {
       pause: () => Object.assign(program, { isPaused: true }),
       resume: () => Object.assign(program, { isPaused: false }),
     },
-    { send: (batch) => new Promise((arrive) => batches.push({ ...batch, arrive })), answers: () => room.answers },
+    {
+      send: (batch, isPressing) => new Promise((arrive) => batches.push({ ...batch, isPressing, arrive })),
+      answers: () => room.answers,
+    },
   )
   return { output, program, batches, room }
 }
 
-it('sends 30 ms after the first byte, at once at 16 KiB unless that would only queue, and the rest at its close', () => {
+it('sends 30 ms after the first byte, at once at 16 KiB, and the rest at its close', async () => {
   const { output, batches } = openOutput()
   output.add('a')
   vi.advanceTimersByTime(29)
   output.add('b')
   expect(batches).toEqual([])
   vi.advanceTimersByTime(1)
+  batches[0]?.arrive()
+  await vi.advanceTimersByTimeAsync(0)
   output.add('ü'.repeat(8192))
-  output.add('q'.repeat(16_384))
   output.add('\ud83d')
   output.close()
   output.add('late')
@@ -33,19 +37,40 @@ it('sends 30 ms after the first byte, at once at 16 KiB unless that would only q
   expect(batches).toMatchObject([
     { seq: 1, data: 'ab' },
     { seq: 2, data: 'ü'.repeat(8192) },
-    { seq: 3, data: `${'q'.repeat(16_384)}\ufffd` },
+    { seq: 3, data: '\ufffd' },
   ])
 })
 
-it('sends the echo of a key almost at once, and what follows it as usual', () => {
+it('gathers what comes while the room has not answered, up to 64 KiB', async () => {
+  const { output, batches } = openOutput()
+  const painted = () => batches.map(({ data }) => data.length)
+  for (let drawing = 0; drawing < 100; drawing++) {
+    output.add('x')
+    await vi.advanceTimersByTimeAsync(30)
+  }
+  expect(painted()).toEqual([1])
+  batches[0]?.arrive()
+  await vi.advanceTimersByTimeAsync(0)
+  output.add('x'.repeat(65_536))
+  expect(painted()).toEqual([1, 99, 65_536])
+})
+
+it('sends the echo of a key almost at once and as pressing, and what follows it as usual', async () => {
   const { output, batches } = openOutput()
   output.add('spinner')
   output.expectEcho()
+  batches[0]?.arrive()
+  await vi.advanceTimersByTimeAsync(0)
   output.add('a')
-  vi.advanceTimersByTime(2)
+  await vi.advanceTimersByTimeAsync(2)
+  batches[1]?.arrive()
+  await vi.advanceTimersByTimeAsync(0)
   output.add('later')
-  vi.advanceTimersByTime(29)
-  expect(batches.map(({ data }) => data)).toEqual(['spinner', 'a'])
+  await vi.advanceTimersByTimeAsync(29)
+  expect(batches).toMatchObject([
+    { data: 'spinner', isPressing: false },
+    { data: 'a', isPressing: true },
+  ])
 })
 
 describe('a program that prints faster than the room takes it', () => {

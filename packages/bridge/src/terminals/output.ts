@@ -2,12 +2,12 @@ import { wellFormed } from '@varlo/protocol'
 import type { TerminalProcess } from './types'
 
 const BATCH_BYTES = 16_384
-// Each batch costs a round trip to the room, so one that has to queue behind others anyway may as well be larger.
+// Each batch costs a round trip to the room, so one that has to wait anyway may as well be larger.
 const QUEUED_BATCH_BYTES = 4 * BATCH_BYTES
 const BATCH_MS = 30
 // Someone waits for this one. It is just long enough for a redraw that comes in several pieces.
 const ECHO_MS = 2
-// All terminals share one outbox, so the others' output and key echo wait for whatever this one has put into it.
+// Key echo and the end of the program wait for whatever stands before them.
 export const BACKLOG_BYTES_FAIR = 4 * QUEUED_BATCH_BYTES
 // While the room is out of reach nobody gains by a short queue, and programs should work on for as long as they can.
 export const ROOM_SILENCE_MS = 2000
@@ -15,16 +15,22 @@ export const ROOM_SILENCE_MS = 2000
 export const BACKLOG_BYTES_MAX = 8 * 1024 * 1024
 
 type Batch = { seq: number; data: string }
-type Room = { send(batch: Batch): Promise<void>; answers(): number }
+type Room = { send(batch: Batch, isPressing: boolean): Promise<void>; answers(): number }
 
-/** Gathers one terminal's output into numbered batches, and holds the program back while too many wait. */
+/**
+ * Gathers one terminal's output into numbered batches, and holds the program back while too many wait. While the room
+ * hasn't answered a batch, what follows it gathers: drawings that the room is too far away for become one.
+ */
 export class TerminalOutput {
   private gathered = ''
   private gatheredBytes = 0
   private backlogBytes = 0
   private seq = 0
+  private unanswered = 0
   private timer: NodeJS.Timeout | undefined
+  private isDue = false
   private isEchoDue = false
+  private isPressing = false
   private answersAtSilence: number | undefined
   /** A pause lasts until half of what waited is sent. */
   private pause: { untilBytes: number; watch: NodeJS.Timeout } | undefined
@@ -39,14 +45,15 @@ export class TerminalOutput {
     if (this.isClosed) return
     this.gathered += data
     this.gatheredBytes += Buffer.byteLength(data)
-    if (this.gatheredBytes >= (this.backlogBytes >= BATCH_BYTES ? QUEUED_BATCH_BYTES : BATCH_BYTES)) this.flush()
-    else this.timer ??= setTimeout(() => this.flush(), this.isEchoDue ? ECHO_MS : BATCH_MS)
+    if (this.gatheredBytes >= (this.unanswered > 0 ? QUEUED_BATCH_BYTES : BATCH_BYTES)) this.flush()
+    else if (!this.isDue) this.timer ??= setTimeout(() => this.flushWhenAnswered(), this.isEchoDue ? ECHO_MS : BATCH_MS)
+    this.isPressing ||= this.isEchoDue
     this.isEchoDue = false
   }
 
   /** The next output answers a key. What is gathered goes now, so that its timer doesn't hold the answer up. */
   expectEcho(): void {
-    this.flush()
+    this.flushWhenAnswered()
     this.isEchoDue = true
   }
 
@@ -57,21 +64,36 @@ export class TerminalOutput {
     this.resume()
   }
 
+  private flushWhenAnswered(): void {
+    this.stopTimer()
+    this.isDue = this.unanswered > 0
+    if (!this.isDue) this.flush()
+  }
+
   private flush(): void {
-    clearTimeout(this.timer)
-    this.timer = undefined
+    this.stopTimer()
+    this.isDue = false
     if (this.gathered === '') return
     const bytes = this.gatheredBytes
     const onSent = () => this.onSent(bytes)
-    this.room.send({ seq: ++this.seq, data: wellFormed(this.gathered) }).then(onSent, onSent)
+    this.room.send({ seq: ++this.seq, data: wellFormed(this.gathered) }, this.isPressing).then(onSent, onSent)
     this.gathered = ''
     this.gatheredBytes = 0
+    this.isPressing = false
+    this.unanswered++
     this.backlogBytes += bytes
     this.pauseIfOver()
   }
 
+  private stopTimer(): void {
+    clearTimeout(this.timer)
+    this.timer = undefined
+  }
+
   private onSent(bytes: number): void {
+    this.unanswered--
     this.backlogBytes -= bytes
+    if (this.isDue && this.unanswered === 0) this.flush()
     if (this.pause && this.backlogBytes <= this.pause.untilBytes) this.resume()
   }
 

@@ -68,7 +68,8 @@ export class BridgeTerminal {
     this.access = facts.access
     this.driver = facts.startedBy
     this.output = new TerminalOutput(this.process, {
-      send: (batch) => outbox.emit({ type: 'terminal_output', terminalId: this.id, ...batch }),
+      send: (batch, isPressing) =>
+        outbox.emit({ type: 'terminal_output', terminalId: this.id, ...batch }, { isPressing }),
       answers: () => outbox.answers,
     })
     this.process.onData((data) => {
@@ -138,7 +139,7 @@ export class BridgeTerminal {
   }
 }
 
-/** These texts come from programs. The room would refuse half a character, and a refusal ends the bridge. */
+/** These texts come from programs. The room would refuse a message with half a character. */
 function wellFormedPrompt(prompt: Prompt): Prompt {
   return { ...prompt, text: wellFormed(prompt.text), action: prompt.action && wellFormed(prompt.action) }
 }

@@ -4,7 +4,7 @@ import { expect, onTestFinished } from 'vitest'
 import { defaultAdapters } from '../adapters'
 import { Bridge, type BridgeOptions } from '../bridge'
 import { DEFAULT_LIMITS } from '../config'
-import type { RoomLink } from '../link/convexLink'
+import type { MessageHandler, RoomLink } from '../link/convexLink'
 import { ptyHost } from '../terminals/ptyHost'
 import { temporaryFolder } from './temporaryFolder'
 
@@ -16,7 +16,7 @@ export const PATIENTLY = { timeout: 20_000, interval: 10 }
 class ScriptedLink implements RoomLink {
   readonly sent: BridgeMessage[] = []
   answer: (message: BridgeMessage) => unknown = () => {}
-  handler: (message: unknown) => Promise<void> = () => Promise.reject(new Error('The bridge takes no messages yet.'))
+  handler: MessageHandler = () => Promise.reject(new Error('The bridge takes no messages yet.'))
 
   async send(message: BridgeMessage): Promise<unknown> {
     const plain: unknown = JSON.parse(JSON.stringify(message))
@@ -25,7 +25,7 @@ class ScriptedLink implements RoomLink {
     return this.answer(plain)
   }
 
-  onMessage(handler: (message: unknown) => Promise<void>): void {
+  onMessage(handler: MessageHandler): void {
     this.handler = handler
   }
 
@@ -61,7 +61,7 @@ export async function bridgeInProcess(
   await bridge.start()
 
   async function tell(type: string, fields: object = {}): Promise<void> {
-    await link.handler({ v: 1, type, ...fields })
+    await link.handler({ v: 1, type, ...fields }, true)
     await bridge.outbox.sent()
   }
   const sentOf = <Type extends BridgeMessage['type']>(type: Type) =>

@@ -27,7 +27,7 @@ const MAX_CELLS = 2_000
 type TerminalReport = Extract<BridgeMessage, { terminalId: string }>
 
 /**
- * Any refusal ends a bridge for good, so nothing here refuses: a report about something that is gone, has ended or is
+ * Any refusal ends an older bridge for good, so nothing here refuses: a report about something that is gone, has ended or is
  * another machine's is passed over.
  */
 export async function takeReport(ctx: MutationCtx, machineId: Id<'machines'>, report: BridgeMessage): Promise<void> {

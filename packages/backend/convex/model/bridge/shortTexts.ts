@@ -19,7 +19,7 @@ const LONGEST: Partial<Record<string, number>> = {
 
 /**
  * Any member can play a bridge, and these texts stand on rows that the team's lists read all at once: a few large ones
- * would fail those lists, and the unlinking too. They are cut, since a refusal ends a bridge.
+ * would fail those lists, and the unlinking too. They are cut, since a refusal loses the message.
  */
 export function withShortTexts<Report extends object>(report: Report): Report {
   return Object.fromEntries(Object.entries(report).map(([field, value]) => [field, shortened(field, value)])) as Report

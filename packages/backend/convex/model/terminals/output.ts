@@ -10,7 +10,7 @@ import { screenOf } from './terminals'
 const CHUNK_BYTES = 32 * 1024
 const KEPT_BYTES = 4 * 1024 * 1024
 // Room for one large chunk can take tens of thousands of tiny ones. Going through them all would pass the limits of a
-// function, and that failure would end the bridge: the calls after this one drop the rest.
+// function, and that output would be lost: the calls after this one drop the rest.
 const MOST_PAGES_DROPPED = 16
 const OUTPUT_STEP = 4
 const CLEARED_SCREEN = '\x1b[m\x1b[2J'

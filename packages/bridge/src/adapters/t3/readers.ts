@@ -1,6 +1,6 @@
 import { isRecord } from '@varlo/protocol'
 
-// T3 Code grows without us, and one wrongly typed field passed on to the room would end the bridge. So these never
+// T3 Code grows without us, and one wrongly typed field passed on to the room would lose the message. So these never
 // fail: what isn't of the expected type reads as absent.
 
 type Reader<Value> = (value: unknown) => Value

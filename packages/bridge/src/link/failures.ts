@@ -1,0 +1,20 @@
+import { refusalReason } from '@varlo/protocol'
+
+const REFUSALS_MAX = 3
+const OWN_FAILURES_MAX = 12
+
+/** The room no longer knows this bridge, and will take nothing from it again. */
+export function isUnlinked(error: unknown): boolean {
+  const code = refusalReason(error)?.code
+  return code === 'unauthenticated' || code === 'forbidden'
+}
+
+/**
+ * Whether it is the message that the room can't take, and not the moment. `internal` is the room's own word for a fault
+ * of its disk. A failure without any code is the message's own only when others went through meanwhile.
+ */
+export function isOwnFault(error: unknown, { failures, othersPass }: { failures: number; othersPass: boolean }) {
+  const code = refusalReason(error)?.code
+  if (code === 'internal') return false
+  return code === undefined ? othersPass && failures >= OWN_FAILURES_MAX : failures >= REFUSALS_MAX
+}
