@@ -22,7 +22,7 @@ async function callingTeam() {
 
 it('says so when no call server is set', async () => {
   const { ana, general } = await talkingTeam()
-  await expect(ana.mutation(api.calls.join, { channelId: general })).rejects.toThrow("aren't set up on this deployment")
+  await expect(ana.mutation(api.calls.join, { channelId: general })).rejects.toThrow("aren't set up for this team")
 })
 
 it('the first one in starts the call, a member counts once however often they join, and the last one out ends it', async () => {

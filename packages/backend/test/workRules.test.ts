@@ -32,7 +32,7 @@ describe('a machine', () => {
     [{ online: false, cloud: { state: 'stopped' } }, false, undefined],
     [{ belongsTo: { kind: 'team' }, mostOpenAccess: 'watch', slotsInUse: 2 }, false, 'No free slots.'],
   ])('with %j (mine: %s) is blocked by %s', (changes, mine, block) => {
-    expect(machineBlock(machine(changes), mine)).toBe(block)
+    expect(machineBlock(machine(changes), mine)?.sentence).toBe(block)
   })
 
   it('is offered first when it is up, before one that would have to start', () => {

@@ -28,20 +28,27 @@ export interface Starter {
   addedBy?: { memberId: string } | undefined
 }
 
+export interface MachineBlock {
+  /** A few words, for the end of the machine's row. */
+  tag: string
+  sentence: string
+}
+
 export const NO_FREE_SLOTS = 'No free slots.'
 
-/** Why a machine can't take a run now, or nothing. The start dialog reads its tags out of these words. */
-export function machineBlock(machine: MachineFacts, mine: boolean, isThread = false): string | undefined {
-  if (isBeingDeleted(machine)) return 'Being deleted.'
+/** Why a machine can't take a run now, or nothing. */
+export function machineBlock(machine: MachineFacts, mine: boolean, isThread = false): MachineBlock | undefined {
+  if (isBeingDeleted(machine)) return { tag: 'Being deleted', sentence: 'Being deleted.' }
   const person = mine ? undefined : personDriving(machine)
   if (person) {
     const level = ACCESS_META[machine.mostOpenAccess].label
-    return `${firstName(person.name)}'s machine is set to ${level}: teammates can't start runs.`
+    const sentence = `${firstName(person.name)}'s machine is set to ${level}: teammates can't start runs.`
+    return { tag: `Set to ${level}`, sentence }
   }
-  if (machine.sharingStopped) return 'Sharing is stopped.'
-  if (!machine.online && !wakesOnRun(machine)) return 'Bridge is offline.'
+  if (machine.sharingStopped) return { tag: 'Sharing stopped', sentence: 'Sharing is stopped.' }
+  if (!machine.online && !wakesOnRun(machine)) return { tag: 'Offline', sentence: 'Bridge is offline.' }
   // Slots are for terminals.
-  if (!mine && !isThread && slotsFree(machine) <= 0) return NO_FREE_SLOTS
+  if (!mine && !isThread && slotsFree(machine) <= 0) return { tag: 'No free slot', sentence: NO_FREE_SLOTS }
   return undefined
 }
 

@@ -18,8 +18,7 @@ export function argumentsHint(fn: ZozuFunction): string {
   for (const [name, schema] of inputProperties(fn)) {
     if (name === 'teamId') continue
     const choices = schema.enum && schema.enum.length <= MAX_LISTED_CHOICES ? schema.enum.join('|') : undefined
-    const isId = name.endsWith('Id') && schema.description?.startsWith('A')
-    if (required.includes(name)) pieces.push(`${name}=${choices ?? (isId ? 'ID' : '…')}`)
+    if (required.includes(name)) pieces.push(`${name}=${choices ?? (name.endsWith('Id') ? 'ID' : '…')}`)
     else if (choices !== undefined) pieces.push(`[${name}=${choices}]`)
     else unlisted++
   }

@@ -12,6 +12,8 @@ import { liveCallIn, MAX_OPEN_JOINS, openJoins, requireCall } from './calls'
 
 const MAX_JOINS_OF_ONE_MEMBER = 10
 
+const NOT_SET_UP = "Calls aren't set up for this team. Ask a team admin to enable them."
+
 export interface JoinedCall {
   callId: Id<'calls'>
   participationId: Id<'callJoins'>
@@ -26,8 +28,7 @@ export async function joinCall(
   wanted: { channelId: Id<'channels'>; callId?: Id<'calls'> },
 ): Promise<JoinedCall> {
   const channel = await requireChannel(ctx, member, wanted.channelId)
-  // The window knows these words.
-  const service = callService() ?? refuse('conflict', "Calls aren't set up on this deployment.")
+  const service = callService() ?? refuse('conflict', NOT_SET_UP)
   const live = await liveCallIn(ctx, channel._id)
   if (wanted.callId && wanted.callId !== live?._id) refuse('conflict', 'That call is over.')
   if (live) await requireSpaceIn(ctx, live, member)

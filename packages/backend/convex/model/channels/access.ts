@@ -8,7 +8,7 @@ export const MAX_TEAM_CHANNELS = 500
 const MAX_PRIVATE_CHANNELS = 300
 const MAX_DIRECT_MESSAGES = 300
 
-/** What is gone and what is hidden look alike, to admins too. The window knows these words. */
+/** What is gone and what is hidden look alike, to admins too. */
 export function refuseNotFound(): never {
   return refuse('not_found', 'Not found in this team.')
 }

@@ -20,7 +20,6 @@ export function objectSchema(fields: PropertyValidators, help: Record<string, st
 function valueSchema(validator: GenericValidator): JsonSchema {
   switch (validator.kind) {
     case 'id':
-      // Command lines tell an id from other texts by this capital "A".
       return { type: 'string', description: `A${withArticle(nounFor(validator.tableName)).slice(1)} id.` }
     case 'string':
     case 'boolean':

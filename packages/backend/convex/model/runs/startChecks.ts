@@ -37,7 +37,7 @@ export async function requireAllowedStart(ctx: QueryCtx, member: Member, start: 
 export async function whyBarredFrom(ctx: QueryCtx, member: Member, machine: Doc<'machines'>) {
   const shown = await showMachine(ctx, machine)
   return takesOnlyItsPersonsRuns(shown, machine.ownerId === accountableId(member))
-    ? machineBlock(shown, false)
+    ? machineBlock(shown, false)?.sentence
     : undefined
 }
 
@@ -49,7 +49,7 @@ export async function requireStartableNow(
 ): Promise<void> {
   const shown = await showMachine(ctx, machine)
   // Slots are judged apart: an agent may start on its person's machine as they do, but it takes a slot there.
-  const block = machineBlock(shown, true) ?? (start.via === 'vud' ? vudBlock(shown) : undefined)
+  const block = machineBlock(shown, true)?.sentence ?? (start.via === 'vud' ? vudBlock(shown) : undefined)
   if (block) refuse('conflict', block)
   if (start.via === 'thread' && (start.runtimeMode ?? 'approval-required') !== 'approval-required') {
     requireFeature({ machine }, 'thread_modes')

@@ -42,6 +42,5 @@ export class ChannelBoundary extends Component<ChannelBoundaryProps, ChannelBoun
 }
 
 export function isNotFound(error: unknown): boolean {
-  if (refusalReason(error)?.code === 'not_found') return true
-  return error instanceof Error && error.message.includes('Not found in this team')
+  return refusalReason(error)?.code === 'not_found'
 }
