@@ -1,6 +1,9 @@
 import { compareValues, type Value } from 'convex/values'
 import { describe, expect, it } from 'vitest'
+import type { TableSchema } from '../src/store/schema'
 import { IN_MEMORY, Sqlite } from '../src/store/sqlite'
+import { Store } from '../src/store/store'
+import { Transaction } from '../src/transaction/transaction'
 import { api } from './fixture/server'
 import { openFixtureRoom } from './fixtureRoom'
 
@@ -31,6 +34,21 @@ it('a statement that SQLite refused fails no later call', () => {
   expect(() => first(1.5)).toThrow('datatype mismatch')
   sqlite.rollBack()
   expect(first(1)).toBe('7')
+})
+
+it('tells how far it is with what a changed schema asks of every document', () => {
+  const sqlite = new Sqlite(IN_MEMORY)
+  const table = { tableName: 'notes', documentType: { type: 'any' }, indexes: [], searchIndexes: [] } as const
+  const open = (indexes: TableSchema['indexes']) => {
+    const shares: number[] = []
+    const tables = [{ ...table, indexes, searchIndexes: [] }]
+    const store = new Store(sqlite, { tables, schemaValidation: true }, (share) => shares.push(share))
+    return { store, shares }
+  }
+  const transaction = new Transaction(open([]).store, 1)
+  for (let count = 0; count < 250; count++) transaction.insert('notes', { text: '' })
+  expect(open([]).shares).toEqual([])
+  expect(open([{ indexDescriptor: 'by_text', fields: ['text'] }]).shares).toEqual([0, 0.4, 0.8])
 })
 
 describe('an index', () => {

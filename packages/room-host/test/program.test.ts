@@ -1,9 +1,10 @@
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
-import { cpSync, existsSync, readFileSync, rmSync, utimesSync, writeFileSync } from 'node:fs'
+import { cpSync, existsSync, mkdirSync, readFileSync, rmSync, utimesSync, writeFileSync } from 'node:fs'
 import { createServer } from 'node:http'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { setTimeout as sleep } from 'node:timers/promises'
 import { describe, expect, it, onTestFinished } from 'vitest'
 import { WebSocket } from 'ws'
 import { ensureLocalRoom, readLocalRoom, runningLocalRoom, stopLocalRoom } from '../src/localRoom'
@@ -245,6 +246,18 @@ describe('whoever needs the room', () => {
       const me = await fetch(`${room.siteUrl}/api/v1/call`, { method: 'POST', headers, body: '{"fn":"people.me"}' })
       expect(await me.json()).toMatchObject({ result: ADA })
     }
+  })
+
+  it('reads how far it is in updating its data, and waits', async () => {
+    const dataFolder = newDataFolder()
+    mkdirSync(dataFolder)
+    const progress = join(dataFolder, 'room.progress')
+    writeFileSync(progress, JSON.stringify({ pid: process.pid, share: 0.428 }))
+    const token = varloRoom(dataFolder, 'token', '--name', ADA.name, '--email', ADA.email)
+    await sleep(3000)
+    expect(await runningLocalRoom(dataFolder)).toBeUndefined()
+    rmSync(progress)
+    expect(await token).toMatchObject({ code: 0, stderr: 'The room is being updated: 42 %\n' })
   })
 
   it('gets a new one in place of a room whose functions were built anew', async () => {

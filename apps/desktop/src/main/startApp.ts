@@ -104,8 +104,9 @@ async function runWhenReady(app: App): Promise<void> {
   const run = { isDevelopment: launch.isDevelopment, dataFolder: realPath(dataFolder), tempFolder: realPath(tmpdir()) }
   if (!startPathAllowed(launch.startPath, run)) throw new Error(GYM_REFUSAL)
 
-  // The room and the window start side by side; only the page itself waits for the room's addresses.
-  const policy = pagePolicy(localSignIn && (() => localSignIn.room()))
+  // The room and the window start side by side. Only at a room's very first start must the page wait for its addresses.
+  const room = localSignIn?.room()
+  const policy = pagePolicy(localSignIn && (() => localSignIn.addresses()))
   shell.serve(APP_SCHEME, async (address) => appResponse(launch, await policy, address))
   shell.serve(FRAME_SCHEME, (address) => frameOriginResponse(launch, address))
   const gate = answerWindow(app)
@@ -128,7 +129,7 @@ async function runWhenReady(app: App): Promise<void> {
     window.push('onPower', event)
   })
 
-  await policy
+  await Promise.all([room, policy])
   await tellLaunchers(launch.resourcesDir, shell.facts).catch(() => log.warn('app', 'launchers keep their runtime'))
   bridge.startBridge()
   startUpkeep(app)

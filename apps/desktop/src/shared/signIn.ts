@@ -5,6 +5,8 @@
 export interface LocalSignIn {
   /** Where the room is. It is started when it isn't running, so ask again after losing the connection. */
   room(): Promise<RoomAddresses>
+  /** While `room` brings a large room's data up to date: how far that is, from 0 to 1. */
+  updateProgress(): Promise<number | null>
   /** Who is signed in. It survives a restart. */
   session(): Promise<LocalSession | null>
   signIn(person: Person): Promise<LocalSession>

@@ -5,18 +5,24 @@ import { systemErrorCode } from '@varlo/protocol/node/systemErrorCode'
 import { RoomError } from '../RoomError'
 import { LOG_FILE, type LocalRoom, roomDataFolder } from './dataFolder'
 import { launchRoom } from './launch'
+import { updateProgress } from './progress'
 import { askStatus, runningLocalRoom } from './status'
 
 // Long enough for a room that hangs to be ended and started again by its watcher.
 const START_WAIT_MS = 30_000
 const STOP_WAIT_MS = 10_000
 const PAUSE_MS = 25
+const UPDATE_PAUSE_MS = 250
+const TELL_EVERY_MS = 2000
 
 const starts = new Map<string, Promise<LocalRoom>>()
 
-/** The running room; started first, and left running, if none runs or it was built anew since. Fails with one sentence. */
+/**
+ * The running room; started first, and left running, if none runs or it was built anew since. Fails with one sentence.
+ * A large room may first have to be brought up to date, which the person at a terminal reads there.
+ */
 export function ensureLocalRoom(dataFolder = roomDataFolder()): Promise<LocalRoom> {
-  const start = starts.get(dataFolder) ?? findOrStart(dataFolder).finally(() => starts.delete(dataFolder))
+  const start = starts.get(dataFolder) ?? startTelling(dataFolder).finally(() => starts.delete(dataFolder))
   starts.set(dataFolder, start)
   return start
 }
@@ -32,9 +38,18 @@ export async function stopLocalRoom(dataFolder = roomDataFolder()): Promise<bool
   throw new RoomError('not_stopped', `The room is still running: end process ${room.pid} by hand.`)
 }
 
+function startTelling(dataFolder: string): Promise<LocalRoom> {
+  const timer = setInterval(() => {
+    const share = updateProgress(dataFolder)
+    if (share !== undefined) console.error(`The room is being updated: ${Math.floor(share * 100)} %`)
+  }, TELL_EVERY_MS)
+  return findOrStart(dataFolder).finally(() => clearInterval(timer))
+}
+
 async function findOrStart(dataFolder: string): Promise<LocalRoom> {
-  const deadline = Date.now() + START_WAIT_MS
+  let deadline = Date.now() + START_WAIT_MS
   for (;;) {
+    for (; updateProgress(dataFolder) !== undefined; await sleep(UPDATE_PAUSE_MS)) deadline = Date.now() + START_WAIT_MS
     const status = await askStatus(dataFolder)
     if (status && !status.isOutdated) return status.room
     if (status) askToStop(status.room)

@@ -13,6 +13,7 @@ import {
   usualDataFolder,
 } from '../local/dataFolder'
 import { roomProgram } from '../local/launch'
+import { notingProgress } from '../local/progress'
 import { proofsFor, STATUS_PATH } from '../local/status'
 import type { RoomError } from '../RoomError'
 import { Room } from '../room'
@@ -43,7 +44,9 @@ export async function openHost(options: HostOptions, onDamage: (error: RoomError
   const { sqlite, isUnchecked } = await openDatabase(databasePath)
   const secrets = loadSecrets(dataFolder)
   const functions = new Functions(JSON.parse(readFileSync(functionsFile, 'utf8')), realClock, log)
-  const store = new Store(sqlite, functions.schema())
+  const progress = notingProgress(dataFolder)
+  const store = new Store(sqlite, functions.schema(), progress.note)
+  progress.end()
   const ports = await choosePorts(options)
   const { url, siteUrl } = ports
   const guard = watchCalls(options.endlessCalls ?? [])

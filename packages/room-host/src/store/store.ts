@@ -2,7 +2,7 @@ import { type Document, fieldAt } from '../values/json'
 import { keyOf } from '../values/keys'
 import { Catalog, type Index, type Table } from './catalog'
 import type { Schema } from './schema'
-import { applySchemaChanges } from './schemaChanges'
+import { applySchemaChanges, type OnProgress } from './schemaChanges'
 import { updateSearchIndex } from './search'
 import type { Sqlite } from './sqlite'
 
@@ -36,12 +36,13 @@ export class Store {
   constructor(
     readonly sqlite: Sqlite,
     schema: Schema,
+    onProgress: OnProgress = () => {},
   ) {
     this.sqlite.exec('BEGIN IMMEDIATE')
     try {
       this.sqlite.exec(LAYOUT)
       this.catalog = new Catalog(this.sqlite, schema)
-      applySchemaChanges(this)
+      applySchemaChanges(this, onProgress)
       this.sqlite.exec('COMMIT')
     } finally {
       this.sqlite.rollBack()

@@ -6,6 +6,7 @@ import { type Handlers, notAllowed, type Offer } from './gate'
 export function localSignInOffer(signIn: RoomSignIn): Offer {
   const requests: Handlers<LocalSignIn> = {
     room: () => signIn.room(),
+    updateProgress: () => signIn.updateProgress(),
     session: () => signIn.session(),
     signIn: (person) => signIn.signIn(person),
     token: () => signIn.token(),

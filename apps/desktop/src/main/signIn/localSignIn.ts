@@ -3,7 +3,7 @@ import { readFile, rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { isRecord } from '@varlo/protocol/isRecord'
 import { replacePrivateJson } from '@varlo/protocol/node/replaceFile'
-import { ensureLocalRoom, signInLocally } from '@varlo/room-host/localRoom'
+import { ensureLocalRoom, readLocalRoom, signInLocally, updateProgress } from '@varlo/room-host/localRoom'
 import type { LocalSession, LocalSignIn, Person, RoomAddresses } from '../../shared/signIn'
 
 /** The data folder remembers who is signed in, never a token: each is fetched anew with the room's owner key. */
@@ -17,6 +17,15 @@ export class RoomSignIn implements LocalSignIn {
   async room(): Promise<RoomAddresses> {
     const { url, siteUrl } = await ensureLocalRoom()
     return { url, siteUrl }
+  }
+
+  /** Before the room runs: it keeps its addresses for good. */
+  async addresses(): Promise<RoomAddresses> {
+    return readLocalRoom() ?? this.room()
+  }
+
+  async updateProgress(): Promise<number | null> {
+    return updateProgress() ?? null
   }
 
   async session(): Promise<LocalSession | null> {

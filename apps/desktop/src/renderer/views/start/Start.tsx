@@ -17,6 +17,8 @@ import { Splash, Stopped } from './Gate'
 
 const HostedSignIn = onDemand(async () => (await import('../signIn/HostedSignIn')).HostedSignIn)
 
+const LOOK_EVERY_MS = 500
+
 /** A build has a hosted room together with its sign-in service, or it uses this computer's room and sign-in. */
 export function Start({ prefs }: { prefs: Preferences }) {
   const localSignIn = globalThis.varloSignIn
@@ -40,13 +42,24 @@ function InRoom({ prefs }: { prefs: Preferences }) {
   const connect = useCallback(() => connectToRoom().then(setClient, (error) => setFailure(errorMessage(error))), [])
   useEffect(() => void connect(), [connect])
 
-  if (!client) return failure ? <Stopped onRetry={connect}>{failure}</Stopped> : <Splash text="Loading…" />
+  if (!client) return failure ? <Stopped onRetry={connect}>{failure}</Stopped> : <Loading />
   return (
     <ConvexProviderWithAuth client={client} useAuth={useClerkConvexAuth}>
       <Auth prefs={prefs} />
       <ConnectionNotice />
     </ConvexProviderWithAuth>
   )
+}
+
+/** The first start after an update can take a large room minutes. */
+function Loading() {
+  const [share, setShare] = useState<number | null>(null)
+  useEffect(() => {
+    const look = () => globalThis.varloSignIn?.updateProgress().then(setShare, () => setShare(null))
+    const timer = setInterval(look, LOOK_EVERY_MS)
+    return () => clearInterval(timer)
+  }, [])
+  return <Splash text={share === null ? 'Loading…' : `Updating the room: ${Math.floor(share * 100)} %`} />
 }
 
 function MissingSettings() {
