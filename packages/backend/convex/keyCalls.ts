@@ -21,7 +21,7 @@ export const write = internalMutation({ args: call, handler: callByName })
 export const checkKey = internalQuery({
   args: { key: v.string() },
   handler: (ctx, { key }): Promise<unknown> =>
-    answeringRefusals(async () => (await keyCredential(ctx, key, 'unauthenticated')).kind),
+    answeringRefusals(ctx, async () => (await keyCredential(ctx, key, 'unauthenticated')).kind),
 })
 
 export const noteUse = internalMutation({
@@ -41,7 +41,7 @@ export const noteRead = internalMutation({
 })
 
 function callByName(ctx: QueryCtx, { key, fn, argsJson }: Call): Promise<unknown> {
-  return answeringRefusals(async () => {
+  return answeringRefusals(ctx, async (ctx) => {
     const credential = await keyCredential(ctx, key, 'unauthenticated')
     return callFunction(ctx, requireFunction(REGISTRY, fn), credential, JSON.parse(argsJson))
   }).catch(refuseWhatTheDatabaseDid)

@@ -22,19 +22,19 @@ export const visit = internalMutation({
 export const scopes = internalQuery({
   args: { key: vBearer },
   handler: (ctx, { key }): Promise<unknown> =>
-    answeringRefusals(async () => (await requireAgentBearer(ctx, key)).key.scopes),
+    answeringRefusals(ctx, async () => (await requireAgentBearer(ctx, key)).key.scopes),
 })
 
 export const checkStream = internalQuery({
   args: asked,
   handler: (ctx, { key, stream }): Promise<unknown> =>
-    answeringRefusals(async () => (await admitToStream(ctx, key, stream)).stream.name),
+    answeringRefusals(ctx, async () => (await admitToStream(ctx, key, stream)).stream.name),
 })
 
 export const poll = internalQuery({
   args: { ...asked, ...start, maxEvents: v.optional(v.number()) },
   handler: (ctx, { key, cursor, since, maxEvents, ...asked }): Promise<unknown> =>
-    answeringRefusals(async () => {
+    answeringRefusals(ctx, async (ctx) => {
       const { credential, stream } = await admitToStream(ctx, key, asked.stream)
       const after = cursor ?? (await startOf(ctx, credential.member, stream, since))
       const expired = await expiredUpTo(ctx, credential.member, stream)
@@ -53,7 +53,7 @@ export const poll = internalQuery({
 export const subscribe = internalMutation({
   args: { ...asked, ...start, url: v.string(), sealedSecret: v.string(), ttlMs: v.optional(v.number()) },
   handler: (ctx, { key, stream: wanted, ...wish }): Promise<unknown> =>
-    answeringRefusals(async () => {
+    answeringRefusals(ctx, async (ctx) => {
       const { credential, stream } = await admitToStream(ctx, key, wanted)
       return { ...COMPLETE, ...(await keepSubscription(ctx, credential, stream, wish)) }
     }),
@@ -62,7 +62,7 @@ export const subscribe = internalMutation({
 export const unsubscribe = internalMutation({
   args: { ...asked, url: v.string() },
   handler: (ctx, { key, stream, url }): Promise<unknown> =>
-    answeringRefusals(async () => {
+    answeringRefusals(ctx, async (ctx) => {
       const { member } = await requireAgentBearer(ctx, key)
       return { ...COMPLETE, unsubscribed: await dropSubscription(ctx, member, streamOf(ctx, stream), url) }
     }),

@@ -40,11 +40,11 @@ it('new scopes bind the next call, and revoking ends calls and watches at once',
   await ben.mutation(api.agents.setKeyScopes, { keyId, scopes: ['zozu.read'] })
   expect(await call('messages.post', { channelId, body: 'hi' })).toMatchObject({ code: 'forbidden' })
 
-  const watch = { key: secret, fn: 'messages.list', args: { channelId }, acceptsRefusals: true }
+  const watch = { key: secret, fn: 'messages.list', args: { channelId } }
   const watched = await room.anonymous.watch(api.live.query, watch)
   expect(watched.value).toMatchObject([{ author: { kind: 'agent', addedBy: { name: 'Ben' } } }])
   await ben.mutation(api.agents.revokeKey, { keyId })
-  expect(watched.value).toMatchObject({ refused: { code: 'forbidden' } })
+  expect(() => watched.value).toThrow('This key no longer works.')
   expect(await call('members.me')).toMatchObject({ code: 'unauthenticated' })
   expect(await refusalOf(ben.mutation(api.agents.setKeyScopes, { keyId, scopes: [] }))).toBe('conflict')
   expect((await ben.query(api.teams.members, {})).at(-1)?.reach).toBeNull()

@@ -76,19 +76,11 @@ describe('a call over HTTP', () => {
 describe('a watch by name', () => {
   it.each(['revoked', 'expired'])('follows the data and ends when its sign-in is %s', async (how) => {
     const { room, ana, token, signInId } = await signedIn()
-    const watch = await room.anonymous.watch(api.live.query, {
-      key: token,
-      fn: 'teams.settings',
-      args: {},
-      acceptsRefusals: true,
-    })
+    const watch = await room.anonymous.watch(api.live.query, { key: token, fn: 'teams.settings', args: {} })
     await ana.mutation(api.teams.setLinkPreviews, { linkPreviews: 'off' })
     await (how === 'revoked' ? ana.mutation(api.people.revokeSignIn, { signInId }) : room.advance(30 * DAY_MS))
-    expect(watch.values).toEqual([
-      { canSendMail: false },
-      { canSendMail: false, linkPreviews: 'off' },
-      { refused: { code: 'forbidden', message: 'This sign-in no longer works.' }, thrown: true },
-    ])
+    expect(watch.values).toEqual([{ canSendMail: false }, { canSendMail: false, linkPreviews: 'off' }])
+    expect(() => watch.value).toThrow('This sign-in no longer works.')
     expect((await callOverHttp(room, token, 'teams.mine')).status).toBe(401)
   })
 

@@ -46,9 +46,9 @@ describe('a team', () => {
 
   it('shuts a removed member out at once, and gives them their row back when invited again', async () => {
     const { teamId, ana, ben } = await makeTeam(await openRoom(), ['Ana', 'Ben'])
-    const seenByBen = await ben.watch(api.teams.members, { teamId, acceptsRefusals: true })
+    const seenByBen = await ben.watch(api.teams.members, { teamId })
     await ana.mutation(api.members.remove, { memberId: ben.memberId })
-    expect(seenByBen.value).toMatchObject({ refused: { code: 'forbidden' }, thrown: true })
+    expect(() => seenByBen.value).toThrow("You're not a member of that team.")
 
     const { token } = await ana.mutation(api.invites.create, { email: ben.email, role: 'admin', sendEmail: false })
     await ben.mutation(api.invites.accept, { token })

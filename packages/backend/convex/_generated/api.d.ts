@@ -184,6 +184,7 @@ import type * as model_functions_realms from "../model/functions/realms.js";
 import type * as model_functions_refuse from "../model/functions/refuse.js";
 import type * as model_functions_roomFunction from "../model/functions/roomFunction.js";
 import type * as model_functions_wrappers from "../model/functions/wrappers.js";
+import type * as model_functions_writes from "../model/functions/writes.js";
 import type * as model_github_accounts from "../model/github/accounts.js";
 import type * as model_github_client from "../model/github/client.js";
 import type * as model_github_connects from "../model/github/connects.js";
@@ -586,6 +587,7 @@ declare const fullApi: ApiFromModules<{
   "model/functions/refuse": typeof model_functions_refuse;
   "model/functions/roomFunction": typeof model_functions_roomFunction;
   "model/functions/wrappers": typeof model_functions_wrappers;
+  "model/functions/writes": typeof model_functions_writes;
   "model/github/accounts": typeof model_github_accounts;
   "model/github/client": typeof model_github_client;
   "model/github/connects": typeof model_github_connects;

@@ -1,3 +1,4 @@
+import { refusalReason, unwrapRefusal, withAcceptsRefusals } from '@varlo/protocol/refusals'
 import {
   type FunctionArgs,
   type FunctionReference,
@@ -8,8 +9,9 @@ import {
 } from 'convex/server'
 import { ConvexError, convexToJson, jsonToConvex, type Value } from 'convex/values'
 import { Watcher } from '../engine/watcher'
-import { asFunctionError, type FunctionKind, type Identity } from '../functions/call'
+import { asFunctionError, type FunctionKind, type Identity, NOBODY } from '../functions/call'
 import type { Room } from '../room'
+import type { Json } from '../values/json'
 
 type Visibility = 'public' | 'internal'
 
@@ -38,15 +40,28 @@ export interface TestWatch<Result> {
   stop(): void
 }
 
-export function testCaller(room: Room, identity: Identity, isFromRoom = false): TestCaller<Visibility> {
+interface TestCallerOptions {
+  identity: Identity
+  isFromRoom: boolean
+  takesRefusals: boolean
+}
+
+/** With `takesRefusals` it calls as our clients do: what was written before a refusal as a value stays. */
+export function testCaller(
+  room: Room,
+  { identity = NOBODY, isFromRoom = false, takesRefusals = false }: Partial<TestCallerOptions>,
+): TestCaller<Visibility> {
+  const argsOf = (args: Value = {}) => convexToJson(takesRefusals ? withAcceptsRefusals(Object(args)) : args)
   const callOf =
     (kind: FunctionKind) =>
-    async (ref: FunctionReference<FunctionType, Visibility>, ...[args = {}]: (Value | undefined)[]) => {
-      const call = { name: getFunctionName(ref), args: convexToJson(args), identity, isFromRoom }
+    async (ref: FunctionReference<FunctionType, Visibility>, ...[args]: (Value | undefined)[]) => {
+      const call = { name: getFunctionName(ref), args: argsOf(args), identity, isFromRoom }
       try {
-        return parseResult(await room.call(kind, call))
-      } catch (error) {
-        throw asClientError(error)
+        const result = await room.call(kind, call).catch((thrown) => {
+          const failure = asClientError(thrown)
+          throw takesRefusals && kind === 'mutation' ? unlessRefusedLate(call.name, failure) : failure
+        })
+        return parseResult(result)
       } finally {
         await settled(room)
       }
@@ -55,7 +70,7 @@ export function testCaller(room: Room, identity: Identity, isFromRoom = false): 
     query: callOf('query'),
     mutation: callOf('mutation'),
     action: callOf('action'),
-    watch: (ref, args) => watch(room, identity, getFunctionName(ref), args),
+    watch: (ref, args) => watch(room, identity, getFunctionName(ref), argsOf(args)),
   }
 }
 
@@ -70,7 +85,13 @@ export function asClientError(thrown: unknown): Error {
   return error.cause instanceof Error ? error.cause : error
 }
 
-async function watch<Result>(room: Room, identity: Identity, name: string, args: Value): Promise<TestWatch<Result>> {
+/** A refusal is thrown to a caller who takes them as values only when something was written before it. */
+function unlessRefusedLate(name: string, failure: Error): Error {
+  const refusal = refusalReason(failure)
+  return refusal ? new Error(`${name} wrote before it refused: "${refusal.message}" Refuse first.`) : failure
+}
+
+async function watch<Result>(room: Room, identity: Identity, name: string, args: Json): Promise<TestWatch<Result>> {
   const values: Result[] = []
   let newest: () => Result
   const watcher = new Watcher(room.engine, ({ updates }) => {
@@ -79,11 +100,15 @@ async function watch<Result>(room: Room, identity: Identity, name: string, args:
         if (typeof result !== 'string') throw asClientError(result)
         return parseResult(result)
       }
-      if (typeof result === 'string') values.push(newest())
+      try {
+        values.push(newest())
+      } catch {
+        // `value` throws it.
+      }
     }
   })
   watcher.setIdentity(identity)
-  watcher.add(0, { name, args: convexToJson(args), journal: null })
+  watcher.add(0, { name, args, journal: null })
   watcher.awaitUpdate()
   await settled(room)
   return {
@@ -97,5 +122,5 @@ async function watch<Result>(room: Room, identity: Identity, name: string, args:
 
 // The generated types of the function are all that is known of its result.
 function parseResult(json: string): never {
-  return jsonToConvex(JSON.parse(json)) as never
+  return unwrapRefusal(jsonToConvex(JSON.parse(json))) as never
 }

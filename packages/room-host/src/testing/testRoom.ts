@@ -66,16 +66,20 @@ export async function openTestRoom<DataModel extends GenericDataModel = GenericD
   const clock = new TestClock(options.now ?? Date.now())
   const room = await openRoom(options.functions ?? BACKEND, clock)
   const { url, siteUrl, filesFolder } = room.options
+  // The backend's functions answer refusals; those of a test's own folder may know nothing of it.
+  const takesRefusals = options.functions === undefined
   const whenSettled = <T>(work: Promise<T>) => work.finally(() => settled(room))
   await whenSettled(options.env ? room.changeEnvironment(options.env) : Promise.resolve())
   let closing: Promise<void> | undefined
   return {
     url,
     siteUrl,
-    as: ({ name, email, ...more }) =>
-      testCaller(room, JSON.stringify({ ...JSON.parse(identityOf({ name, email })), ...more })),
-    anonymous: testCaller(room, NOBODY),
-    internal: testCaller(room, NOBODY, true),
+    as({ name, email, ...more }) {
+      const identity = JSON.stringify({ ...JSON.parse(identityOf({ name, email })), ...more })
+      return testCaller(room, { identity, takesRefusals })
+    },
+    anonymous: testCaller(room, { takesRefusals }),
+    internal: testCaller(room, { isFromRoom: true }),
     fetch: (address, init) => whenSettled(answer(room, new Request(new URL(address, siteUrl), init))),
     signIn: (person) => room.signIn.issueToken(person),
     run: (work) => whenSettled(runAsMutation(room, work)),

@@ -108,6 +108,6 @@ async function postAsAgent(ctx: MutationCtx, row: A2aRun, text: string, proposal
   const body = text.replaceAll('<@run:', '<@ run:')
   const post = { body, replyTo: await standingRoot(ctx, row.rootId), acknowledgeWarning: true }
   const writer = { member: agent, overA2a: { a2a: { runId, proposal } } }
-  const posted = await answeringRefusals(() => postMessage(ctx, writer, channelId, post))
+  const posted = await answeringRefusals(ctx, (ctx) => postMessage(ctx, writer, channelId, post))
   return 'refused' in posted ? undefined : posted._id
 }

@@ -1,5 +1,7 @@
 import { refusalReason, type ThrownRefusal } from '@varlo/protocol/refusals'
 import { ConvexError } from 'convex/values'
+import type { QueryCtx } from '../../_generated/server'
+import { notingWrites } from './writes'
 
 export const REFUSAL_STATUS = {
   invalid: 400,
@@ -14,17 +16,22 @@ export const REFUSAL_STATUS = {
 
 export type RefusalCode = keyof typeof REFUSAL_STATUS
 
-/** Ends the call. A mutation keeps what it wrote before this, so refuse before the first write. */
+/** Ends the call, and undoes what it wrote. Refuse before the first write: after it this counts as a failure. */
 export function refuse(code: RefusalCode, message: string): never {
   throw new ConvexError({ code, message })
 }
 
-export async function answeringRefusals<Result>(work: () => Promise<Result>): Promise<Result | ThrownRefusal> {
+/** Gives a refusal as a value, unless `work` has written something through its `ctx`: only a throw undoes that. */
+export async function answeringRefusals<Ctx extends QueryCtx, Result>(
+  given: Ctx,
+  work: (ctx: Ctx) => Promise<Result>,
+): Promise<Result | ThrownRefusal> {
+  const { ctx, hasWritten } = notingWrites(given)
   try {
-    return await work()
+    return await work(ctx)
   } catch (error) {
     const refused = refusalReason(error)
-    if (!refused) throw error
+    if (!refused || hasWritten()) throw error
     return { refused, thrown: true }
   }
 }

@@ -76,7 +76,7 @@ function openWrapperFor<K extends Kind>(kind: K) {
 
 function register(kind: Kind, run: (ctx: QueryCtx, args: Arguments) => Promise<unknown>) {
   const handler = (ctx: QueryCtx, { acceptsRefusals, ...args }: Arguments) =>
-    (acceptsRefusals === true ? answeringRefusals(() => run(ctx, args)) : run(ctx, args)).catch(
+    (acceptsRefusals === true ? answeringRefusals(ctx, (ctx) => run(ctx, args)) : run(ctx, args)).catch(
       refuseWhatTheDatabaseDid,
     )
   return kind === 'query' ? query({ handler }) : mutation({ handler })
