@@ -6,10 +6,19 @@ const STEPS_PER_BLOCK_CHARACTER = 8
 const STEPS_PER_LINE = 250
 const INLINE_MARKS = /[*_~[<`]/g
 
+export interface ReadingBudget {
+  steps: number
+}
+
+/** For a text that is read in parts. */
+export function newBudget(): ReadingBudget {
+  return { steps: MAX_STEPS }
+}
+
 /** GitHub-flavoured. Nothing for a text so tangled that reading it would hold up the room or a window. */
-export function markdownTokens(markdown: string): Token[] | undefined {
+export function markdownTokens(markdown: string, budget = newBudget()): Token[] | undefined {
   try {
-    return new BoundedLexer({ gfm: true }).lex(markdown)
+    return new BoundedLexer(budget).lex(markdown)
   } catch {
     return undefined
   }
@@ -17,7 +26,9 @@ export function markdownTokens(markdown: string): Token[] | undefined {
 
 /** Each mark that is never closed makes the lexer search the rest of its paragraph, and each level reads all again. */
 class BoundedLexer extends Lexer {
-  private steps = 0
+  constructor(private readonly budget: ReadingBudget) {
+    super({ gfm: true })
+  }
 
   override blockTokens<Tokens extends Token[]>(source: string, tokens?: Tokens, wasClipped?: boolean) {
     this.spend(source.length * STEPS_PER_BLOCK_CHARACTER + source.split('\n').length * STEPS_PER_LINE)
@@ -31,7 +42,7 @@ class BoundedLexer extends Lexer {
   }
 
   private spend(steps: number): void {
-    this.steps += steps
-    if (this.steps > MAX_STEPS) throw new Error('This Markdown takes too long to read.')
+    this.budget.steps -= steps
+    if (this.budget.steps < 0) throw new Error('This Markdown takes too long to read.')
   }
 }

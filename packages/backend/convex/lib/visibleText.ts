@@ -10,6 +10,11 @@ export function visibleText(markdown: string): string {
   return tokens ? blocksText(tokens) : markdown
 }
 
+/** In a heading or a table cell Markdown has no other. */
+export function isLineBreak(html: string): boolean {
+  return /^<br ?\/?>$/i.test(html)
+}
+
 function blocksText(tokens: Token[]): string {
   return tokens.map(tokenText).filter(Boolean).join(BLOCK_SEPARATOR)
 }
@@ -30,6 +35,7 @@ function tokenText(anyToken: Token): string {
     case 'escape':
       return token.text
     case 'html':
+      if (isLineBreak(token.raw)) return '\n'
       return decodeEntities(token.text.replace(/<[^<>]*>/g, ''))
     case 'text':
       return token.tokens ? inlineText(token.tokens) : decodeEntities(token.text)

@@ -4,6 +4,7 @@ import {
   useImperativeHandle,
   useLayoutEffect,
   useMemo,
+  useRef,
   useState,
   useSyncExternalStore,
 } from 'react'
@@ -17,11 +18,13 @@ import { type EditingMode, foundReporter } from '../sync/quotes'
 import { DocNotices } from './DocNotices'
 import { DocSession, type DocState, type RoomText, type SaveDoc } from './docSession'
 import { RichEditor } from './RichEditor'
-import { readRich } from './richMarkdown'
+import { readAhead, readRich } from './richMarkdown'
 import { SourceEditor } from './SourceEditor'
 import './doc.css'
 
 const CANNOT_KEEP_HINT = "The rich editor can't keep everything in this file"
+
+const LONG_TEXT_LENGTH = 20_000
 
 const drafts = draftStore(localStore)
 
@@ -38,16 +41,15 @@ interface DocViewerProps extends RoomText, ViewerPins {
   ref?: Ref<DocHandle>
 }
 
-export function DocViewer({
-  fileId,
-  content,
-  version,
-  updatedBy,
-  onSave,
-  onFound,
-  ref,
-  ...viewerPins
-}: DocViewerProps) {
+/** A long text is read in turns before it shows, or the whole window would wait for it. */
+export function DocViewer(props: DocViewerProps) {
+  const [isRead, setRead] = useState(props.content.length < LONG_TEXT_LENGTH)
+  const first = useRef(props.content)
+  useEffect(() => void readAhead(first.current).then(() => setRead(true)), [])
+  return isRead && <OpenDoc {...props} />
+}
+
+function OpenDoc({ fileId, content, version, updatedBy, onSave, onFound, ref, ...viewerPins }: DocViewerProps) {
   const [session] = useState(() => new DocSession(fileId, { content, version, updatedBy }, drafts, onSave))
   const state = useSyncExternalStore(session.state.subscribe, session.state.read)
   useLayoutEffect(() => session.roomChanged({ content, version, updatedBy }), [session, content, version, updatedBy])
@@ -57,7 +59,6 @@ export function DocViewer({
   const { shown } = state
   const doc = useMemo(() => readRich(shown.content), [shown])
   const [chosen, setChosen] = useState<EditingMode>('rich')
-  if (!doc && chosen === 'rich') setChosen('source')
   const mode = doc ? chosen : 'source'
   const [recheck, setRecheck] = useState<{ since: typeof shown; isKept: boolean }>()
   const isKept = recheck?.since === shown ? recheck.isKept : doc !== undefined

@@ -1,12 +1,14 @@
-import { Editor, type JSONContent } from '@tiptap/core'
+import { Editor } from '@tiptap/core'
+import type { EditorView } from '@tiptap/pm/view'
 import { useEffect, useLayoutEffect, useRef, useState } from 'react'
 import { Button } from '../../../components/Button'
 import { useSteadyHandlers } from '../../../lib/react/useSteady'
 import { bringIntoSight, type ViewerPins } from '../comments/viewerPins'
-import { CARET_EVENTS, goToEnd, readCaret } from './caret'
+import { caretEvents, goToEnd } from './caret'
 import { type CommentMarks, commentsExtension, DRAFT_ID, showMarks } from './commentsExtension'
 import { DOC_EXTENSIONS, pinAt } from './docText'
-import { keepSpelling, type RichDoc, writeMarkdown } from './richMarkdown'
+import { type RichDoc, writeMarkdown } from './richMarkdown'
+import { ShownText } from './shownText'
 
 const BUBBLE_GAP = 6
 const BUBBLE_WIDTH = 112
@@ -22,8 +24,19 @@ export function RichEditor({ doc, anchors, selected, draft, onPlace, ...given }:
   const scroller = useRef<HTMLDivElement>(null)
   const page = useRef<HTMLDivElement>(null)
   const editor = useRef<Editor>(undefined)
+  const text = useRef<ShownText>(undefined)
   const [bubble, setBubble] = useState<{ left: number; top: number }>()
-  const on = useSteadyHandlers({ change: given.onChange, found: given.onFound, select: given.onSelect })
+  const on = useSteadyHandlers({
+    change: given.onChange,
+    found: given.onFound,
+    select: given.onSelect,
+    /** Passages that have yet to come must not count as gone. */
+    mark() {
+      const drafted = draft?.kind === 'text' ? [{ ...draft, id: DRAFT_ID }] : []
+      const marks = { anchors: [...anchors, ...drafted], selected }
+      if (editor.current && text.current?.isWhole) showMarks(editor.current.view, marks)
+    },
+  })
 
   useLayoutEffect(() => {
     const made = new Editor({
@@ -31,7 +44,7 @@ export function RichEditor({ doc, anchors, selected, draft, onPlace, ...given }:
       extensions: [...DOC_EXTENSIONS, commentsExtension(on.select, on.found)],
       editorProps: {
         attributes: { class: 'doc-text', role: 'textbox', 'aria-multiline': 'true', 'aria-label': 'Doc' },
-        handleDOMEvents: CARET_EVENTS,
+        handleDOMEvents: { ...caretEvents(() => text.current?.finish()), click: followLink },
         handleKeyDown: goToEnd,
       },
       onUpdate: () => on.change(writeMarkdown(made.state.doc)),
@@ -40,20 +53,17 @@ export function RichEditor({ doc, anchors, selected, draft, onPlace, ...given }:
     })
     // Tab leads from the text to the bubble.
     const hideUnlessFocused = () => scroller.current?.contains(document.activeElement) || setBubble(undefined)
+    const shown = new ShownText(made, () => on.mark())
     editor.current = made
-    return () => made.destroy()
+    text.current = shown
+    return () => {
+      shown.end()
+      made.destroy()
+    }
   }, [on])
 
-  useLayoutEffect(() => {
-    if (!editor.current) return
-    replaceDoc(editor.current, doc.json)
-    keepSpelling(editor.current.state.doc, doc.sources)
-  }, [doc])
-
-  useEffect(() => {
-    const drafted = draft?.kind === 'text' ? [{ ...draft, id: DRAFT_ID }] : []
-    if (editor.current) showMarks(editor.current.view, { anchors: [...anchors, ...drafted], selected })
-  }, [doc, anchors, selected, draft])
+  useLayoutEffect(() => text.current?.show(doc), [doc])
+  useEffect(() => on.mark(), [on, doc, anchors, selected, draft])
 
   useEffect(() => {
     if (selected) bringIntoSight(page.current?.querySelector(`[data-comment="${selected}"]`), 'center')
@@ -83,18 +93,12 @@ export function RichEditor({ doc, anchors, selected, draft, onPlace, ...given }:
   )
 }
 
-/** Only the stretch that differs, so that the cursor and the scroll stay. It is no edit, and nothing to undo. */
-function replaceDoc({ schema, view }: Editor, json: JSONContent): void {
-  readCaret(view)
-  const { state } = view
-  const [before, after] = [state.doc, schema.nodeFromJSON(json)]
-  const start = before.content.findDiffStart(after.content)
-  const end = before.content.findDiffEnd(after.content)
-  if (start === null || !end) return
-  const overlap = Math.max(0, start - Math.min(end.a, end.b))
-  let change = state.tr.replace(start, end.a + overlap, after.slice(start, end.b + overlap))
-  if (!change.doc.eq(after)) change = state.tr.replaceWith(0, before.content.size, after.content)
-  view.dispatch(change.setMeta('preventUpdate', true).setMeta('preventAutolink', true).setMeta('addToHistory', false))
+/** A plain click only puts the caret there. */
+function followLink(_view: EditorView, event: MouseEvent): void {
+  const link = event.target instanceof Element && event.target.closest('a')
+  if (!link) return
+  event.preventDefault()
+  if (event.ctrlKey || event.metaKey) window.open(link.href, '_blank', 'noopener,noreferrer')
 }
 
 function bubblePlace({ state, view }: Editor, scroller: HTMLElement | null) {

@@ -10,6 +10,7 @@ import { BLOCK_SEPARATOR } from '@varlo/backend/lib/visibleText'
 import { cutWhole } from '@varlo/protocol/cutWhole'
 import type { CommentPin } from '../../../lib/room/records'
 import { pickOccurrence, type QuoteAnchor } from '../sync/quotes'
+import { TABLE_CELLS } from './tableCells'
 
 const CONTEXT_POSITIONS = 200
 const NOT_IN_DOC = -1
@@ -32,7 +33,8 @@ export const DOC_EXTENSIONS = [
   // A trailing paragraph would be added at the first click, which would count as an edit.
   Basics.configure({ link: { openOnClick: false, autolink: true }, trailingNode: false }),
   Image.configure({ inline: true, allowBase64: false }),
-  TableKit,
+  TableKit.configure({ tableCell: false, tableHeader: false }),
+  ...TABLE_CELLS,
   TaskList,
   TaskItem.configure({ nested: true }),
 ]

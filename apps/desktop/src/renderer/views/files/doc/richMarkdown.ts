@@ -1,102 +1,180 @@
-import { getSchema, type JSONContent } from '@tiptap/core'
-import { MarkdownManager } from '@tiptap/markdown'
-import type { Node, Schema } from '@tiptap/pm/model'
-import { markdownTokens } from '@varlo/backend/lib/markdownTokens'
-import type { Token } from 'marked'
-import { blocksIn, keepsMarkdown } from '../sync/structure'
-import { DOC_EXTENSIONS } from './docText'
+import type { JSONContent } from '@tiptap/core'
+import type { Node } from '@tiptap/pm/model'
+import { markdownTokens, newBudget } from '@varlo/backend/lib/markdownTokens'
+import { readBlock } from './readMarkdown'
+import { isList, writeBehind } from './writeMarkdown'
 
-const TEXT_BLOCKS = ['paragraph', 'heading']
-const PIECE_LENGTH = 4000
-// More blank lines than one are empty paragraphs to the reader.
-const BETWEEN_BLOCKS = /[^\n]\n\n$/
-
-let shared: { manager: MarkdownManager; schema: Schema } | undefined
-const writtenBlocks = new WeakMap<Node, { after: Node | undefined; markdown: string }>()
-
-export interface RichDoc {
+/** A block of a text, and how the text spells it. */
+export interface RichBlock {
   json: JSONContent
-  /** The text's own blocks. */
-  sources: Token[]
+  /** Empty for an empty paragraph. */
+  markdown: string
+  /** What stands between the block before it and this one. */
+  gap: string
 }
 
-/** The rich editor's document of a text. Nothing when the editor would lose an element or a word of it. */
+export interface RichDoc {
+  blocks: RichBlock[]
+  /** What follows the last block. */
+  end: string
+}
+
+interface Spelling {
+  markdown: string
+  gap: string
+  after: Node | undefined
+  /** What follows it: the next block's gap, or the end of the text. */
+  next: string
+  isLast: boolean
+}
+
+const FENCE = /^ {0,3}(`{3,}(?=[^`]*$)|~{3,})/
+const PART_START = /^[\p{L}#]/u
+const BLANK_LINE = /\n[^\S\n]*\n/
+const TURN_MS = 12
+
+const spellings = new WeakMap<Node, Spelling>()
+/** The parts of the text that was read last. Someone else's save changes few of them. */
+let knownParts = new Map<string, RichDoc | undefined>()
+
+/** The rich editor's blocks of a text. Nothing when it has no element for something in there. */
 export function readRich(markdown: string): RichDoc | undefined {
-  const tokens = markdownTokens(markdown)
-  if (!tokens) return undefined
-  const { manager, schema } = readerAndWriter()
-  try {
-    const content = piecesOf(tokens).flatMap((piece) => asShown(manager.parse(piece)).content ?? [])
-    const json = { type: 'doc', content: content.length > 0 ? content : [{ type: 'paragraph' }] }
-    const doc = schema.nodeFromJSON(json)
-    doc.check()
-    return keepsMarkdown(markdown, writeMarkdown(doc), tokens) ? { json, sources: blocksIn(tokens) } : undefined
-  } catch {
-    return undefined
+  const budget = newBudget()
+  const parts = new Map<string, RichDoc | undefined>()
+  const whole: RichDoc = { blocks: [], end: '' }
+  let isKept = true
+  for (const part of partsOf(markdown)) {
+    const doc = knownParts.has(part) ? knownParts.get(part) : readPart(part, budget)
+    parts.set(part, doc)
+    isKept &&= doc !== undefined
+    const [first, ...others] = doc?.blocks ?? []
+    if (first) whole.blocks.push({ ...first, gap: whole.end + first.gap }, ...others)
+    whole.end = (first ? '' : whole.end) + (doc?.end ?? '')
   }
+  knownParts = parts
+  return isKept ? { ...whole, blocks: withEmptyParagraphs(whole.blocks) } : undefined
 }
 
 export function richKeeps(markdown: string): boolean {
   return readRich(markdown) !== undefined
 }
 
-/** A block that nobody touches keeps its spelling, its line ends too: agents read what changed between two versions. */
-export function keepSpelling(doc: Node, sources: Token[]): void {
-  const blocks = doc.children.flatMap((block, index) =>
-    isEmptyParagraph(block) ? [] : [{ block, after: doc.children[index - 1] }],
-  )
-  if (blocks.length !== sources.length) return
-  for (const [index, { block, after }] of blocks.entries()) {
-    const source = sources[index]
-    // A fence that was never closed would swallow what is typed after it, and a list before it an indented block.
-    if (source && source.type !== 'code' && !source.raw.startsWith(' '))
-      writtenBlocks.set(block, { after, markdown: source.raw.trimEnd() })
+/** Reads a long text in turns, so that `readRich` then has it at hand. */
+export async function readAhead(markdown: string): Promise<void> {
+  const budget = newBudget()
+  let turnEnd = performance.now() + TURN_MS
+  for (const part of partsOf(markdown)) {
+    if (!knownParts.has(part)) knownParts.set(part, readPart(part, budget))
+    if (performance.now() < turnEnd) continue
+    await new Promise((resolve) => setTimeout(resolve))
+    turnEnd = performance.now() + TURN_MS
+  }
+}
+
+/** A block that nobody touches keeps its spelling: agents read what changed between two versions. */
+export function keepSpelling(doc: Node, { blocks, end }: RichDoc): void {
+  let index = 0
+  let after: Node | undefined
+  for (const node of doc.children) {
+    // An empty paragraph may be on this screen alone.
+    while (blocks[index]?.markdown === '' && !isEmptyParagraph(node)) index++
+    const block = blocks[index]
+    if (block && isEmptyParagraph(node) === (block.markdown === '')) {
+      index++
+      const { markdown, gap } = block
+      spellings.set(node, { markdown, gap, after, next: blocks[index]?.gap ?? end, isLast: index === blocks.length })
+    }
+    after = node
   }
 }
 
 /** It runs at every key, so only the blocks that changed are written again. */
 export function writeMarkdown(doc: Node): string {
-  const blocks = doc.children.map((block, index) => writeBlock(block, doc.children[index - 1]))
-  const markdown = blocks.join('\n\n').trimEnd()
-  return markdown && `${markdown}\n`
+  const { children } = doc
+  const markdown = spellBlocks(doc)
+  const last = markdown.findLastIndex(Boolean)
+  const end = children[last] && spellings.get(children[last])
+  const texts = children
+    .slice(0, last + 1)
+    .map((node, index) => gapBetween(children[index - 1], node) + markdown[index])
+  return texts.length > 0 ? texts.join('') + (end?.isLast ? end.next : '\n') : ''
 }
 
-/** At each list the reader looks through all that follows, so a long text would take it many times as long. */
-function piecesOf(tokens: Token[]): string[] {
-  const pieces = ['']
-  for (const [index, { raw }] of tokens.entries()) {
-    const piece = pieces.pop() + raw
-    const mayEnd = piece.length > PIECE_LENGTH && BETWEEN_BLOCKS.test(piece) && tokens[index + 1]?.type !== 'space'
-    pieces.push(piece, ...(mayEnd ? [''] : []))
+/** Each block as it is spelt where it stands. */
+export function spellBlocks(doc: Node): string[] {
+  let after: { block: Node; markdown: string } | undefined
+  return doc.children.map((block, index) => {
+    const spelling = spellings.get(block)
+    // Behind another list than before, an indented block would become a part of it.
+    const isMoved =
+      spelling?.markdown.startsWith(' ') && isList(after?.block) && spelling.after !== doc.children[index - 1]
+    const markdown = writeBehind(block, after, isMoved ? undefined : spelling?.markdown)
+    if (markdown !== '') after = { block, markdown }
+    return markdown
+  })
+}
+
+function gapBetween(after: Node | undefined, node: Node): string {
+  const spelling = spellings.get(node)
+  if (spelling && spelling.after === after) return spelling.gap
+  if (!after) return ''
+  const next = spellings.get(after)?.next ?? ''
+  return BLANK_LINE.test(next) ? next : '\n\n'
+}
+
+/** Each can be read by itself: no list, quote or code reaches beyond a blank line with a plain line after it. */
+function partsOf(markdown: string): string[] {
+  const parts = ['']
+  let fence = ''
+  let isAfterBlank = false
+  for (const line of markdown.replace(/\r\n?/g, '\n').split(/(?<=\n)/)) {
+    if (isAfterBlank && fence === '' && PART_START.test(line)) parts.push('')
+    parts.push(parts.pop() + line)
+    isAfterBlank = line.trim() === ''
+    const mark = FENCE.exec(line)?.[1] ?? ''
+    if (fence === '') fence = mark
+    else if (mark.startsWith(fence) && line.trim() === mark) fence = ''
   }
-  return pieces
+  return parts
 }
 
-function readerAndWriter() {
-  shared ??= { manager: new MarkdownManager({ extensions: DOC_EXTENSIONS }), schema: getSchema(DOC_EXTENSIONS) }
-  return shared
+function readPart(part: string, budget: { steps: number }): RichDoc | undefined {
+  const blocks: RichBlock[] = []
+  let gap = ''
+  try {
+    for (const token of markdownTokens(part, budget) ?? [{ type: 'tangled', raw: part }]) {
+      const markdown = token.type === 'space' ? '' : token.raw.trimEnd()
+      if (markdown !== '') blocks.push({ json: readBlock(token), markdown, gap })
+      gap = (markdown === '' ? gap : '') + token.raw.slice(markdown.length)
+    }
+    return { blocks, end: gap }
+  } catch {
+    return undefined
+  }
+}
+
+/** A blank line stands between two blocks. Each two line ends more are an empty paragraph. */
+function withEmptyParagraphs(blocks: RichBlock[]): RichBlock[] {
+  const all: RichBlock[] = []
+  const addEmpty = (gap: string) => all.push({ json: { type: 'paragraph' }, markdown: '', gap })
+  for (const block of blocks) {
+    let { gap } = block
+    if (all.length === 0 && countLineEnds(gap) >= 2) addEmpty('')
+    while (countLineEnds(gap) >= 4) {
+      const end = gap.indexOf('\n', gap.indexOf('\n') + 1) + 1
+      addEmpty(gap.slice(0, end))
+      gap = gap.slice(end)
+    }
+    all.push({ ...block, gap })
+  }
+  if (all.length === 0) addEmpty('')
+  return all
+}
+
+function countLineEnds(gap: string): number {
+  return gap.split('\n').length - 1
 }
 
 function isEmptyParagraph(block: Node): boolean {
   return block.type.name === 'paragraph' && block.childCount === 0
-}
-
-/** The reader takes an image that stands alone out of its paragraph, and leaves line ends that would show as breaks. */
-function asShown(node: JSONContent): JSONContent {
-  if (node.type === 'image') return { type: 'paragraph', content: [node] }
-  if (!node.content || node.type === 'codeBlock') return node
-  const flowing = (inline: JSONContent) =>
-    inline.text ? { ...inline, text: inline.text.replace(/\n[ \t]*/g, ' ') } : inline
-  return { ...node, content: node.content.map(TEXT_BLOCKS.includes(node.type ?? '') ? flowing : asShown) }
-}
-
-/** How a block is spelt may depend on the one before it. */
-function writeBlock(block: Node, after: Node | undefined): string {
-  const written = writtenBlocks.get(block)
-  if (written && (written.after === after || (block.isTextblock && block.childCount > 0))) return written.markdown
-  const json = block.toJSON()
-  const content = after ? [after.toJSON(), json] : [json]
-  const markdown = readerAndWriter().manager.renderNodeToMarkdown(json, { type: 'doc', content }, content.length - 1)
-  writtenBlocks.set(block, { after, markdown })
-  return markdown
 }

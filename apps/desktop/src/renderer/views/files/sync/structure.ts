@@ -1,7 +1,8 @@
 import { comparable } from '@varlo/backend/lib/comparable'
 import { decodeEntities } from '@varlo/backend/lib/entities'
 import { markdownTokens } from '@varlo/backend/lib/markdownTokens'
-import type { MarkedToken, Token } from 'marked'
+import { isLineBreak } from '@varlo/backend/lib/visibleText'
+import type { MarkedToken, Token, Tokens } from 'marked'
 
 /** A mark, a piece of text, or the edge of a paragraph, which text never joins across. */
 type Piece = string | { text: string } | typeof EDGE
@@ -49,6 +50,7 @@ function piecesOf(tokens: Token[]): Piece[] {
 }
 
 function piecesOfToken(token: MarkedToken): Piece[] {
+  if (isMark(token)) return piecesOfMarks(token)
   const inner = 'tokens' in token && token.tokens ? piecesOf(token.tokens) : undefined
   const around = (mark: string, pieces = inner ?? []) => [mark, ...pieces, `/${token.type}`]
   switch (token.type) {
@@ -56,6 +58,7 @@ function piecesOfToken(token: MarkedToken): Piece[] {
     case 'checkbox':
       return []
     case 'html':
+      if (isLineBreak(token.raw)) return ['br', '/br']
       return [`html:${token.raw.trim()}`]
     case 'escape':
       return [{ text: token.text }]
@@ -74,8 +77,6 @@ function piecesOfToken(token: MarkedToken): Piece[] {
       return around(`code:${token.lang ?? ''}`, [{ text: token.text }])
     case 'codespan':
       return around('codespan', [{ text: token.text }])
-    case 'link':
-      return around(`link:${token.href}:${token.title ?? ''}`)
     case 'image':
       return [`img:${token.href}:${token.title ?? ''}:${token.text}`]
     case 'table':
@@ -89,4 +90,23 @@ function piecesOfToken(token: MarkedToken): Piece[] {
     default:
       return around(token.type)
   }
+}
+
+type Mark = Tokens.Strong | Tokens.Em | Tokens.Del | Tokens.Link
+
+function isMark(token: MarkedToken): token is Mark {
+  return ['strong', 'em', 'del', 'link'].includes(token.type)
+}
+
+/** Whether a bold link is a link in bold or bold words in a link is all the same. */
+function piecesOfMarks(outermost: Mark): Piece[] {
+  const marks: string[] = []
+  let innermost = outermost
+  for (let next: MarkedToken | undefined = outermost; next && isMark(next); ) {
+    innermost = next
+    marks.push(next.type === 'link' ? `link:${next.href}:${next.title ?? ''}` : next.type)
+    next = next.tokens.length === 1 ? (next.tokens[0] as MarkedToken) : undefined
+  }
+  marks.sort()
+  return [...marks, ...piecesOf(innermost.tokens), ...marks.map((mark) => `/${mark}`)]
 }

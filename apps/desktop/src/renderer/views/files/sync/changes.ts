@@ -1,0 +1,85 @@
+/** The pieces from `from` to `to` become those from `newFrom` to `newTo`. */
+export interface Change {
+  from: number
+  to: number
+  newFrom: number
+  newTo: number
+}
+
+// Comparing each piece with each other takes as many steps.
+const MAX_PAIRS = 1_000_000
+
+/** What turns one list into the other, in order, and leaves alone what both have. */
+export function changesBetween(before: readonly string[], after: readonly string[]): Change[] {
+  const shorter = Math.min(before.length, after.length)
+  let start = 0
+  while (start < shorter && before[start] === after[start]) start++
+  let end = 0
+  while (end < shorter - start && before.at(-1 - end) === after.at(-1 - end)) end++
+
+  const changes: Change[] = []
+  let [from, newFrom] = [start, start]
+  const addUpTo = (to: number, newTo: number) => {
+    if (to > from || newTo > newFrom) changes.push({ from, to, newFrom, newTo })
+    ;[from, newFrom] = [to + 1, newTo + 1]
+  }
+  const middle = before.slice(start, before.length - end)
+  const newMiddle = after.slice(start, after.length - end)
+  for (const [index, newIndex] of commonPieces(middle, newMiddle)) addUpTo(start + index, start + newIndex)
+  addUpTo(before.length - end, after.length - end)
+  return changes
+}
+
+/** Where a place in a text is after someone else changed the text around it. */
+export function movedPlace(place: number, before: string, after: string): number {
+  const [lines, newLines] = [linesOf(before), linesOf(after)]
+  const startOf = (some: string[], index: number) => some.slice(0, index).join('').length
+  let shift = 0
+  for (const { from, to, newFrom, newTo } of changesBetween(lines, newLines)) {
+    const [start, end] = [startOf(lines, from), startOf(lines, to)]
+    if (place < start) break
+    const [old, now] = [lines.slice(from, to).join(''), newLines.slice(newFrom, newTo).join('')]
+    if (place < end || (place === end && end === before.length)) {
+      return startOf(newLines, newFrom) + placeWithin(place - start, old, now)
+    }
+    shift += now.length - old.length
+  }
+  return place + shift
+}
+
+function placeWithin(place: number, before: string, after: string): number {
+  const shorter = Math.min(before.length, after.length)
+  let start = 0
+  while (start < shorter && before[start] === after[start]) start++
+  if (place <= start) return place
+  let end = 0
+  while (end < shorter - start && before.at(-1 - end) === after.at(-1 - end)) end++
+  return after.length - Math.min(end, before.length - place)
+}
+
+function linesOf(text: string): string[] {
+  return text.split(/(?<=\n)/)
+}
+
+/** The longest row of pieces that both lists have in the same order. */
+function commonPieces(before: string[], after: string[]): [number, number][] {
+  const width = after.length + 1
+  if (before.length * after.length > MAX_PAIRS) return []
+  const lengths = new Uint32Array((before.length + 1) * width)
+  const length = (index: number, newIndex: number) => lengths[index * width + newIndex] ?? 0
+  for (let index = before.length - 1; index >= 0; index--) {
+    for (let newIndex = after.length - 1; newIndex >= 0; newIndex--) {
+      lengths[index * width + newIndex] =
+        before[index] === after[newIndex]
+          ? length(index + 1, newIndex + 1) + 1
+          : Math.max(length(index + 1, newIndex), length(index, newIndex + 1))
+    }
+  }
+  const pairs: [number, number][] = []
+  for (let index = 0, newIndex = 0; length(index, newIndex) > 0; ) {
+    if (before[index] === after[newIndex]) pairs.push([index++, newIndex++])
+    else if (length(index + 1, newIndex) >= length(index, newIndex + 1)) index++
+    else newIndex++
+  }
+  return pairs
+}
