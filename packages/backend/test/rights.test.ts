@@ -41,7 +41,7 @@ describe("owning a run's task", () => {
     const { runId } = run
     await cleo.mutation(api.runs.file, { runId, newTask: { title: 'Mine now' } })
     const promptId = await run.ask('make')
-    expect((await cleo.query(api.runs.get, { runId }))?.onKeptMachine ?? false).toBe(outcome === 'forbidden')
+    expect((await cleo.query(api.runs.get, { runId }))?.mayAnswer).toBe(outcome === 'accepted')
     expect(await refusalOf(cleo.mutation(api.inbox.answer, { runId, promptId, answer: 'allow' }))).toBe(outcome)
     expect(await refusalOf(cleo.mutation(api.runs.stop, { runId }))).toBe(outcome)
   })
@@ -56,6 +56,19 @@ describe("owning a run's task", () => {
       expect(await refusalOf(cleo.mutation(api.runs.file, { runId, taskId }))).toBe('forbidden')
     },
   )
+})
+
+it("an agent's run is answered by whoever added the agent or an admin, and says so to each", async () => {
+  const { room, ana, ben, cleo, machine, machineId } = await openWorkshop()
+  const { call } = await addAgentWithKey(room, cleo, 'Hermes', ['runs.start'])
+  const { runId, terminalId } = await call('runs.start', { machineId, harness: 'codex' })
+  const promptId = await new TestRun(machine, runId, terminalId).ask('make')
+  const mayAnswer = async (member: TestMember) => (await member.query(api.runs.get, { runId }))?.mayAnswer
+  expect([await mayAnswer(ana), await mayAnswer(ben), await mayAnswer(cleo)]).toEqual([true, false, true])
+  expect(await cleo.query(api.inbox.get, {})).toMatchObject({ needsYou: [{ runs: [{ mayAnswer: true }] }] })
+  const answer = (member: TestMember) =>
+    refusalOf(member.mutation(api.inbox.answer, { runId, promptId, answer: 'deny' }))
+  expect([await answer(ben), await answer(cleo)]).toEqual(['forbidden', 'accepted'])
 })
 
 it('whoever loses the conversation of a private task loses control of its runs, and is not handed it again', async () => {

@@ -22,3 +22,8 @@ export function isAtWork(state: ReportedRunState): boolean {
 export function isLastState(state: ReportedRunState): state is LastRunState {
   return WORK_IN[state] === 'over'
 }
+
+/** Its turn is over. The run itself may still be there, idle. One that the room lost track of ends as `unknown`. */
+export function isFinished({ state, endedAt }: { state: ReportedRunState; endedAt?: number }): boolean {
+  return endedAt !== undefined || isLastState(state)
+}

@@ -9,6 +9,7 @@ import { getRow } from '../rows'
 import { changeRun } from '../runs/lifecycle'
 import { mayAnswerRun } from '../runs/rights'
 import { sourceOf } from '../runs/runs'
+import { openViewer } from '../runs/viewer'
 import { beginAttempt, isAnswerLocked, requireFittingAnswers } from '../threads/answering'
 import { bridgeTakes, driverForBridge, requireFeature, threadOf } from '../threads/threads'
 
@@ -73,7 +74,7 @@ export async function answerQuestions(
 }
 
 async function requireMayAnswer(ctx: QueryCtx, member: Doc<'members'>, run: Doc<'runs'>): Promise<void> {
-  if (await mayAnswerRun(ctx, member, run)) return
+  if (await mayAnswerRun(openViewer(ctx, member), run)) return
   refuse(
     'forbidden',
     'Only whoever is in control of this run, answers for it or owns its task, or an admin can answer.',

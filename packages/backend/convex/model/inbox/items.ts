@@ -1,8 +1,8 @@
+import { isFinished } from '@varlo/protocol'
 import type { Doc, Id } from '../../_generated/dataModel'
 import type { MutationCtx, QueryCtx } from '../../_generated/server'
 import { getMember, MAX_MEMBERS } from '../members/members'
 import { differs } from '../rows'
-import { isFinished } from '../runs/runs'
 import type { WorkItem } from '../tasks/workChanged'
 import { dropSnoozes } from './snoozes'
 

@@ -85,7 +85,7 @@ function teamItems(ctx: QueryCtx, teamId: Id<'teams'>, phase: Item['phase']): Pr
 async function showItems(ctx: QueryCtx, viewer: Viewer, items: Item[]): Promise<InboxRow[]> {
   const rows = await Promise.all(
     items.map(async ({ taskId, runId }) => {
-      if (taskId) return rowOfTask(ctx, viewer, await getRow(ctx, taskId))
+      if (taskId) return rowOfTask(ctx, viewer, await viewer.task(taskId))
       return runId && rowOfRun(viewer, await getRow(ctx, runId))
     }),
   )

@@ -1,4 +1,4 @@
-import { type BridgeMessageOf, type LastRunState, type Prompt, wellFormed } from '@varlo/protocol'
+import { type BridgeMessageOf, isFinished, type LastRunState, type Prompt, wellFormed } from '@varlo/protocol'
 import type { WithoutSystemFields } from 'convex/server'
 import type { Doc, Id } from '../../_generated/dataModel'
 import type { MutationCtx, QueryCtx } from '../../_generated/server'
@@ -10,7 +10,7 @@ import { differs, getRow } from '../rows'
 import { itemOf, workChanged } from '../tasks/workChanged'
 import { failUndelivered } from './claims'
 import { speakerOf } from './rights'
-import { isFinished, lastChangeIn } from './runs'
+import { lastChangeIn } from './runs'
 
 // Far above anything that a person reads, and small enough for an Inbox full of them.
 const MAX_PROMPT_LENGTH = 50_000

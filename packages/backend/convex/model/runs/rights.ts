@@ -5,7 +5,7 @@ import { agentHoldsScope } from '../agents/heldScopes'
 import { getChannel, refuseNotFound } from '../channels/access'
 import { isKeptByItsPerson } from '../machines/machines'
 import { accountableId } from '../members/memberRefs'
-import { getMember, isAdmin } from '../members/members'
+import { getMember } from '../members/members'
 import { getRow } from '../rows'
 import { sourceOf } from './runs'
 import { openViewer, type Viewer } from './viewer'
@@ -94,12 +94,15 @@ export async function runHasScope(ctx: QueryCtx, run: Run, scope: Scope): Promis
 }
 
 /** Who may answer what it asks. */
-export async function mayAnswerRun(ctx: QueryCtx, member: Member, run: Run): Promise<boolean> {
-  if (member._id === run.driver || member._id === (await personBehind(ctx, run))) return true
-  if (await isAdmin(ctx, member)) return true
+export async function mayAnswerRun(viewer: Viewer, { driver, startedBy, machineId, taskId }: Run): Promise<boolean> {
+  const { _id: memberId } = viewer.member
+  if (memberId === driver || (await viewer.isAdmin())) return true
+  const behindId = driver ?? startedBy
+  const behind = behindId && (await viewer.memberRef(behindId))
+  if (behind && memberId === (behind.addedBy ?? behind).memberId) return true
   // Anyone can make themselves a task's owner, so that opens no computer that its person keeps to themselves.
-  if (run.machineId && isKeptByItsPerson(await getRow(ctx, run.machineId))) return false
-  return run.taskId !== undefined && member._id === (await getRow(ctx, run.taskId)).ownerId
+  if (machineId && isKeptByItsPerson(await viewer.machine(machineId))) return false
+  return taskId !== undefined && memberId === (await viewer.task(taskId)).ownerId
 }
 
 /** Who may write to the outside agent that works on it. */
@@ -107,7 +110,7 @@ export async function mayReplyTo(viewer: Viewer, { driver, startedBy, taskId }: 
   const { _id: memberId } = viewer.member
   if ([driver, startedBy].includes(memberId) || (await viewer.isAdmin())) return true
   if (driver && (await viewer.memberRef(driver)).addedBy?.memberId === memberId) return true
-  return taskId !== undefined && viewer.ownsTask(taskId)
+  return taskId !== undefined && memberId === (await viewer.task(taskId)).ownerId
 }
 
 /** Who may stop it. */
@@ -115,7 +118,7 @@ export async function isBehindRun(ctx: QueryCtx, member: Member, run: Run): Prom
   const starter = run.startedBy && (await getMember(ctx, run.startedBy))
   if (starter && [starter._id, starter.addedBy].includes(member._id)) return true
   if (run.machineId && member._id === (await getRow(ctx, run.machineId)).ownerId) return true
-  return mayAnswerRun(ctx, member, run)
+  return mayAnswerRun(openViewer(ctx, member), run)
 }
 
 function isClosedJoin(run: Run): boolean {

@@ -1,4 +1,4 @@
-import { isLastState, type RunSource } from '@varlo/protocol'
+import type { RunSource } from '@varlo/protocol'
 import type { Doc, Id } from '../../_generated/dataModel'
 import type { QueryCtx } from '../../_generated/server'
 import { getRow, takeFitting } from '../rows'
@@ -7,11 +7,6 @@ export const MAX_LISTED_RUNS = 1_000
 const MAX_RUNS_OF_TASK = 200
 // A bridge may fill every row with a long prompt.
 const MOST_BYTES = 4 * 1024 * 1024
-
-/** Its turn is over. The run itself may still be there, idle. One that the room lost track of ends as `unknown`. */
-export function isFinished({ state, endedAt }: Pick<Doc<'runs'>, 'state' | 'endedAt'>): boolean {
-  return endedAt !== undefined || isLastState(state)
-}
 
 /** How its bridge names it. Nothing for a run that is in no terminal and no thread. */
 export function sourceOf({ terminalId, threadRef }: Doc<'runs'>): RunSource | undefined {

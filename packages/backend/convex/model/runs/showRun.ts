@@ -1,8 +1,7 @@
 import type { Prompt, ReportedRunState } from '@varlo/protocol'
 import type { Doc, Id } from '../../_generated/dataModel'
-import { isKeptByItsPerson } from '../machines/machines'
 import type { MemberRef } from '../members/memberRefs'
-import { isPrivateTo, mayReplyTo, maySeeRun } from './rights'
+import { isPrivateTo, mayAnswerRun, mayReplyTo, maySeeRun } from './rights'
 import type { Viewer } from './viewer'
 
 export interface RunAgent extends MemberRef {
@@ -22,8 +21,6 @@ export interface Run {
   lastAnswer?: { at: number; by: MemberRef; answer: 'allow' | 'deny'; action?: string }
   driver?: MemberRef
   machine?: { machineId: Id<'machines'>; name: string }
-  /** It is on a personal machine below Ask for control, where owning its task gives no right to answer. */
-  onKeptMachine?: boolean
   repo?: string
   terminalId?: Id<'terminals'>
   threadRef?: string
@@ -38,6 +35,9 @@ export interface Run {
   failReason?: string
   a2a?: { agent: RunAgent }
   given?: { agent: RunAgent }
+  /** Whether the viewer may answer what it asks. */
+  mayAnswer?: boolean
+  /** Whether the viewer may write to the outside agent that works on it. */
   canReply?: boolean
 }
 
@@ -56,7 +56,6 @@ export async function showRun(viewer: Viewer, run: Doc<'runs'>): Promise<Run | n
     endedAt,
     driver: run.driver && (await viewer.memberRef(run.driver)),
     machine: machine && { machineId: machine._id, name: machine.name },
-    onKeptMachine: (machine && isKeptByItsPerson(machine)) || undefined,
     terminalId,
     threadRef: run.threadRef,
     spaceId: run.spaceId,
@@ -72,8 +71,21 @@ export async function showRun(viewer: Viewer, run: Doc<'runs'>): Promise<Run | n
   const lastAnswer = run.lastAnswer && { ...run.lastAnswer, by: await viewer.memberRef(run.lastAnswer.by) }
   // A conversation over A2A goes on after its run has ended.
   const canReply = agent && (harness === 'a2a' || endedAt === undefined) && (await mayReplyTo(viewer, run))
+  const mayAnswer = prompt && (await mayAnswerRun(viewer, run))
   // Spread first, it would make each of an Inbox's hundreds of runs fifty times as slow.
-  return { canReply, taskId, title, prompt, lastAnswer, approvalAttempt, questionAnswer, repo, failReason, ...outside }
+  return {
+    mayAnswer,
+    canReply,
+    taskId,
+    title,
+    prompt,
+    lastAnswer,
+    approvalAttempt,
+    questionAnswer,
+    repo,
+    failReason,
+    ...outside,
+  }
 }
 
 export async function showRuns(viewer: Viewer, runs: Doc<'runs'>[]): Promise<Run[]> {

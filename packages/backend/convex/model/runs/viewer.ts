@@ -10,15 +10,17 @@ export interface Viewer {
   member: Doc<'members'>
   memberRef(memberId: Id<'members'>): Promise<MemberRef>
   agent(memberId: Id<'members'>): Promise<(MemberRef & { agentId: Id<'agents'> }) | undefined>
+  machine(machineId: Id<'machines'>): Promise<Doc<'machines'>>
   /** An unlinked machine is shown nowhere. */
   linkedMachine(machineId: Id<'machines'>): Promise<Doc<'machines'> | undefined>
   canRead(channelId: Id<'channels'>): Promise<boolean>
   isAdmin(): Promise<boolean>
-  ownsTask(taskId: Id<'tasks'>): Promise<boolean>
+  task(taskId: Id<'tasks'>): Promise<Doc<'tasks'>>
 }
 
 /** What it has read it never reads again: in a mutation, open one after the writes. */
 export function openViewer(ctx: QueryCtx, member: Doc<'members'>): Viewer {
+  const machine = remembered((machineId: Id<'machines'>) => getRow(ctx, machineId))
   return {
     member,
     memberRef: memberReader(ctx),
@@ -26,12 +28,13 @@ export function openViewer(ctx: QueryCtx, member: Doc<'members'>): Viewer {
       const { agentId } = await getMember(ctx, memberId)
       return agentId && { ...(await memberRef(ctx, memberId)), agentId }
     }),
-    linkedMachine: remembered(async (machineId) => {
-      const machine = await getRow(ctx, machineId)
-      return machine.unlinkedAt === undefined ? machine : undefined
-    }),
+    machine,
+    async linkedMachine(machineId) {
+      const known = await machine(machineId)
+      return known.unlinkedAt === undefined ? known : undefined
+    },
     canRead: remembered(async (channelId) => (await readableChannel(ctx, member, channelId)) !== null),
-    isAdmin: () => isAdmin(ctx, member),
-    ownsTask: remembered(async (taskId) => (await getRow(ctx, taskId)).ownerId === member._id),
+    isAdmin: remembered<void, boolean>(() => isAdmin(ctx, member)),
+    task: remembered((taskId) => getRow(ctx, taskId)),
   }
 }

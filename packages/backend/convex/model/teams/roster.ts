@@ -1,4 +1,4 @@
-import type { ReportedRunState } from '@varlo/protocol'
+import { isFinished, type ReportedRunState } from '@varlo/protocol'
 import type { Doc, Id } from '../../_generated/dataModel'
 import type { QueryCtx } from '../../_generated/server'
 import { inRosterOrder } from '../../lib/rosterOrder'
@@ -10,7 +10,7 @@ import { firstWords } from '../messages/words'
 import { getRow } from '../rows'
 import { lastReportOf } from '../runs/given'
 import { isLive, isPrivateTo, maySeeRun } from '../runs/rights'
-import { goingRunsIn, isFinished, runsOfTask, workTitle } from '../runs/runs'
+import { goingRunsIn, runsOfTask, workTitle } from '../runs/runs'
 import type { Viewer } from '../runs/viewer'
 
 // Each window watches the roster all the time, so it reads only the newest of an agent's unsettled work.

@@ -3,6 +3,7 @@ import type { Doc, Id } from '../../_generated/dataModel'
 import type { QueryCtx } from '../../_generated/server'
 import { type MemberRef, memberReader } from '../members/memberRefs'
 import { mayAnswerRun } from '../runs/rights'
+import { openViewer } from '../runs/viewer'
 import { watchersOf } from '../surfaces/watching'
 import { bridgeTakes, isOpen, type Thread } from './threads'
 
@@ -61,7 +62,7 @@ export async function showThread(ctx: QueryCtx, viewer: Doc<'members'>, thread: 
     takesFiles: bridgeTakes(thread, 'thread_attachments'),
     takesAnswers: bridgeTakes(thread, 'thread_questions'),
     showsConversation: bridgeTakes(thread, 'thread_view'),
-    answersApprovals: await mayAnswerRun(ctx, viewer, run),
+    answersApprovals: await mayAnswerRun(openViewer(ctx, viewer), run),
     older,
     history: history && { status: history.status, at: history.at, error: history.error },
   }

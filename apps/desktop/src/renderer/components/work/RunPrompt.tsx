@@ -28,7 +28,6 @@ export interface RunPromptProps {
   /** Whether its machine is online isn't known yet. */
   machinePresencePending: boolean
   machineOffline: boolean
-  canAnswer: boolean
 }
 
 type Prompt = NonNullable<Run['prompt']>
@@ -92,7 +91,7 @@ function Answering({
     if (props.machineOffline) {
       return <p className="small soft">{machine?.name ?? 'Its machine'} is offline, so an answer can't reach it.</p>
     }
-    if (props.canAnswer) return <AllowOrDeny key={prompt.promptId} run={run} failure={detail} from="task" />
+    if (run.mayAnswer) return <AllowOrDeny key={prompt.promptId} run={run} failure={detail} from="task" />
   }
   const isOthers = driver && driver.memberId !== me
   return (

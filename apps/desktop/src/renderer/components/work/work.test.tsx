@@ -27,7 +27,7 @@ function wrapper({ children }: { children: ReactNode }) {
 }
 
 describe("a run's card", () => {
-  const waiting = (fields: Partial<Run> = {}) => runWith('waiting', { prompt: APPROVAL, ...fields })
+  const waiting = (fields: Partial<Run> = {}) => runWith('waiting', { prompt: APPROVAL, mayAnswer: true, ...fields })
   const answered = (age: number) => waiting({ lastAnswer: { at: Date.now() - age, by: BEN, answer: 'deny' } })
   const hidden = { private: true, terminalId: 'hidden' as Id<'terminals'> }
 
@@ -43,8 +43,8 @@ describe("a run's card", () => {
     ],
     [
       'names who may answer',
-      () => waiting({ driver: BEN }),
-      { canAnswer: false },
+      () => waiting({ driver: BEN, mayAnswer: false }),
+      {},
       'Ben is in control and can answer',
       ['Stop'],
     ],
@@ -73,7 +73,7 @@ describe("a run's card", () => {
       [],
     ],
   ])('%s', async (_what, run, props, text, buttons) => {
-    const plain = { me: ANA.memberId, machineOffline: false, machinePresencePending: false, canAnswer: true }
+    const plain = { me: ANA.memberId, machineOffline: false, machinePresencePending: false }
     render(<RunCard run={run()} clock={createRunCardClock()} onKeep={() => {}} {...plain} {...props} />, { wrapper })
     expect((await screen.findByRole('article', {}, PATIENCE)).textContent).toContain(text)
     expect(screen.queryAllByRole('button').map((button) => button.textContent)).toEqual(buttons)

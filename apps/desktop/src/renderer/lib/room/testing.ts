@@ -10,7 +10,7 @@ export function aRun(state: Run['state'], fields: object = {}): Run {
 }
 
 export function asking(action: string, fields: object = {}, text = `Claude Code wants to run ${action}`): Run {
-  return aRun('waiting', { prompt: { kind: 'approval', text, action, promptId: action }, ...fields })
+  return aRun('waiting', { prompt: { kind: 'approval', text, action, promptId: action }, mayAnswer: true, ...fields })
 }
 
 /** Ana's task, in the state of its first run. */

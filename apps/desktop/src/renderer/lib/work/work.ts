@@ -1,6 +1,6 @@
 import type { OwnedMachine } from '@varlo/backend/lib/machineRules'
 import type { ReportedRunState } from '@varlo/protocol'
-import { isLastState } from '@varlo/protocol/runStates'
+import { isFinished } from '@varlo/protocol/runStates'
 import type { Run } from '../room/records'
 
 // What every work surface derives from the room's records. Each rule names only the fields that it reads.
@@ -47,11 +47,6 @@ export function boardColumn<Column extends string>(task: { closedAt?: number; co
   return task.closedAt === undefined ? task.column : 'done'
 }
 
-/** Its turn is over. The terminal behind it may still be open. A run that the room lost track of ends as `unknown`. */
-export function isFinished(run: { state: ReportedRunState; endedAt?: number }): boolean {
-  return run.endedAt !== undefined || isLastState(run.state)
-}
-
 export function isOnOfflineMachine<Id>(run: { machine?: { machineId: Id } }, offlineIds: ReadonlySet<Id>): boolean {
   return run.machine !== undefined && offlineIds.has(run.machine.machineId)
 }
@@ -68,11 +63,6 @@ export function isAllOffline<Id>(
 /** A personal machine of this member. */
 export function mineOn({ belongsTo }: OwnedMachine, memberId: string): boolean {
   return belongsTo.kind === 'person' && belongsTo.member.memberId === memberId
-}
-
-/** Owning its task gives no say over a run on a machine that its person keeps to themselves. */
-export function ownerMayAnswer(run: Pick<Run, 'onKeptMachine' | 'driver'>, me: string): boolean {
-  return !run.onKeptMachine || run.driver?.addedBy?.memberId === me
 }
 
 /** The agent that a run went to, else the one that drives it. */

@@ -8,7 +8,7 @@ import { answerableRun, approvalRun, type Viewer } from './rowRules'
 import { nextWeek, tomorrowMorning } from './snoozeTimes'
 import { doneWords, workingWords } from './summaryWords'
 
-const viewer: Viewer = { me: ANA.memberId, isAdmin: false, offline: new Set(['laptop']), seen: new Map() }
+const viewer: Viewer = { me: ANA.memberId, offline: new Set(['laptop']), seen: new Map() }
 const onLaptop = { machine: { machineId: 'laptop', name: 'laptop' } }
 const allowed = { lastAnswer: { at: 0, by: ANA, answer: 'allow', action: 'make' } }
 const question = aRun('waiting', { prompt: { kind: 'question', text: 'Which build?' } })
@@ -42,21 +42,16 @@ it.each<[SectionKey, InboxRow, string, Partial<ReasonFacts> & { now?: number }]>
 })
 
 it.each([
-  ["one's own run", aRow([asking('make')], { owner: BEN }), false, true],
-  ["a run in one's own task", aRow([asking('make', { driver: BEN })]), false, true],
-  [
-    "the same on a teammate's machine at View",
-    aRow([asking('make', { driver: BEN, onKeptMachine: true })]),
-    false,
-    false,
-  ],
-  ["another's run and task", aRow([asking('make', { driver: BEN })], { owner: BEN }), false, false],
-  ['the same as an admin', aRow([asking('make', { driver: BEN })], { owner: BEN }), true, true],
-  ['an approval that the row does not show', aRow([asking('make', { driver: BEN }), question]), true, false],
-  ['an offline machine', aRow([asking('make', onLaptop)]), true, false],
-  ['an answer on its way', aRow([asking('make', allowed)]), true, false],
-])('offers Allow or not for %s', (_what, row, isAdmin, isOffered) => {
-  expect(answerableRun(row, { ...viewer, isAdmin }, 0) !== undefined).toBe(isOffered)
+  ["a run that the viewer may answer, in another's control and task", asking('make', { driver: BEN }), true],
+  ['one that they may not', asking('make', { mayAnswer: false }), false],
+  ['an offline machine', asking('make', onLaptop), false],
+  ['an answer on its way', asking('make', allowed), false],
+])('offers Allow or not for %s', (_what, run, isOffered) => {
+  expect(answerableRun(aRow([run], { owner: BEN }), viewer, 0) !== undefined).toBe(isOffered)
+})
+
+it('offers no Allow for an approval that the row does not show', () => {
+  expect(answerableRun(aRow([asking('make', { driver: BEN }), question]), viewer, 0)).toBeUndefined()
 })
 
 describe('placing', () => {

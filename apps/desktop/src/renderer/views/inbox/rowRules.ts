@@ -1,13 +1,12 @@
-import { isLastState } from '@varlo/protocol/runStates'
+import { isFinished, isLastState } from '@varlo/protocol/runStates'
 import type { InboxRow, MemberId, Run } from '../../lib/room/records'
 import { answerLocked, answerState, isWaiting, rowRun } from '../../lib/states'
 import { runLabel } from '../../lib/words/format'
-import { agentOf, isFinished, isOnOfflineMachine, ownerMayAnswer } from '../../lib/work/work'
+import { agentOf, isOnOfflineMachine } from '../../lib/work/work'
 
 /** Who is looking, and what they know of the team's machines. */
 export interface Viewer {
   me: MemberId
-  isAdmin: boolean
   offline: ReadonlySet<string>
   /** When each offline machine was last heard from. */
   seen: ReadonlyMap<string, number>
@@ -34,14 +33,14 @@ export function approvalRun(row: InboxRow, me: MemberId): Run | undefined {
 export function answerableRun(row: InboxRow, viewer: Viewer, now: number): Run | undefined {
   const run = approvalRun(row, viewer.me)
   if (!run || isOnOfflineMachine(run, viewer.offline) || answerLocked(answerState(run, now))) return undefined
-  return mayAnswer(row, run, viewer) ? run : undefined
+  return run.mayAnswer ? run : undefined
 }
 
 /** The run whose form of questions the viewer can fill in. */
 export function questionRun(row: InboxRow, viewer: Viewer): Run | undefined {
   const run = leadRun(row, viewer.me)
   if (!run?.prompt?.questions?.length || !run.prompt.promptId || !isWaiting(run)) return undefined
-  return !isOnOfflineMachine(run, viewer.offline) && mayAnswer(row, run, viewer) ? run : undefined
+  return run.mayAnswer && !isOnOfflineMachine(run, viewer.offline) ? run : undefined
 }
 
 /** The run whose plain question the viewer can answer in the row: an outside agent's. */
@@ -68,11 +67,6 @@ export function runName(run: Run): string {
 
 export function finishedState({ state }: InboxRow): 'failed' | 'stopped' | 'done' {
   return state !== 'not_started' && isLastState(state) ? state : 'done'
-}
-
-function mayAnswer(row: InboxRow, run: Run, viewer: Viewer): boolean {
-  const isOwner = row.owner.memberId === viewer.me && ownerMayAnswer(run, viewer.me)
-  return viewer.isAdmin || run.driver?.memberId === viewer.me || isOwner
 }
 
 function asksApproval(run: Run): boolean {

@@ -7,10 +7,7 @@ import type { Viewer } from './rowRules'
 
 /** Every row reads it, so it stays the same while machines change in ways that no row shows, such as in free slots. */
 export function useViewer(machines: Machine[] | undefined): Viewer {
-  const { me, isAdmin } = useSession()
+  const { me } = useSession()
   const gone = useSteadyValue(machines?.filter(({ online }) => !online))
-  return useMemo(
-    () => ({ me: me.memberId, isAdmin, offline: offlineMachines(gone), seen: lastSeen(gone) }),
-    [me.memberId, isAdmin, gone],
-  )
+  return useMemo(() => ({ me: me.memberId, offline: offlineMachines(gone), seen: lastSeen(gone) }), [me.memberId, gone])
 }

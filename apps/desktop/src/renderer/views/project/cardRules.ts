@@ -1,7 +1,8 @@
 import type { Id } from '@varlo/backend/dataModel'
+import { isFinished } from '@varlo/protocol/runStates'
 import type { Run, TaskRow } from '../../lib/room/records'
 import { failedNote, waitingNames } from '../../lib/states'
-import { isClosedInZozu, isFinished, isOnOfflineMachine, isStopPending } from '../../lib/work/work'
+import { isClosedInZozu, isOnOfflineMachine, isStopPending } from '../../lib/work/work'
 
 export const CHECKING = 'Checking machine status…'
 

@@ -1,5 +1,6 @@
 import { api } from '@varlo/backend/api'
 import type { Id } from '@varlo/backend/dataModel'
+import { isFinished } from '@varlo/protocol/runStates'
 import { useState } from 'react'
 import { Button } from '../../components/Button'
 import { DrawerBody } from '../../components/Drawer'
@@ -18,7 +19,6 @@ import { failText, stopStatusDetail } from '../../lib/states'
 import { runTitle } from '../../lib/words/format'
 import {
   hasReadableThread,
-  isFinished,
   isOnOfflineMachine,
   isStopPending,
   offlineMachines,

@@ -6,7 +6,7 @@ import { useSession } from '../../lib/session'
 import { answerDetail, answerLocked, answerState } from '../../lib/states'
 import { isStopPending } from '../../lib/work/work'
 
-type RunQuestionProps = Omit<RunPromptProps, 'me' | 'canAnswer'>
+type RunQuestionProps = Omit<RunPromptProps, 'me'>
 
 export function RunQuestion(props: RunQuestionProps) {
   const { run, machineOffline } = props
@@ -20,13 +20,13 @@ export function RunQuestion(props: RunQuestionProps) {
 }
 
 function Approval({ run, clock, machineOffline, machinePresencePending }: RunQuestionProps) {
-  const { me, isAdmin } = useSession()
+  const { me } = useSession()
   const delivery = useClockText(clock, (now) => answerState(run, now))
   const detail = answerDetail(delivery)
   const machine = run.machine?.name
 
   if (detail && answerLocked(delivery)) return <Status text={detail} />
-  if (!isAdmin && run.driver?.memberId !== me.memberId) return null
+  if (!run.mayAnswer) return null
   if (machinePresencePending) return <Status text={`Checking ${machine ?? 'machine'}…`} />
   if (machineOffline) return <Status text={`${machine ?? 'Its machine'} is offline, so an answer can't reach it.`} />
   if (delivery === 'sending' && run.lastAnswer) {

@@ -5,7 +5,7 @@ import type { RunAgain } from '../../components/work/StartRunDialog'
 import { createRunCardClock } from '../../lib/react/useNow'
 import type { Run, TaskDetail } from '../../lib/room/records'
 import { useAct, useSession } from '../../lib/session'
-import { isOnOfflineMachine, ownerMayAnswer } from '../../lib/work/work'
+import { isOnOfflineMachine } from '../../lib/work/work'
 import { A2AChat } from './agentChat/A2AChat'
 import { groupRuns } from './agentChat/runGroups'
 import type { MachinePresence } from './taskWords'
@@ -17,7 +17,7 @@ interface TaskRunsProps {
 }
 
 export function TaskRuns({ task, presence: { isChecking, offlineIds }, onRunAgain }: TaskRunsProps) {
-  const { me, isAdmin } = useSession()
+  const { me } = useSession()
   const [clock] = useState(createRunCardClock)
   const keepRun = useAct(api.tasks.keepRun, { success: 'Run kept. Task closed.' })
   const { taskId, runs } = task
@@ -41,7 +41,6 @@ export function TaskRuns({ task, presence: { isChecking, offlineIds }, onRunAgai
       machinePresencePending={isChecking && run.machine !== undefined}
       machineOffline={isOnOfflineMachine(run, offlineIds)}
       kept={run.runId === task.keptRunId}
-      canAnswer={isAdmin || (isOwner && ownerMayAnswer(run, me.memberId)) || run.driver?.memberId === me.memberId}
       onKeep={isOwner && isOpen ? () => keepRun({ taskId, runId: run.runId }) : undefined}
       onRunAgain={runAgain(run)}
     />

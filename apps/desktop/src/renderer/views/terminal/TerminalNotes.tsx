@@ -1,4 +1,5 @@
 import { api } from '@varlo/backend/api'
+import { isFinished } from '@varlo/protocol/runStates'
 import { type ReactNode, useState } from 'react'
 import { Button } from '../../components/Button'
 import { Icon, type IconName } from '../../components/Icon'
@@ -6,7 +7,6 @@ import { Notice } from '../../components/Notice'
 import { StartRunDialog } from '../../components/work/StartRunDialog'
 import type { Run, SharedTerminal } from '../../lib/room/records'
 import { useAct } from '../../lib/session'
-import { isFinished } from '../../lib/work/work'
 import type { TerminalFacts } from './terminalFacts'
 import { endedText, personDrivesText } from './terminalWords'
 

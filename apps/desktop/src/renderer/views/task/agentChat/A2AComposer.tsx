@@ -1,10 +1,10 @@
+import { isFinished } from '@varlo/protocol/runStates'
 import { IconButton } from '../../../components/IconButton'
 import { TextArea } from '../../../components/Input'
 import { NOT_FOLLOWED, replyPlaceholder, takesReplyNow } from '../../../components/work/a2a/a2aWords'
 import { isEnter, useReplyDraft } from '../../../components/work/a2a/useReplyDraft'
 import { typingText } from '../../../lib/chat'
 import { useNav } from '../../../lib/navigation/nav'
-import { isFinished } from '../../../lib/work/work'
 import type { AgentRun } from './runGroups'
 
 export function A2AComposer({ run }: { run: AgentRun }) {
