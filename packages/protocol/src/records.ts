@@ -56,6 +56,9 @@ export const vZozuFile = v.object({
 })
 export type ZozuFile = Infer<typeof vZozuFile>
 
+/** Where the room takes a file's bytes. */
+export const vUploadPlace = v.object({ uploadUrl: v.string(), uploadId: v.string() })
+
 export const vT3PairingState = oneOf('connected', 'unreachable', 'needs_pairing')
 export type T3PairingState = Infer<typeof vT3PairingState>
 

@@ -1,6 +1,6 @@
 import { type Infer, v } from 'convex/values'
 import { vZozuFile } from './records'
-import { wellFormed } from './shapes'
+import { wellFormed } from './wellFormed'
 
 // Claude Code saves a hook's context of more than 10,000 characters to a file and shows only a preview.
 export const DELIVERY_TEXT_MAX = 9000

@@ -24,12 +24,6 @@ export function fitsLoosely<Shape extends GenericValidator>(shape: Shape, value:
 }
 
 const LONE_SURROGATE = /\p{Surrogate}/u
-const LONE_SURROGATES = /\p{Surrogate}/gu
-
-/** The room refuses half a character, which cutting a text can leave behind. */
-export function wellFormed(text: string): string {
-  return text.replace(LONE_SURROGATES, '\ufffd')
-}
 
 function matches(shape: GenericValidator, value: unknown, isStrict: boolean): boolean {
   switch (shape.kind) {

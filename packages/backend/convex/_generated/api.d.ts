@@ -76,7 +76,6 @@ import type * as model_a2a_conversations from "../model/a2a/conversations.js";
 import type * as model_a2a_ending from "../model/a2a/ending.js";
 import type * as model_a2a_endpoints from "../model/a2a/endpoints.js";
 import type * as model_a2a_following from "../model/a2a/following.js";
-import type * as model_a2a_foreignValues from "../model/a2a/foreignValues.js";
 import type * as model_a2a_managing from "../model/a2a/managing.js";
 import type * as model_a2a_records from "../model/a2a/records.js";
 import type * as model_a2a_replying from "../model/a2a/replying.js";
@@ -479,7 +478,6 @@ declare const fullApi: ApiFromModules<{
   "model/a2a/ending": typeof model_a2a_ending;
   "model/a2a/endpoints": typeof model_a2a_endpoints;
   "model/a2a/following": typeof model_a2a_following;
-  "model/a2a/foreignValues": typeof model_a2a_foreignValues;
   "model/a2a/managing": typeof model_a2a_managing;
   "model/a2a/records": typeof model_a2a_records;
   "model/a2a/replying": typeof model_a2a_replying;

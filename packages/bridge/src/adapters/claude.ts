@@ -1,7 +1,7 @@
+import { textOf } from '@varlo/protocol/foreignValues'
 import { isRecord } from '@varlo/protocol/isRecord'
 import { isCommand } from './commandLine'
 import { inTheTerminal } from './programStatus'
-import { textOf } from './textOf'
 import type { Adapter, RunUpdate } from './types'
 
 /** Claude Code can't be watched from outside: its hooks say what it is doing. */

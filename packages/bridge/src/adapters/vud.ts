@@ -1,4 +1,4 @@
-import { fieldsOf, recordsOf } from '../platform/looseJson'
+import { fieldsOf, recordsOf } from '@varlo/protocol/foreignValues'
 import { TERMINAL_CREATOR, vudServerArgs } from '../vud/vudCli'
 import { isCommand, shellWords, targetFlag } from './commandLine'
 import { cannotFollow, jsonCommand, lines } from './process'

@@ -1,8 +1,8 @@
+import { recordsOf } from '@varlo/protocol/foreignValues'
 import { isRecord } from '@varlo/protocol/isRecord'
 import { messageOf } from '@varlo/protocol/messageOf'
 import { CodexAppServer } from '@varlo/protocol/node/codexConnection'
 import type { ByEvent } from './codexHooks'
-import { recordsOf } from './threadCalls'
 
 const LIST_TIMEOUT_MS = 15_000
 

@@ -1,3 +1,4 @@
+import { recordsOf } from '@varlo/protocol/foreignValues'
 import { isRecord } from '@varlo/protocol/isRecord'
 import {
   activeTurn,
@@ -68,10 +69,6 @@ export async function isInThread(server: CodexAppServer, threadId: string, text:
   return recordsOf(isRecord(turns) && turns.data)
     .flatMap((turn) => recordsOf(turn.items))
     .some((item) => saysToAgent(item, text))
-}
-
-export function recordsOf(list: unknown): Record<string, unknown>[] {
-  return Array.isArray(list) ? list.filter(isRecord) : []
 }
 
 function attempt(call: Promise<void>): Promise<Put | undefined> {

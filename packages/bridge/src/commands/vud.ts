@@ -1,6 +1,6 @@
+import { fieldsOf, recordsOf } from '@varlo/protocol/foreignValues'
 import { commandLine } from '../platform'
 import { bridgeCommand } from '../platform/bridgeCommand'
-import { fieldsOf, recordsOf } from '../platform/looseJson'
 import { listSessions, openTab, ownSessionAmong, type VudCall, vudExecutable, vudJson } from '../vud/vudCli'
 import { askBridge, bridgeSocketPath } from './runningBridge'
 import { atSeparator, flag, takeOption } from './words'

@@ -1,7 +1,7 @@
+import { textOf } from '@varlo/protocol/foreignValues'
 import { isRecord } from '@varlo/protocol/isRecord'
 import { parseJson } from '@varlo/protocol/json'
 import { WebSocket } from 'ws'
-import { textOf } from '../adapters'
 
 const CALL_TIMEOUT_MS = 30_000
 

@@ -1,7 +1,7 @@
 import { realpath } from 'node:fs/promises'
+import { textOf } from '@varlo/protocol/foreignValues'
 import { isRecord } from '@varlo/protocol/isRecord'
 import { WebSocket } from 'ws'
-import { textOf } from '../adapters'
 import { control, controlSocket } from './controlSocket'
 import { type GatewayEvents, HermesConnection } from './hermesConnection'
 

@@ -1,5 +1,5 @@
 import { basename } from 'node:path'
-import { attachmentContentType, isRecord } from '@varlo/protocol'
+import { attachmentContentType, fitsLoosely, isRecord, vUploadPlace } from '@varlo/protocol'
 import type { RunAttachment } from '../link/convexLink'
 import { failureReason } from '../link/failureReason'
 import { timeLimit } from '../timing/timeLimit'
@@ -14,8 +14,9 @@ export async function uploadRunFiles(files: RunFile[], attachUrl: () => Promise<
     stillWanted(signal)
     const name = basename(file.path)
     const bytes = await readRunFile(file)
-    const { uploadUrl, uploadId } = readUploadPlace(await attachUrl())
-    attachments.push({ uploadId, storageId: await upload(uploadUrl, name, bytes, signal), name })
+    const place = await attachUrl()
+    if (!fitsLoosely(vUploadPlace, place)) throw new Error('The room gave no upload address.')
+    attachments.push({ uploadId: place.uploadId, storageId: await upload(place.uploadUrl, name, bytes, signal), name })
   }
   stillWanted(signal)
   return attachments
@@ -25,12 +26,6 @@ export async function uploadRunFiles(files: RunFile[], attachUrl: () => Promise<
 function stillWanted(signal: AbortSignal): void {
   if (!signal.aborted) return
   throw new RunFileError('The command stopped waiting while the files uploaded, so nothing was posted. Send it again.')
-}
-
-function readUploadPlace(answer: unknown): { uploadUrl: string; uploadId: string } {
-  const { uploadUrl, uploadId } = isRecord(answer) ? answer : {}
-  if (typeof uploadUrl === 'string' && typeof uploadId === 'string') return { uploadUrl, uploadId }
-  throw new Error('The room gave no upload address.')
 }
 
 async function upload(url: string, name: string, bytes: Uint8Array, signal: AbortSignal): Promise<string> {

@@ -1,5 +1,6 @@
 import type { Socket } from 'node:net'
-import { isFiniteNumber, textOf } from '../platform/looseJson'
+import { numberOf, textOf } from '@varlo/protocol/foreignValues'
+import { wellFormed } from '@varlo/protocol/wellFormed'
 import { readLines, type ToHost, writeLine } from './linkLines'
 
 export const PENDING_MAX = 1024 * 1024
@@ -11,11 +12,11 @@ type Size = { cols: number; rows: number }
 type Subscription = { dispose(): void }
 
 export function readHello(line: Record<string, unknown>): Hello | undefined {
-  const { session, block, terminalId, command, cwd, cols, rows } = line
-  if (typeof session !== 'string' || typeof block !== 'string') return undefined
-  if (!isFiniteNumber(cols) || !isFiniteNumber(rows)) return undefined
-  const refs = { session: textOf(session), block: textOf(block), terminalId: textOf(terminalId) }
-  return { ...refs, command: textOf(command), cwd: textOf(cwd), cols, rows }
+  const [session, block, size] = [textOf(line.session), textOf(line.block), sizeOf(line)]
+  if (!session || !block || !size) return undefined
+  const { terminalId, command, cwd } = line
+  const rest = { terminalId: textOf(terminalId) ?? '', command: textOf(command) ?? '', cwd: textOf(cwd) ?? '' }
+  return { session, block, ...rest, ...size }
 }
 
 /** The bridge's end of the link to one tab's host. */
@@ -51,7 +52,7 @@ export class HostLink {
   }
 
   onOutput(listener: (data: string) => void): Subscription {
-    const held = textOf(this.pending)
+    const held = wellFormed(this.pending)
     this.pending = ''
     if (held) listener(held)
     return subscribe(this.outputListeners, listener)
@@ -71,14 +72,16 @@ export class HostLink {
     this.end({ exitCode: HUNG_UP, closed: true })
   }
 
-  private receive({ type, data, cols, rows, exitCode, closed }: Record<string, unknown>): void {
+  private receive(message: Record<string, unknown>): void {
+    const { type, data, exitCode, closed } = message
+    const size = sizeOf(message)
     if (type === 'output' && typeof data === 'string') {
       for (const listener of this.outputListeners) listener(data)
       if (this.outputListeners.size === 0) this.pending = (this.pending + data).slice(-PENDING_MAX)
-    } else if (type === 'size' && isFiniteNumber(cols) && isFiniteNumber(rows)) {
-      this.size = { cols, rows }
+    } else if (type === 'size' && size) {
+      this.size = size
       for (const listener of this.sizeListeners) listener(this.size)
-    } else if (type === 'exit') this.end({ exitCode: isFiniteNumber(exitCode) ? exitCode : 0, closed: closed === true })
+    } else if (type === 'exit') this.end({ exitCode: numberOf(exitCode) ?? 0, closed: closed === true })
   }
 
   private end(end: HostEnd): void {
@@ -86,6 +89,11 @@ export class HostLink {
     this.ended = end
     for (const listener of this.endListeners) listener(end)
   }
+}
+
+function sizeOf(line: Record<string, unknown>): Size | undefined {
+  const [cols, rows] = [numberOf(line.cols), numberOf(line.rows)]
+  return cols === undefined || rows === undefined ? undefined : { cols, rows }
 }
 
 function subscribe<Listener>(listeners: Set<Listener>, listener: Listener): Subscription {

@@ -1,4 +1,4 @@
-import { fieldsOf, recordsOf, textOf } from '../platform/looseJson'
+import { fieldsOf, recordsOf, textOf } from '@varlo/protocol/foreignValues'
 import { listSessions, ownSessionAmong, TERMINAL_CREATOR, type VudCall } from './vudCli'
 
 const SESSIONS_MAX = 64
@@ -17,7 +17,10 @@ export async function readLayout(call: VudCall): Promise<Layout> {
       const terminals = blocks.filter((block) => block.creator_name === TERMINAL_CREATOR)
       for (const block of terminals) {
         const own = terminals.length > 1 && textOf(block.label)
-        tabs.set(textOf(block.block_id), { session, title: textOf(window.label) + (own ? ` · ${own}` : '') })
+        tabs.set(textOf(block.block_id) ?? '', {
+          session,
+          title: (textOf(window.label) ?? '') + (own ? ` · ${own}` : ''),
+        })
       }
     }
   }

@@ -1,6 +1,7 @@
 import type { Socket } from 'node:net'
 import { StringDecoder } from 'node:string_decoder'
-import { fieldsOf } from '../platform/looseJson'
+import { fieldsOf } from '@varlo/protocol/foreignValues'
+import { parseJson } from '@varlo/protocol/json'
 
 const LINE_LENGTH_MAX = 8 * 1024 * 1024
 
@@ -14,7 +15,7 @@ export function readLines(socket: Socket, onMessage: (message: Record<string, un
     const [end = '', ...later] = decoder.write(chunk).split('\n')
     unfinished += end
     for (const next of later) {
-      onMessage(parsed(unfinished))
+      onMessage(fieldsOf(parseJson(unfinished)))
       unfinished = next
     }
     if (unfinished.length > LINE_LENGTH_MAX) socket.destroy()
@@ -26,12 +27,4 @@ export function readLines(socket: Socket, onMessage: (message: Record<string, un
 /** False when the other end is behind with its reading. */
 export function writeLine(socket: Socket, message: object): boolean {
   return !socket.writable || socket.write(`${JSON.stringify(message)}\n`)
-}
-
-function parsed(line: string): Record<string, unknown> {
-  try {
-    return fieldsOf(JSON.parse(line))
-  } catch {
-    return {}
-  }
 }

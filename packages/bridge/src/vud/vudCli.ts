@@ -1,8 +1,8 @@
 import { homedir } from 'node:os'
 import { join } from 'node:path'
 import { cutWhole } from '@varlo/protocol/cutWhole'
+import { fieldsOf, recordsOf, textOf } from '@varlo/protocol/foreignValues'
 import { type Environment, resolveExecutable } from '../platform'
-import { fieldsOf, recordsOf, textOf } from '../platform/looseJson'
 import { runTool } from '../platform/runTool'
 
 /** The Vud session in which runs are opened. */
@@ -53,7 +53,10 @@ export async function vudJson(executable: string, args: string[], env: Environme
 
 export async function listSessions(call: VudCall): Promise<{ id: string; label: string }[]> {
   const { sessions } = fieldsOf(await call(['ls', '--json']))
-  return recordsOf(sessions).map((session) => ({ id: textOf(session.session_id), label: textOf(session.label) }))
+  return recordsOf(sessions).map((session) => ({
+    id: textOf(session.session_id) ?? '',
+    label: textOf(session.label) ?? '',
+  }))
 }
 
 export function ownSessionAmong(sessions: { id: string; label: string }[]): string | undefined {
@@ -71,5 +74,5 @@ export async function openTab(call: VudCall, { session, title, folder, program, 
     : ['new', ZOZU_SESSION, '-c', folder, '--window', label, '--interactive']
   const answer = fieldsOf(await call([...words, '--json', '--', ...program]))
   const blocks = [answer, ...recordsOf(answer.initial_windows).slice(0, 1)].flatMap(({ block_ids }) => block_ids ?? [])
-  return { session: session ?? textOf(answer.session_id), block: textOf(blocks[0]) }
+  return { session: session ?? textOf(answer.session_id) ?? '', block: textOf(blocks[0]) ?? '' }
 }

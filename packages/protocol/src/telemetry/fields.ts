@@ -1,10 +1,6 @@
-import { isRecord } from '../isRecord'
+import { fieldsOf } from '../foreignValues'
 
 export type Fields = Record<string, unknown>
-
-export function fieldsOf(value: unknown): Fields {
-  return isRecord(value) ? value : {}
-}
 
 export function onlyFields(value: unknown, names: readonly string[]): Fields {
   return Object.fromEntries(Object.entries(fieldsOf(value)).filter(([name]) => names.includes(name)))

@@ -1,5 +1,6 @@
+import { fieldsOf } from '../foreignValues'
 import { isRecord } from '../isRecord'
-import { type Fields, fieldsOf, mapFields, onlyFields } from './fields'
+import { type Fields, mapFields, onlyFields } from './fields'
 import { redact, scrubUrl } from './redact'
 import { MESSAGE_REMOVED, safeMessage } from './safeMessage'
 import { scrubDebugMeta, scrubFrames } from './scrubPaths'

@@ -1,5 +1,6 @@
+import { fieldsOf } from '../foreignValues'
 import { isRecord } from '../isRecord'
-import { type Fields, fieldsOf, mapFields, onlyFields } from './fields'
+import { type Fields, mapFields, onlyFields } from './fields'
 
 const FRAME_PATHS = ['filename', 'abs_path']
 const FRAME_KEEP = [

@@ -1,8 +1,9 @@
 import { attachmentContentType } from '@varlo/protocol/attachments'
 import { isRecord } from '@varlo/protocol/isRecord'
 import { messageOf } from '@varlo/protocol/messageOf'
+import { vUploadPlace } from '@varlo/protocol/records'
 import { fitsLoosely } from '@varlo/protocol/shapes'
-import { type GenericValidator, type Infer, v } from 'convex/values'
+import type { GenericValidator, Infer } from 'convex/values'
 import { badResponse, ZozuApiError } from '../errors'
 import { clientUrlFor, requireSecureUrl, withoutTrailingSlashes } from './addresses'
 import { type Catalogue, vCatalogue } from './catalogue'
@@ -21,7 +22,6 @@ export interface Upload {
 }
 
 const DEFAULT_DOWNLOAD_MAX_BYTES = 50 * 1024 * 1024
-const vUploadPlace = v.object({ uploadUrl: v.string(), uploadId: v.string() })
 
 export function isCliSignInToken(key: string): boolean {
   return key.startsWith('vrs_')

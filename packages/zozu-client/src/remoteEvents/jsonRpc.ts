@@ -1,7 +1,7 @@
+import { numberOf, recordOf, textOf } from '@varlo/protocol/foreignValues'
 import { isRecord } from '@varlo/protocol/isRecord'
 import { parseJson } from '@varlo/protocol/json'
 import { MCP_EVENTS_ERROR } from '@varlo/protocol/mcp/events'
-import { numberOf, recordOf, textOf } from '../webhooks/remoteEvent'
 
 const SERVER_ERROR = -32000
 

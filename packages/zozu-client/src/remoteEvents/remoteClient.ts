@@ -1,9 +1,10 @@
+import { numberOf, recordOf, textOf } from '@varlo/protocol/foreignValues'
 import { isRecord } from '@varlo/protocol/isRecord'
 import { MCP_EVENTS_ERROR, MCP_EVENTS_EXTENSION } from '@varlo/protocol/mcp/events'
 import { requestMeta, STATELESS_REVISION } from '@varlo/protocol/mcp/revisions'
 import type { Fetch } from '../client/requests'
 import { networkError } from '../errors'
-import { cursorOf, numberOf, type RemoteEvent, readRemoteEvent, recordOf, textOf } from '../webhooks/remoteEvent'
+import { cursorOf, type RemoteEvent, readRemoteEvent } from '../webhooks/remoteEvent'
 import { encodeMcpRoutingHeader, McpJsonRpcError, readResult } from './jsonRpc'
 
 const META = requestMeta(
@@ -92,7 +93,7 @@ export class McpRemoteEventsClient {
     return {
       resultType: textOf(result.resultType),
       events: listOf(result.events).flatMap((event) => readRemoteEvent(event) ?? []),
-      cursor: textOf(result.cursor) ?? null,
+      cursor: cursorOf(result.cursor) ?? null,
       truncated: result.truncated === true,
       hasMore: result.hasMore === true,
       nextPollMs: numberOf(result.nextPollMs),

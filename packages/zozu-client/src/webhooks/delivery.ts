@@ -1,7 +1,8 @@
+import { numberOf, recordOf, textOf } from '@varlo/protocol/foreignValues'
 import { isRecord } from '@varlo/protocol/isRecord'
 import { parseJson } from '@varlo/protocol/json'
 import { getHeader, type HeaderRecord, verifyStandardWebhook } from '@varlo/protocol/node/webhookSignatures'
-import { numberOf, type RemoteEvent, readRemoteEvent, recordOf, textOf } from './remoteEvent'
+import { cursorOf, type RemoteEvent, readRemoteEvent } from './remoteEvent'
 import type { McpWebhookReplayGuard } from './replayGuard'
 
 const MAX_GAP_CURSOR_BYTES = 16_384
@@ -75,9 +76,9 @@ async function dispatch(
 ): Promise<DeliveryKind | DeliveryOutcome> {
   const { type } = content
   if (type === 'gap') {
-    const cursor = textOf(content.cursor)
+    const cursor = cursorOf(content.cursor)
     await hook.onGap?.(
-      cursor !== undefined && Buffer.byteLength(cursor) <= MAX_GAP_CURSOR_BYTES ? cursor : null,
+      typeof cursor === 'string' && Buffer.byteLength(cursor) <= MAX_GAP_CURSOR_BYTES ? cursor : null,
       subscriptionId,
     )
     return type

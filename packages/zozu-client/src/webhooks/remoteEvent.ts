@@ -1,3 +1,4 @@
+import { fieldsOf, textOf } from '@varlo/protocol/foreignValues'
 import { isRecord } from '@varlo/protocol/isRecord'
 import type { EventOccurrence } from '@varlo/protocol/mcp/events'
 
@@ -12,21 +13,10 @@ export function readRemoteEvent(value: unknown): RemoteEvent | undefined {
   const [eventId, name] = [textOf(value.eventId), textOf(value.name)]
   if (!eventId || !name) return undefined
   const timestamp = textOf(value.timestamp) ?? new Date().toISOString()
-  return { eventId, name, timestamp, data: recordOf(value.data) ?? {}, cursor: cursorOf(value.cursor) }
+  return { eventId, name, timestamp, data: fieldsOf(value.data), cursor: cursorOf(value.cursor) }
 }
 
-export function textOf(value: unknown): string | undefined {
-  return typeof value === 'string' ? value : undefined
-}
-
-export function numberOf(value: unknown): number | undefined {
-  return typeof value === 'number' ? value : undefined
-}
-
-export function recordOf(value: unknown): Record<string, unknown> | undefined {
-  return isRecord(value) ? value : undefined
-}
-
+/** Empty is a cursor too, and goes back as it came. */
 export function cursorOf(value: unknown): string | null | undefined {
-  return value === null ? null : textOf(value)
+  return value === null || typeof value === 'string' ? value : undefined
 }

@@ -1,6 +1,6 @@
+import { fieldsOf, recordsOf, textOf } from '@varlo/protocol/foreignValues'
 import { isRecord } from '@varlo/protocol/isRecord'
 import { parseJson } from '@varlo/protocol/json'
-import { recordOf, recordsIn, textOf } from './foreignValues'
 import type { Answer, Artifact, Gateway, Report, SentFile } from './tables'
 
 export const RPC_ERROR = {
@@ -38,7 +38,7 @@ export function requestBody({ speaks, tenant }: Gateway, request: Request): stri
 }
 
 export function readAnswer(status: number, text: string): Answer {
-  const { result, error } = recordOf(parseJson(text))
+  const { result, error } = fieldsOf(parseJson(text))
   if (status === 401 || status === 403)
     return { kind: 'refused', problem: `The gateway wants a valid token (HTTP ${status}).` }
   if (isRecord(error) && typeof error.code === 'number') {
@@ -46,7 +46,7 @@ export function readAnswer(status: number, text: string): Answer {
   }
   // Something in front of the gateway may have passed the request on before it failed.
   if (status >= 300) return { kind: status >= 500 ? 'silent' : 'refused', problem: `HTTP ${status}` }
-  const report = readResult(recordOf(result))
+  const report = readResult(fieldsOf(result))
   return report ? { kind: 'report', report } : { kind: 'silent', problem: "Its answer isn't A2A, or is over 1 MB" }
 }
 
@@ -72,20 +72,20 @@ function paramsOf(request: Request, isOld: boolean): Fields {
 function readResult(result: Fields): Report | undefined {
   const message = result.kind === 'message' ? result : result.message
   if (isRecord(message)) {
-    const artifacts = readArtifacts([{ parts: recordsIn(message.parts).filter((part) => !('text' in part)) }])
+    const artifacts = readArtifacts([{ parts: recordsOf(message.parts).filter((part) => !('text' in part)) }])
     const conversationId = textOf(message.contextId, ID_LENGTH)
     return { state: 'TASK_STATE_COMPLETED', conversationId, message: readMessage(message), artifacts }
   }
-  const task = recordOf(result.task ?? result)
-  const status = recordOf(task.status)
+  const task = fieldsOf(result.task ?? result)
+  const status = fieldsOf(task.status)
   const taskId = textOf(task.id, ID_LENGTH)
   if (!taskId) return undefined
   return {
     state: inNewForm(textOf(status.state, 100) ?? 'unspecified'),
     taskId,
     conversationId: textOf(task.contextId, ID_LENGTH),
-    message: readMessage(recordOf(status.message)),
-    artifacts: readArtifacts(recordsIn(task.artifacts)),
+    message: readMessage(fieldsOf(status.message)),
+    artifacts: readArtifacts(recordsOf(task.artifacts)),
   }
 }
 
@@ -94,21 +94,21 @@ function inNewForm(state: string): string {
 }
 
 function readMessage(message: Fields): Report['message'] {
-  const text = textOf(textIn(recordsIn(message.parts), '\n').trim(), MESSAGE_LENGTH)
+  const text = textOf(textIn(recordsOf(message.parts), '\n').trim(), MESSAGE_LENGTH)
   if (!text) return undefined
-  const { openThread } = recordOf(message.metadata)
+  const { openThread } = fieldsOf(message.metadata)
   return {
     id: textOf(message.messageId, ID_LENGTH) ?? textOf(text, ID_LENGTH) ?? '',
     text,
-    openThread: openThread ? { title: textOf(recordOf(openThread).title, 100) } : undefined,
+    openThread: openThread ? { title: textOf(fieldsOf(openThread).title, 100) } : undefined,
   }
 }
 
 function readArtifacts(artifacts: Fields[]): Artifact[] {
   let lengthLeft = ALL_ARTIFACTS_LENGTH
-  const filled = artifacts.filter(({ parts }) => recordsIn(parts).length > 0)
+  const filled = artifacts.filter(({ parts }) => recordsOf(parts).length > 0)
   return filled.slice(0, MAX_ARTIFACTS).map((artifact, index) => {
-    const parts = recordsIn(artifact.parts)
+    const parts = recordsOf(artifact.parts)
     // A streamed result arrives as many parts, cut anywhere.
     const whole = textIn(parts, '')
     const text = textOf(whole, Math.min(ARTIFACT_LENGTH, lengthLeft)) || undefined
@@ -130,6 +130,6 @@ function textIn(parts: Fields[], between: string): string {
 }
 
 function urlOf(part: Fields): string | undefined {
-  const url = textOf(part.url ?? recordOf(part.file).uri, URL_LENGTH + 1)
+  const url = textOf(part.url ?? fieldsOf(part.file).uri, URL_LENGTH + 1)
   return url && url.length <= URL_LENGTH ? url : undefined
 }

@@ -1,4 +1,5 @@
 import { isRecord } from '@varlo/protocol/isRecord'
+import { parseJson } from '@varlo/protocol/json'
 import type { Doc, Id } from '../../_generated/dataModel'
 import type { MutationCtx } from '../../_generated/server'
 import { utf8Length } from '../../lib/canvasShapes'
@@ -72,12 +73,8 @@ function requireTextSize(content: string): number {
 
 function readWhiteboardFile(content: string): unknown[] {
   if (content.trim() === '') return []
-  try {
-    const scene: unknown = JSON.parse(content)
-    if (isRecord(scene) && Array.isArray(scene.elements)) return scene.elements
-  } catch {
-    // Refused below.
-  }
+  const scene = parseJson(content)
+  if (isRecord(scene) && Array.isArray(scene.elements)) return scene.elements
   return refuse('invalid', 'Pass as content the empty text, or JSON with the shapes in its list "elements".')
 }
 

@@ -4,7 +4,7 @@ import { parseArguments, readDuration, readEventName, readMaxAge, readMaxEvents 
 import { EventsProtocolError, invalidParams, MCP_EVENTS_ERROR } from '@varlo/protocol/mcp/events'
 import { parseEv1Seq } from '@varlo/protocol/mcp/remoteCursors'
 import { NOT_CACHED } from '@varlo/protocol/mcp/revisions'
-import { wellFormed } from '@varlo/protocol/shapes'
+import { wellFormed } from '@varlo/protocol/wellFormed'
 import { internal } from '../../_generated/api'
 import { OFFERED_EVENTS } from '../connectors/tables'
 import { accepted } from '../http/answers'

@@ -1,6 +1,6 @@
 import { attachmentContentType, UNKNOWN_CONTENT_TYPE } from '@varlo/protocol/attachments'
 import { cutWhole } from '@varlo/protocol/cutWhole'
-import { wellFormed } from '@varlo/protocol/shapes'
+import { wellFormed } from '@varlo/protocol/wellFormed'
 
 const KIB = 1024
 export const MIB = KIB * KIB

@@ -1,4 +1,4 @@
-import { wellFormed } from '@varlo/protocol/shapes'
+import { wellFormed } from '@varlo/protocol/wellFormed'
 import type { BridgeOptions } from '../run'
 
 // Echoes are recognised by their whole text, also those of an earlier run: these forms must not change.

@@ -1,5 +1,5 @@
 import { parseJson } from '@varlo/protocol/json'
-import { wellFormed } from '@varlo/protocol/shapes'
+import { wellFormed } from '@varlo/protocol/wellFormed'
 import type { Fetch } from '../../client/requests'
 import { requestFailure } from '../../errors'
 import { type BoardBody, type BoardEvent, readBoardBody } from './boardRecords'

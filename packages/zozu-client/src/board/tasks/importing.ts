@@ -1,4 +1,4 @@
-import { wellFormed } from '@varlo/protocol/shapes'
+import { wellFormed } from '@varlo/protocol/wellFormed'
 import { createKey } from '../keys'
 import { unlessEmpty } from './boardCreates'
 import { canonicalNeedsKey } from './needs'

@@ -1,4 +1,4 @@
-import { wellFormed } from '@varlo/protocol/shapes'
+import { wellFormed } from '@varlo/protocol/wellFormed'
 import { withoutTrailingSlashes } from '../../client/addresses'
 import type { BoardEvent } from '../sides/boardRecords'
 

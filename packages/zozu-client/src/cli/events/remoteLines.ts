@@ -1,5 +1,6 @@
+import { textOf } from '@varlo/protocol/foreignValues'
 import { collapsed, printable } from '../../events/eventLine'
-import { type RemoteEvent, textOf } from '../../webhooks/remoteEvent'
+import type { RemoteEvent } from '../../webhooks/remoteEvent'
 
 /** One event is always one line. */
 export function formatRemoteEventLine(

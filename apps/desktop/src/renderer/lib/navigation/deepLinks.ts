@@ -3,6 +3,7 @@ import { useSyncExternalStore } from 'react'
 import { SEGMENT, TOKEN } from '../../../shared/deepLinks'
 import { desktop } from '../app/desktop'
 import { sessionStore } from '../preferences/storage'
+import { readStoredJson } from '../preferences/storedJson'
 import { createStore } from '../react/store'
 import { siteOrigin } from '../room/room'
 
@@ -83,12 +84,8 @@ function keep(key: string, text: string | undefined): void {
 }
 
 function storedOpen(): OpenLink | undefined {
-  try {
-    const stored: unknown = JSON.parse(sessionStore.read(OPEN_KEY) ?? 'null')
-    return isRecord(stored) ? pendingOpen(stored.teamId, stored.path) : undefined
-  } catch {
-    return undefined
-  }
+  const stored = readStoredJson(OPEN_KEY, sessionStore)
+  return isRecord(stored) ? pendingOpen(stored.teamId, stored.path) : undefined
 }
 
 function pendingInvite(token: unknown): string | undefined {

@@ -1,10 +1,7 @@
+import { parseJson } from '@varlo/protocol/json'
 import { localStore } from './storage'
 
 /** Nothing when the key is missing, or holds anything but JSON. */
 export function readStoredJson(key: string, storage = localStore): unknown {
-  try {
-    return JSON.parse(storage.read(key) ?? '')
-  } catch {
-    return undefined
-  }
+  return parseJson(storage.read(key) ?? '')
 }

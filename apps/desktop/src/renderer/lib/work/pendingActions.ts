@@ -1,6 +1,7 @@
 import { api } from '@varlo/backend/api'
 import type { Id } from '@varlo/backend/dataModel'
 import { isRecord } from '@varlo/protocol/isRecord'
+import { parseJson } from '@varlo/protocol/json'
 import type { ConvexReactClient } from 'convex/react'
 import { type GuardedStorage, localStore } from '../preferences/storage'
 import { createStore } from '../react/store'
@@ -126,12 +127,8 @@ export function sendAction(
 }
 
 function readActions(text = '[]'): PendingAction[] {
-  try {
-    const records: unknown = JSON.parse(text)
-    return Array.isArray(records) ? records.filter(isPendingAction) : []
-  } catch {
-    return []
-  }
+  const records = parseJson(text)
+  return Array.isArray(records) ? records.filter(isPendingAction) : []
 }
 
 function isPendingAction(record: unknown): record is PendingAction {

@@ -1,16 +1,13 @@
 import { localStore } from '../../../lib/preferences/storage'
+import { readStoredJson } from '../../../lib/preferences/storedJson'
 
 const RECENT_KEY = 'varlo.recentEmoji'
 const MAX_RECENT = 16
 
 /** Newest first. */
 export function recentEmoji(): string[] {
-  try {
-    const stored: unknown = JSON.parse(localStore.read(RECENT_KEY) ?? '[]')
-    return Array.isArray(stored) ? stored.filter((entry) => typeof entry === 'string').slice(0, MAX_RECENT) : []
-  } catch {
-    return []
-  }
+  const stored = readStoredJson(RECENT_KEY)
+  return Array.isArray(stored) ? stored.filter((entry) => typeof entry === 'string').slice(0, MAX_RECENT) : []
 }
 
 export function rememberEmoji(emoji: string): void {
