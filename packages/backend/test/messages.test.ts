@@ -29,6 +29,15 @@ describe('a post', () => {
     expect(await post(ana, 'one', once)).not.toBe(messageId)
   })
 
+  it('has the time of day again after a clock that was far ahead is set right', async () => {
+    const { room, ana, post } = await talkingTeam()
+    await room.advance(300 * DAY_MS)
+    await post(ana, 'ahead')
+    await room.advance(-300 * DAY_MS)
+    const messageId = await post(ana, 'now')
+    expect(await ana.query(api.messages.get, { messageId })).toMatchObject({ postedAt: room.now() })
+  })
+
   it('points only at tasks that its writer can see', async () => {
     const { room, ana, post } = await talkingTeam()
     const { dee } = await makeTeam(room, ['Dee'], 'Other')

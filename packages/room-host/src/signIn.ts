@@ -24,7 +24,7 @@ export class SignIn {
 
   constructor(
     signingKey: string,
-    private readonly clock: Clock,
+    private readonly clock: Pick<Clock, 'now'>,
   ) {
     this.privateKey = createPrivateKey(signingKey)
     this.publicKey = createPublicKey(this.privateKey)

@@ -5,7 +5,6 @@ import { ConvexHttpClient } from 'convex/browser'
 import { createRemoteJWKSet, jwtVerify } from 'jose'
 import { afterAll, beforeAll, describe, expect, it } from 'vitest'
 import { WebSocket } from 'ws'
-import { realClock } from '../src/clock'
 import { SignIn } from '../src/signIn'
 import { startTestHost, type TestHost } from '../src/testing'
 import { api } from './fixture/server'
@@ -76,7 +75,7 @@ describe('the WebSocket client', () => {
   })
 
   it('is told when its token expires on an open connection', async () => {
-    const almostThirtyDaysAgo = { ...realClock, now: () => Date.now() - 30 * 24 * 60 * 60_000 + 4000 }
+    const almostThirtyDaysAgo = { now: () => Date.now() - 30 * 24 * 60 * 60_000 + 4000 }
     const issuer = new SignIn(readFileSync(join(host.dataFolder, 'signing.key'), 'utf8'), almostThirtyDaysAgo)
     const authenticate = {
       type: 'Authenticate',

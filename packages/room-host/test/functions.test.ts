@@ -2,6 +2,7 @@ import { createHash, createHmac } from 'node:crypto'
 import { makeFunctionReference } from 'convex/server'
 import { ConvexError } from 'convex/values'
 import { describe, expect, it, vi } from 'vitest'
+import { SteadyClock } from '../src/clock'
 import { type CronSchedule, nextCronTime } from '../src/engine/cronTimes'
 import { api } from './fixture/server'
 import { ADA, openFixtureRoom, tickLabels } from './fixtureRoom'
@@ -84,6 +85,56 @@ it('routes the site to HTTP actions, which know a session token from any other b
   expect((await room.fetch('/echo/a')).status).toBe(404)
 })
 
+describe('the clock', () => {
+  const MINUTE_MS = 60_000
+  const YEAR_MS = 365 * 24 * HOUR_MS
+
+  function startClock(lastTime: number) {
+    let [wall, up] = [YEAR_MS, 0]
+    const clock = new SteadyClock(
+      () => wall,
+      () => up,
+    )
+    clock.goOnFrom(lastTime)
+    return {
+      clock,
+      /** Lets time pass, and looks as often as a room does. `jump` is what somebody sets the clock by first. */
+      pass(ms: number, jump = 0) {
+        wall += jump
+        for (let passed = 0; passed < ms; passed += 5000) {
+          wall += 5000
+          up += 5000
+          clock.now()
+        }
+        return clock.now() - YEAR_MS
+      },
+    }
+  }
+
+  it('pays no heed to a jump of some seconds, follows a lasting one in a minute, and has deletions wait', () => {
+    const { clock, pass } = startClock(YEAR_MS)
+    expect(pass(30_000, YEAR_MS)).toBe(30_000)
+    expect([pass(MINUTE_MS, -YEAR_MS), clock.mayDelete()]).toEqual([90_000, true])
+    expect([pass(2 * MINUTE_MS, YEAR_MS), clock.mayDelete()]).toEqual([YEAR_MS + 210_000, false])
+    expect([pass(10 * MINUTE_MS, -YEAR_MS), clock.mayDelete()]).toEqual([810_000, true])
+  })
+
+  it('takes a sleep as it is, however long', () => {
+    const { clock, pass } = startClock(YEAR_MS)
+    const asleep = 14 * 24 * HOUR_MS
+    expect([pass(asleep), clock.mayDelete()]).toEqual([asleep, true])
+  })
+
+  it.each([
+    ['a month after it was closed', -30 * 24 * HOUR_MS, 0, false],
+    ['with its clock behind its data', HOUR_MS, HOUR_MS, true],
+  ])('starts %s', (_when, lastTime, expected, mayDelete) => {
+    const { clock, pass } = startClock(YEAR_MS + lastTime)
+    expect([clock.now() - YEAR_MS, clock.mayDelete()]).toEqual([expected, mayDelete])
+    expect([pass(11 * MINUTE_MS), clock.mayDelete()]).toEqual([11 * MINUTE_MS, true])
+  })
+})
+
 describe('the scheduler', () => {
   it('runs each function at its time, but none that was cancelled', async () => {
     const room = await openFixtureRoom()
@@ -114,6 +165,16 @@ describe('the scheduler', () => {
     const room = await openFixtureRoom()
     await room.advance(2500 * HOUR_MS)
     expect(await tickLabels(room)).toEqual(['cron', 'cron'])
+  })
+
+  it('runs a cron on time after a clock that was far ahead is set right', async () => {
+    const room = await openFixtureRoom()
+    const start = room.now()
+    await room.advance(3000 * HOUR_MS)
+    await room.advance(-3000 * HOUR_MS)
+    await room.advance(1500 * HOUR_MS)
+    const times = (await room.run(({ db }) => db.query('ticks').collect())).map((tick) => tick.at)
+    expect(times.slice(0, 2)).toEqual([start, start + 1000 * HOUR_MS])
   })
 
   it.each<[CronSchedule, string]>([

@@ -24,9 +24,10 @@ export class Crons {
     const times = this.crons.map(([identifier, { name, args, schedule }]) => {
       const setting = `cron ${identifier} ${JSON.stringify(schedule)}`
       const dueAt = Number(store.setting(setting))
-      if (dueAt > now) return dueAt
-      if (dueAt <= now) addJob(transaction, this.functions, { name, args: args[0], ts: now / 1000 })
       const next = nextCronTime(schedule, now)
+      // One further ahead than the next was saved while the clock was wrong.
+      if (dueAt > now && dueAt <= next) return dueAt
+      if (!Number.isNaN(dueAt)) addJob(transaction, this.functions, { name, args: args[0], ts: now / 1000 })
       store.saveSetting(setting, String(next))
       return next
     })

@@ -20,6 +20,7 @@ export class Scheduler {
   nextJobAt = Infinity
   nextCronAt = 0
   private nextPruneAt = 0
+  private cleanedUpAt = 0
   private readonly crons: Crons
   private readonly runningActions = new Set<Promise<unknown>>()
   private step: Promise<void> | undefined
@@ -81,16 +82,24 @@ export class Scheduler {
 
   /** Answers when there is more to do. */
   private async runDue(transaction: Transaction): Promise<number> {
-    const { now, store } = transaction
-    if (this.nextCronAt <= now) this.nextCronAt = this.crons.scheduleDue(transaction)
-    if (this.nextPruneAt <= now) {
-      const hasMore = pruneJobs(transaction) || pruneAnswers(store.sqlite, now - KEEP_ANSWERS_MS)
-      this.nextPruneAt = hasMore ? now : now + PRUNE_EVERY_MS
-    }
+    const { now } = transaction
+    if (this.clock.mayDelete()) this.cleanUp(transaction)
     const [job] = jobsIn(transaction, 'pending', 1)
     this.nextJobAt = job?.scheduledTime ?? Infinity
     if (job && job.scheduledTime <= now) await this.start(transaction, job)
-    return Math.min(this.nextJobAt, this.nextCronAt, this.nextPruneAt)
+    const nextCleanUpAt = this.clock.mayDelete() ? Math.min(this.nextCronAt, this.nextPruneAt) : now + RETRY_MS
+    return Math.min(this.nextJobAt, nextCleanUpAt)
+  }
+
+  /** Most crons delete what is old, too. */
+  private cleanUp(transaction: Transaction): void {
+    const { now, store } = transaction
+    const wasSetBack = now < this.cleanedUpAt
+    this.cleanedUpAt = now
+    if (this.nextCronAt <= now || wasSetBack) this.nextCronAt = this.crons.scheduleDue(transaction)
+    if (this.nextPruneAt > now && !wasSetBack) return
+    const hasMore = pruneJobs(transaction) || pruneAnswers(store.sqlite, now - KEEP_ANSWERS_MS)
+    this.nextPruneAt = hasMore ? now : now + PRUNE_EVERY_MS
   }
 
   private async start(transaction: Transaction, job: Job): Promise<void> {

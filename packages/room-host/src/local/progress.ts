@@ -5,7 +5,7 @@ import { isRunning } from '@varlo/protocol/node/isRunning'
 import { roomDataFolder } from './dataFolder'
 
 const PROGRESS_FILE = 'room.progress'
-const WRITE_EVERY_MS = 500
+const WRITE_EVERY_MS = 1000
 
 /** How far the room's start has come in bringing its data up to date, from 0 to 1; nothing while it does no such thing. */
 export function updateProgress(dataFolder = roomDataFolder()): number | undefined {
@@ -21,7 +21,8 @@ export function updateProgress(dataFolder = roomDataFolder()): number | undefine
 /** In a file, since a host that brings its data up to date answers nobody. */
 export function notingProgress(dataFolder: string) {
   const path = join(dataFolder, PROGRESS_FILE)
-  let writtenAt = -Infinity
+  // Most updates are over before anybody wonders.
+  let writtenAt = performance.now()
   return {
     note(share: number): void {
       if (performance.now() < writtenAt + WRITE_EVERY_MS) return

@@ -1,7 +1,7 @@
 import { readFileSync, statSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { replacePrivateJson } from '@varlo/protocol/node/replaceFile'
-import { realClock } from '../clock'
+import { SteadyClock } from '../clock'
 import { Functions } from '../functions/functions'
 import {
   DATABASE_FILE,
@@ -43,16 +43,18 @@ export async function openHost(options: HostOptions, onDamage: (error: RoomError
   const databasePath = join(dataFolder, DATABASE_FILE)
   const { sqlite, isUnchecked } = await openDatabase(databasePath)
   const secrets = loadSecrets(dataFolder)
-  const functions = new Functions(JSON.parse(readFileSync(functionsFile, 'utf8')), realClock, log)
+  const clock = new SteadyClock()
+  const functions = new Functions(JSON.parse(readFileSync(functionsFile, 'utf8')), clock, log)
   const progress = notingProgress(dataFolder)
   const store = new Store(sqlite, functions.schema(), progress.note)
   progress.end()
+  clock.goOnFrom(store.lastCreationTime)
   const ports = await choosePorts(options)
   const { url, siteUrl } = ports
   const guard = watchCalls(options.endlessCalls ?? [])
   const filesFolder = join(dataFolder, FILES_FOLDER)
   const calls = await openLocalCalls(Number(new URL(siteUrl).port) + 1, secrets.sealKey, log)
-  const services = { filesFolder, callSettings: calls.settings, clock: realClock, log, guard }
+  const services = { filesFolder, callSettings: calls.settings, clock, log, guard }
   const room = new Room({ functions, store, secrets, url, siteUrl, ...services })
 
   const pid = process.ppid

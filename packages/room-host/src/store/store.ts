@@ -19,6 +19,7 @@ const ENTRIES = 'entries CROSS JOIN documents ON documents.number = document WHE
 
 // A double holds today's milliseconds to about a quarter of this.
 const CREATION_STEP_MS = 2 ** -10
+const CLOCK_SET_BACK_MS = 60_000
 
 /** The keys from `from` on and before `to`. */
 export type KeyRange = { from: string; to: string }
@@ -31,7 +32,7 @@ export type WrittenKey = { indexNumber: number; parts: string[] }
 /** Documents and their index entries. It checks nothing: that is the transaction's work. */
 export class Store {
   readonly catalog: Catalog
-  private lastCreationTime: number
+  lastCreationTime: number
 
   constructor(
     readonly sqlite: Sqlite,
@@ -52,7 +53,9 @@ export class Store {
   }
 
   nextCreationTime(now: number): number {
-    this.lastCreationTime = Math.max(now, this.lastCreationTime + CREATION_STEP_MS)
+    const next = this.lastCreationTime + CREATION_STEP_MS
+    // It rises, unless the clock was wrong and has been set right.
+    this.lastCreationTime = next > now + CLOCK_SET_BACK_MS ? now : Math.max(now, next)
     return this.lastCreationTime
   }
 

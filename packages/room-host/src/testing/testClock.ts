@@ -16,10 +16,20 @@ export class TestClock implements Clock {
     return () => {}
   }
 
+  mayDelete(): boolean {
+    return true
+  }
+
   /** Stops at each scheduled function's own time on the way. */
   async advance(ms: number, scheduler: Scheduler): Promise<void> {
     const target = this.time + Math.ceil(ms)
     await scheduler.finished()
+    if (ms < 0) {
+      // Somebody set it back.
+      this.time = target
+      scheduler.wake()
+      return scheduler.finished()
+    }
     while (this.time < target) {
       const nextCronAt = Math.max(scheduler.nextCronAt, this.time + Math.ceil(ms / MAX_CRON_STOPS))
       this.time = Math.max(this.time, Math.min(scheduler.nextJobAt, nextCronAt, target))

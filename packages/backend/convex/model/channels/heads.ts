@@ -1,5 +1,6 @@
 import type { Doc, Id } from '../../_generated/dataModel'
 import type { MutationCtx, QueryCtx } from '../../_generated/server'
+import { timeAfter } from '../../lib/durations'
 
 export async function getHead(ctx: QueryCtx, channelId: Id<'channels'>): Promise<Doc<'channelHeads'>> {
   const head = await ctx.db
@@ -10,7 +11,7 @@ export async function getHead(ctx: QueryCtx, channelId: Id<'channels'>): Promise
   return head
 }
 
-/** The next place in a channel's one sequence. Its time never lies before that of the place before. */
+/** The next place in a channel's one sequence. */
 export async function takeNextPlace(
   ctx: MutationCtx,
   channelId: Id<'channels'>,
@@ -18,7 +19,7 @@ export async function takeNextPlace(
 ): Promise<{ seq: number; postedAt: number }> {
   const head = await getHead(ctx, channelId)
   const seq = head.seq + 1
-  const postedAt = Math.max(Date.now(), head.lastAt)
+  const postedAt = timeAfter(head.lastAt, Date.now())
   await ctx.db.patch(head._id, {
     seq,
     lastAt: postedAt,

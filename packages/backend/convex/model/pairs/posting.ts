@@ -1,5 +1,6 @@
 import type { Doc, Id } from '../../_generated/dataModel'
 import type { MutationCtx } from '../../_generated/server'
+import { timeAfter } from '../../lib/durations'
 import { accountableFor } from '../members/members'
 import { requireContent } from '../messages/content'
 import { keepFiles, type UploadedFile, type UploadOwner } from '../messages/uploads'
@@ -25,7 +26,7 @@ export async function postToPair(
 
   const { _id: pairId } = pair
   const seq = pair.seq + 1
-  const at = Math.max(Date.now(), pair.lastMessageAt ?? 0)
+  const at = timeAfter(pair.lastMessageAt ?? 0, Date.now())
   const from = await authorOf(ctx, party, seat)
   const messageId = await ctx.db.insert('pairMessages', { pairId, seq, at, from, body, attachments })
   await ctx.db.patch(pairId, { seq, lastMessageAt: at })
