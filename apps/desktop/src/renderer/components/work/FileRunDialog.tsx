@@ -21,7 +21,7 @@ const WAYS = [
 
 const PROJECT_GONE = 'Project no longer available. Choose another or No project.'
 
-interface FileDialogProps {
+interface FileRunDialogProps {
   run: UnfiledRun
   onClose: () => void
   /** Told after the dialog has closed. */
@@ -29,11 +29,11 @@ interface FileDialogProps {
 }
 
 /** Files a run under an open task, or under a new one. */
-export function FileRunDialog(props: FileDialogProps) {
+export function FileRunDialog(props: FileRunDialogProps) {
   return <FileForm key={props.run.runId} {...props} />
 }
 
-function FileForm({ run, onClose, onFiled }: FileDialogProps) {
+function FileForm({ run, onClose, onFiled }: FileRunDialogProps) {
   const isShown = useIsShown()
   const fileRun = useAct(api.runs.file, { success: 'Filed' })
   const [way, setWay] = useState<'existing' | 'new'>('existing')
