@@ -1,4 +1,4 @@
-import type { ReceivedMessage } from '@varlo/protocol'
+import { type ActingMessage, actsAtMostOnce, type ReceivedMessage } from '@varlo/protocol'
 import type { Outbox, Outgoing } from './link/outbox'
 
 const NOT_KEPT =
@@ -6,11 +6,10 @@ const NOT_KEPT =
 
 /** For whatever starts or types something while a crash would forget that, and the next start do it again. */
 export function refuseActing(outbox: Pick<Outbox, 'emit'>, message: ReceivedMessage): void {
-  const answer = refusalOf(message)
-  if (answer) void outbox.emit(answer)
+  if (actsAtMostOnce(message)) void outbox.emit(refusalOf(message))
 }
 
-function refusalOf(message: ReceivedMessage): Outgoing | undefined {
+function refusalOf(message: ActingMessage): Outgoing {
   const reason = NOT_KEPT
   switch (message.type) {
     case 'start_terminal':

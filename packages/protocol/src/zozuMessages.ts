@@ -23,6 +23,8 @@ export type ZozuMessageOf<Type extends ZozuMessage['type']> = Extract<ZozuMessag
  */
 const vReceivedMessage = v.union(...zozuMessages(text, text).map(({ shape }) => shape))
 export type ReceivedMessage = Infer<typeof vReceivedMessage>
+/** A room message that starts or does something, which no crash may repeat. */
+export type ActingMessage = Received<ActingType>
 export type Received<Type extends ReceivedMessage['type']> = Extract<ReceivedMessage, { type: Type }>
 
 export function isZozuMessage(value: unknown): value is ZozuMessage {
@@ -57,7 +59,7 @@ export function startsSomething(type: ZozuMessage['type']): boolean {
 }
 
 /** Whether a crash had better lose this message than repeat it. The room fails a lost start at the next registration. */
-export function actsAtMostOnce(message: unknown): boolean {
+export function actsAtMostOnce(message: unknown): message is { type: ActingType } {
   const effect = isRecord(message) && find(message.type)?.effect
   return effect === 'starts' || effect === 'acts_once'
 }
@@ -68,13 +70,15 @@ function find(type: unknown) {
 
 /** The rest comes to the same when a bridge gets it twice, as it may after a crash. */
 type Effect = 'starts' | 'acts_once' | 'may_repeat'
+type Acting = Extract<(typeof ZOZU_MESSAGES)[number], { effect: 'starts' | 'acts_once' }>
+type ActingType = Infer<Acting['shape']>['type']
 
 /** Bridges that are out there know the messages of version 1. Any later one needs a feature that newer ones name. */
 type Since = 'version_1' | BridgeFeature
 
-function says<const Type extends string, Fields extends PropertyValidators>(
+function says<const Type extends string, const Does extends Effect, Fields extends PropertyValidators>(
   type: Type,
-  effect: Effect,
+  effect: Does,
   since: Since,
   fields: Fields,
 ) {
