@@ -2,6 +2,7 @@
 export const BODY_IDS = ['notetaker', 'deploy', 'hermes', 'scribe', 'chief', 'watch'] as const
 
 const COLOR_IDS = ['sage', 'blue', 'coral', 'lilac', 'sand', 'gold', 'teal', 'pink'] as const
+export type CharacterColor = (typeof COLOR_IDS)[number]
 
 /** A named colour, or two tones of one's own with the light one first: "#B5CBA3,#93AD81". */
 export function isCharacterColor(color: string): boolean {

@@ -1,3 +1,4 @@
+import type { CharacterColor } from '@varlo/backend/lib/characters'
 import type { TaskState } from '../lib/states'
 import { BODIES, bodyOf } from './bodies'
 import type { RigState } from './poses'
@@ -39,7 +40,7 @@ export const COLOR_OPTIONS = [
   { id: 'gold', c1: '#F6CD6E', c2: '#E2AC43' },
   { id: 'teal', c1: '#86D0C4', c2: '#5DB0A3' },
   { id: 'pink', c1: '#EFA6BC', c2: '#D47F99' },
-] as const
+] as const satisfies { id: CharacterColor; c1: string; c2: string }[]
 
 /** The light and the shade tone of a look's colour. */
 export function colorPair(color?: string | null): { c1: string; c2: string } {

@@ -6,7 +6,7 @@ import { Button } from '../components/Button'
 import { Choice } from '../components/Choice'
 import { Face, FaceStack, HarnessMark, MemberFace } from '../components/Faces'
 import { Halo } from '../components/Halo'
-import { CUES, type Cue, playCue } from '../lib/signals/sound'
+import { CUE_NAMES, playCue } from '../lib/signals/sound'
 import { HARNESS_LABELS } from '../lib/words/format'
 import { LineUp, Piece } from './Piece'
 
@@ -49,7 +49,7 @@ export function Cast() {
       <Piece title="The mascot takes the mood of each sound">
         <LineUp>
           <VellMascot size={44} still />
-          {(Object.keys(CUES) as Cue[]).map((cue) => (
+          {CUE_NAMES.map((cue) => (
             <Button key={cue} small onClick={() => playCue(cue, { preview: true })}>
               {cue}
             </Button>

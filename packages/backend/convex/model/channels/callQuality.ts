@@ -1,9 +1,9 @@
 import type { Doc } from '../../_generated/dataModel'
 import type { CallQuality } from './tables'
 
-const RISING: CallQuality[] = ['standard', 'high', 'music']
+const RANK: Record<CallQuality, number> = { standard: 1, high: 2, music: 3 }
 
 export function withinTeamLimit(quality: CallQuality, { callQualityLimit = 'none' }: Doc<'teams'>): CallQuality {
   if (callQualityLimit === 'none') return quality
-  return RISING.indexOf(quality) > RISING.indexOf(callQualityLimit) ? callQualityLimit : quality
+  return RANK[quality] > RANK[callQualityLimit] ? callQualityLimit : quality
 }

@@ -9,14 +9,15 @@ interface CueShape {
 export const CUES = {
   needs: { label: 'Needs you', notes: [[659, 0], [988, 0.11]], vell: 'waiting' },
   wheel: { label: 'You have control', notes: [[523, 0], [659, 0.07], [784, 0.14]], vell: 'working' },
+  message: { label: 'A message for you', notes: [[698, 0], [880, 0.07]], vell: 'idle' },
   join: { label: 'Someone joins a call', notes: [[587, 0], [880, 0.09]], vell: 'idle' },
   leave: { label: 'Someone leaves a call', notes: [[880, 0], [587, 0.09]], vell: 'idle' },
   settle: { label: 'Settled', notes: [[988, 0], [740, 0.06]], vell: 'done' },
   zero: { label: 'Inbox zero', notes: [[523, 0], [659, 0], [784, 0], [1047, 0.12]], vell: 'done' },
-  message: { label: 'A message for you', notes: [[698, 0], [880, 0.07]], vell: 'idle' },
 } as const satisfies Record<string, CueShape>
 
 export type Cue = keyof typeof CUES
+export const CUE_NAMES = Object.keys(CUES) as Cue[]
 
 // A fundamental and a soft fourth harmonic that both die quickly sound like wood. Times are in seconds.
 const PARTIALS = [

@@ -5,13 +5,11 @@ import { Icon } from '../../../components/Icon'
 import { desktopPermissions, usePermissions } from '../../../lib/app/permissions'
 import type { Preferences } from '../../../lib/preferences/theme'
 import { useAct, useZozuQuery } from '../../../lib/session'
-import { CUES, type Cue, playCue } from '../../../lib/signals/sound'
+import { CUE_NAMES, CUES, playCue } from '../../../lib/signals/sound'
 import { Setting, SwitchSetting } from '../pieces/Setting'
 import { SettingsPage } from '../pieces/SettingsPage'
 import { BannerPreview, SAMPLES } from './BannerPreview'
 import './notifications.css'
-
-const CUE_ORDER: Cue[] = ['needs', 'wheel', 'message', 'join', 'leave', 'settle', 'zero']
 
 export function Notifications({ prefs }: { prefs: Preferences }) {
   return (
@@ -24,7 +22,7 @@ export function Notifications({ prefs }: { prefs: Preferences }) {
           onChange={prefs.setSounds}
         >
           <ul className="settings-buttons" aria-label="Play a cue">
-            {CUE_ORDER.map((cue) => (
+            {CUE_NAMES.map((cue) => (
               <li key={cue}>
                 <Button small icon="play" onClick={() => playCue(cue, { preview: true })}>
                   {CUES[cue].label}
