@@ -50,6 +50,10 @@ export class Posts {
   readonly files = new Map<string, Attachment & { bytes: Buffer }>()
   readonly events: BoardEvent[] = []
   readonly onEvent = new Set<() => void>()
+  /** Who may change everybody's posts. */
+  readonly moderators = new Set<string>()
+  /** How many events that a caller has passed come again with each page. */
+  repeated = 0
   readonly #reactions = new Map<string, Set<string>>()
 
   /** Those that aren't deleted, oldest first. */
@@ -96,14 +100,14 @@ export class Posts {
   }
 
   edit(actor: string, id: string, text: string): void {
-    const post = this.#own(actor, this.living(id))
+    const post = this.#changeable(actor, this.living(id))
     if (post.text === text) return
     post.text = text
     this.log('message.edited', actor, post, { text })
   }
 
   delete(actor: string, id: string): void {
-    const post = this.#own(actor, this.get(id))
+    const post = this.#changeable(actor, this.get(id))
     if (post.deleted) return
     Object.assign(post, { deleted: true, text: '', attachments: [] })
     this.log('message.deleted', actor, post)
@@ -128,12 +132,13 @@ export class Posts {
 
   pageAfter(channel: string, after: number) {
     const stretch = this.events.slice(after, after + PAGE_SIZE)
-    const events = stretch.filter((event) => event.message.channel === channel)
+    const again = this.events.slice(Math.max(0, after - this.repeated), after)
+    const events = [...again, ...stretch].filter((event) => event.message.channel === channel)
     return { events, cursor: String(after + stretch.length) }
   }
 
-  #own(actor: string, post: Post): Post {
-    if (post.author.id !== actor) throw new Refusal(403, 'not_the_author')
+  #changeable(actor: string, post: Post): Post {
+    if (post.author.id !== actor && !this.moderators.has(actor)) throw new Refusal(403, 'not_the_author')
     return post
   }
 

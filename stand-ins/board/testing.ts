@@ -14,10 +14,12 @@ export const BOARD_TOKEN = 'board-token'
 export interface Fault {
   /** Whether the board does what it was asked before its answer goes wrong. */
   acts?: boolean
-  /** A status in place of the real answer (with 200, an empty object), or no answer at all. */
-  answer?: number | 'lost'
+  /** A status in place of the real answer (with 200, an empty object), a broken line, or silence on an open one. */
+  answer?: number | 'lost' | 'never'
   /** How long the answer is held back. */
   delayMs?: number
+  /** How long the board takes to act, though the caller may be gone by then. */
+  actsAfterMs?: number
 }
 
 /** An outside board on loopback, which ends with the test. Its people act through `posts` and `tasks`. */
@@ -52,8 +54,10 @@ export async function startBoard() {
     board.requests.push(line)
     const index = planned.findIndex((plan) => plan.line.test(line))
     const fault = (index >= 0 ? planned.splice(index, 1)[0]?.fault : board.faultFor(line)) ?? {}
+    if (fault.actsAfterMs) await sleep(fault.actsAfterMs)
     const real = fault.answer === undefined || fault.acts ? await act(request) : undefined
     if (fault.delayMs) await sleep(fault.delayMs)
+    if (fault.answer === 'never') return
     if (fault.answer === 'lost') return void response.destroy()
     const { status, type, bytes } = fault.answer === undefined && real ? real : asJson(Number(fault.answer), {})
     response.writeHead(status, { 'content-type': type }).end(bytes)

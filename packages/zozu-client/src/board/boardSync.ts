@@ -2,11 +2,13 @@ import type { ZozuClient } from '../client/zozuClient'
 import { clamp } from '../waits/clock'
 import { ensureBridgeBoardActor } from './messages/boardActor'
 import { drainDeferredBoardTaskEvents, drainOfflineBoardEvents, followBoard } from './messages/boardEvents'
+import { readChannel } from './messages/channelAccess'
 import { reconcilePendingBoardCreates } from './messages/pendingBoardCreates'
 import { reconcilePendingZozuCreates } from './messages/pendingZozuCreates'
 import { ZozuWatches } from './messages/zozuWatches'
 import { type BridgeOptions, Run, scopeOf } from './run'
-import { WINDOW_SIZE } from './sides/room'
+import { checkScopes } from './scopes'
+import { readThreads, WINDOW_SIZE } from './sides/room'
 import type { BoardSyncState } from './state/format'
 import { loadBoardSyncState } from './state/loading'
 import { memoryOf, serializeState } from './state/memory'
@@ -16,7 +18,7 @@ import { type BoardTaskBridge, createBoardTaskBridge } from './tasks/boardTaskSy
 const DEFAULT_WAIT_SEC = 20
 const LONGEST_WAIT_SEC = 300
 
-/** Mirrors a board channel and a room channel, both ways, until it is stopped or loses the room's channel. */
+/** Mirrors a board channel and a room channel, both ways, until it is stopped. Losing the room's channel is an error. */
 export async function bridgeBoardAndZozu(client: ZozuClient, options: BridgeOptions): Promise<{ syncedCount: number }> {
   if (options.signal?.aborted) return { syncedCount: 0 }
   const saved = options.stateFile ? await loadBoardSyncState(options.stateFile, scopeOf(options)) : undefined
@@ -26,6 +28,7 @@ export async function bridgeBoardAndZozu(client: ZozuClient, options: BridgeOpti
   run.following = watches
   run.taskBridge = tasks
   try {
+    await checkScopes(run)
     await (saved ? ensureBridgeBoardActor(run) : takeBaselines(run))
     await openState(run, saved, tasks)
     if (saved) await catchUp(run, watches)
@@ -43,13 +46,20 @@ export async function bridgeBoardAndZozu(client: ZozuClient, options: BridgeOpti
     // The writer reports its own failure.
     await run.stateWriter.flush().catch(() => {})
   }
+  if (run.lostAccess) throw run.lostAccess
   return { syncedCount: run.syncedCount }
 }
 
 /** At a first start, neither side's history is mirrored. */
 async function takeBaselines(run: Run): Promise<void> {
   const { memory, room, board, options } = run
-  const history = await room.messages('messages.list', { channelId: options.varloChannelId, limit: WINDOW_SIZE })
+  const channelId = options.varloChannelId
+  const history = await readChannel(run, () => room.messages('messages.list', { channelId, limit: WINDOW_SIZE }))
+  const threads = readThreads(await room.call('messages.unreadThreads', { channelId, limit: 1 }))
+  memory.zozuRepliesAfter = Math.max(
+    0,
+    ...[...history, ...threads].map(({ postedAt = 0, lastReplyAt = postedAt }) => lastReplyAt),
+  )
   for (const { messageId, postedAt } of history) {
     memory.seenVarloIds.add(messageId)
     memory.baselineVarloIds.add(messageId)

@@ -106,14 +106,8 @@ async function peopleOn(sides: Sides) {
       const one = newSaid('room')
       const attachments = one.file ? [await anasClient.upload(Buffer.from(one.name), one.file)] : []
       const parent = chance(0.4) ? await inRoom() : undefined
-      // What is said under a message that the bridge never got to see stays in the room.
-      const rootName = nameIn(
-        (await sides.roomMessages(8)).find((m) => m.messageId === (parent?.replyTo ?? parent?.messageId))?.body ?? '',
-      )
-      const isMirrored =
-        said.get(rootName)?.isDeleted === false && posts.list().some((post) => nameIn(post.text) === rootName)
-      const replyTo = isMirrored ? parent?.messageId : undefined
-      await anasClient.call('messages.post', { channelId: sides.channelId, body: one.text, replyTo, attachments })
+      const { channelId } = sides
+      await anasClient.call('messages.post', { channelId, body: one.text, replyTo: parent?.messageId, attachments })
       said.set(one.name, { ...one, isDeleted: false })
     },
     () => {

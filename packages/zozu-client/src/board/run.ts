@@ -7,6 +7,7 @@ import { Backoff } from './backoff'
 import { Barrier } from './barrier'
 import { MIB } from './files/attachmentRules'
 import type { Carried } from './files/carrying'
+import type { UnsentPost } from './messages/outbox'
 import { Board } from './sides/board'
 import type { BoardEvent } from './sides/boardRecords'
 import { Room, type Watch } from './sides/room'
@@ -14,7 +15,9 @@ import type { Scope } from './state/format'
 import type { Memory, MessageRecord } from './state/memory'
 import type { StateWriter } from './state/stateWriter'
 import type { SyncEvent, TaskSyncEvent } from './syncEvents'
+import { Troubles } from './troubles'
 
+const DEFAULT_ANSWER_WAIT_MS = 30_000
 const DEFAULT_MAX_ATTACHMENT_BYTES = 20 * MIB
 const FIRST_RETRY_MS = 120
 export const MAX_PREPARED_UPLOADS = 200
@@ -34,6 +37,8 @@ export interface BridgeOptions {
   teamId?: string
   /** How long the board may hold one request for events. */
   waitSec?: number
+  /** How long a request may go without an answer. One for events gets its wait, and a third of this. */
+  answerWaitMs?: number
   boardFetch?: Fetch
   watch?: Watch
   signal?: AbortSignal
@@ -42,6 +47,8 @@ export interface BridgeOptions {
   onTaskSync?(event: TaskSyncEvent): void
   /** For every failure that the run survives. */
   onError?(error: unknown): void
+  /** For what whoever runs the bridge should know, though nothing has failed. */
+  onNote?(text: string): void
 }
 
 /** What the mirroring of messages asks of the watches, which in turn feed it. */
@@ -93,6 +100,13 @@ export class Run {
   readonly replyUnwatches = new Map<string, () => void>()
   readonly scrolledRootUnwatches = new Map<string, () => void>()
   readonly failedZozuIds = new Set<string>()
+  readonly unsentPosts = new Map<string, UnsentPost>()
+  readonly troubles = new Troubles(
+    (error) => this.report(error),
+    (text) => this.note(text),
+  )
+  /** Why the run had to end by itself. */
+  lostAccess?: Error
   readonly zozuRetry = new Backoff(FIRST_RETRY_MS, this.signal)
   maxObservedTopLevel?: { postedAt: number; messageId: string }
 
@@ -102,10 +116,11 @@ export class Run {
     readonly memory: Memory,
   ) {
     const { boardChannel, boardToken, boardFetch = fetch, watch = client.watch.bind(client), teamId } = options
-    // Every request listens to the signal until it is collected, and a restart makes thousands.
+    const { answerWaitMs = DEFAULT_ANSWER_WAIT_MS } = options
+    // Every request listens to the signal, and a restart makes thousands.
     setMaxListeners(0, this.signal)
-    this.board = new Board(scopeOf(options).boardBase, boardChannel, boardToken, boardFetch, this.signal)
-    this.room = new Room(client, watch, teamId, this.signal)
+    this.board = new Board(scopeOf(options).boardBase, boardChannel, boardToken, boardFetch, this.signal, answerWaitMs)
+    this.room = new Room(client, watch, teamId, this.signal, answerWaitMs)
     this.maxAttachmentBytes = Math.max(0, Math.floor(options.maxAttachmentBytes ?? DEFAULT_MAX_ATTACHMENT_BYTES))
     options.signal?.addEventListener('abort', () => this.stop(), { signal: this.signal })
     if (options.signal?.aborted) this.stop()
@@ -122,6 +137,10 @@ export class Run {
   /** What fails while the run is stopping was only cut short. */
   report(error: unknown): void {
     if (!this.isStopped) this.options.onError?.(error)
+  }
+
+  note(text: string): void {
+    if (!this.isStopped) this.options.onNote?.(text)
   }
 
   save(): void {

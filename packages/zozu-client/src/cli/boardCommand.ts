@@ -11,7 +11,9 @@ import { printable } from '../events/eventLine'
 import type { CommandContext } from './context'
 import { numberOption, TEAM_ID_HELP } from './options'
 
+const ANSWER_WAIT_MS = 30_000
 const MAX_ATTACHMENT_MB = 50
+const EMPTY_PAIR = '--board-url, --board-channel and --channel must not be empty.'
 const BAD_LIMIT = '--max-attachment-mb must be a number between 0 and 50.'
 
 interface Options {
@@ -66,14 +68,16 @@ export function addBoardCommand(program: Command, context: CommandContext): void
 }
 
 function readOptions(options: Options, { env, cwd }: CommandContext): BridgeOptions {
+  const { boardUrl, boardChannel, channel } = options
+  if (![boardUrl, boardChannel, channel].every((text) => text.trim())) throw usageError(EMPTY_PAIR)
   if (options.project !== undefined && !options.tasks) throw usageError('--project requires --tasks.')
   const megabytes = numberOption(options.maxAttachmentMb, BAD_LIMIT)
   if (megabytes !== undefined && (megabytes < 0 || megabytes > MAX_ATTACHMENT_MB)) throw usageError(BAD_LIMIT)
   return {
-    boardUrl: options.boardUrl,
-    boardChannel: options.boardChannel,
+    boardUrl,
+    boardChannel,
     boardToken: (options.boardToken ?? env.BOARD_TOKEN) || undefined,
-    varloChannelId: options.channel,
+    varloChannelId: channel,
     mentionMemberId: options.mention,
     syncTasks: options.tasks,
     projectId: options.project || undefined,
@@ -86,7 +90,8 @@ function readOptions(options: Options, { env, cwd }: CommandContext): BridgeOpti
 /** A mistyped one would stand in every post, and reach nobody. */
 async function checkMention(client: ZozuClient, { mentionMemberId, teamId }: BridgeOptions): Promise<void> {
   if (!mentionMemberId) return
-  const members = await client.ask('teams.members', teamArg(teamId), v.array(v.object({ memberId: v.string() })))
+  const shape = v.array(v.object({ memberId: v.string() }))
+  const members = await client.ask('teams.members', teamArg(teamId), shape, AbortSignal.timeout(ANSWER_WAIT_MS))
   if (members.some(({ memberId }) => memberId === mentionMemberId)) return
   throw usageError(`The team has no member "${mentionMemberId}" to --mention. \`varlo teams members\` lists their ids.`)
 }
@@ -97,5 +102,6 @@ function printing({ print, out, err, json }: CommandContext): Partial<BridgeOpti
     onSync: (event) => void print({ type: 'synced', ...event }, printable(syncLine(event))),
     onTaskSync: (event) => void print({ type: 'task_synced', ...event }, printable(taskSyncLine(event))),
     onError: (error) => void err(`bridge-board: ${printable(messageOf(error))}\n`),
+    onNote: (text) => void err(`bridge-board: ${printable(text)}\n`),
   }
 }

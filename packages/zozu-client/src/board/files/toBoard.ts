@@ -41,7 +41,7 @@ async function download(
 ): Promise<File> {
   if ((file.size ?? 0) > maxAttachmentBytes) throw tooLarge(maxAttachmentBytes)
   try {
-    const { bytes, contentType } = await room.download(messageId, file.index, maxAttachmentBytes)
+    const { bytes, contentType } = await room.download(messageId, file, maxAttachmentBytes)
     return { name: file.name, type: normalizeMimeType(file.contentType) || normalizeMimeType(contentType), bytes }
   } catch (error) {
     const isRefused =

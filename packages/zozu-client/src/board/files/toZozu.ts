@@ -30,23 +30,24 @@ export function transferBoardAttachmentsToZozu(transfer: Transfer, files: BoardA
   })
 }
 
-async function download(transfer: Transfer, { id, name, size, ...file }: NamedAttachment) {
+function download(transfer: Transfer, { id, name, size, ...file }: NamedAttachment) {
   const declared = normalizeMimeType(file.type)
-  requireFit(transfer, name, declared, size)
-  const response = await transfer.board.download(id)
-  try {
-    if (isRetryableHttpStatus(response.status)) {
-      throw new Error(`Vercel Board GET /attachments/${id} failed (HTTP ${response.status})`)
+  const mostBytes = requireFit(transfer, name, declared, size)
+  return transfer.board.download(id, size ?? mostBytes, async (response) => {
+    try {
+      if (isRetryableHttpStatus(response.status)) {
+        throw new Error(`Vercel Board GET /attachments/${id} failed (HTTP ${response.status})`)
+      }
+      if (!response.ok) throw new Skip(`Board download refused (HTTP ${response.status})`)
+      const served = normalizeMimeType(response.headers.get('content-type'))
+      const type = served && served !== UNKNOWN_CONTENT_TYPE ? served : declared || served
+      const maxBytes = requireFit(transfer, name, type)
+      return { type, bytes: await readAtMost(response, maxBytes, () => tooLarge(maxBytes)) }
+    } finally {
+      // An unread body would keep its connection.
+      await response.body?.cancel().catch(() => {})
     }
-    if (!response.ok) throw new Skip(`Board download refused (HTTP ${response.status})`)
-    const served = normalizeMimeType(response.headers.get('content-type'))
-    const type = served && served !== UNKNOWN_CONTENT_TYPE ? served : declared || served
-    const maxBytes = requireFit(transfer, name, type)
-    return { type, bytes: await readAtMost(response, maxBytes, () => tooLarge(maxBytes)) }
-  } finally {
-    // An unread body would keep its connection.
-    await response.body?.cancel().catch(() => {})
-  }
+  })
 }
 
 /** Answers the limit of such a file. */

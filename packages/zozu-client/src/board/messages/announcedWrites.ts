@@ -10,8 +10,8 @@ interface Change {
   writes: SelfWrites
   key: string
   onDone(): void
-  /** Answers whether the refusal settles the matter. Else the change fails, and is tried again. */
-  onRefused(answer: BoardAnswer): boolean
+  /** The board will never have it. Any other failure is tried again. */
+  onRefused(answer: BoardAnswer): void
 }
 
 /** Changes a board message. The change is on disk before it is sent, so that even the next run knows its echo. */
@@ -35,7 +35,8 @@ export function changeOnBoard(run: Run, record: MessageRecord, change: Change): 
     if (!answer.isUncertain) takeBack()
     run.save()
     // The record stays alive for the event of that deletion, which has yet to reach the room.
-    if (answer.saysMessageIsGone) run.goneBoardIds.add(id)
-    else if (!change.onRefused(answer)) throw answer.failure(`POST /messages/${id}/${change.endpoint}`)
+    if (answer.saysMessageIsGone) return void run.goneBoardIds.add(id)
+    if (!answer.isPermanent) throw answer.failure(`POST /messages/${id}/${change.endpoint}`)
+    change.onRefused(answer)
   })
 }

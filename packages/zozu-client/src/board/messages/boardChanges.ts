@@ -1,8 +1,9 @@
 import type { Run } from '../run'
+import { isForWantOfScope } from '../scopes'
 import { actorOfChange, type BoardEvent, changedMessageId, editedText, mayBeSameActor } from '../sides/boardRecords'
 import { hasAnyCode } from '../sides/room'
 import type { MessageRecord } from '../state/memory'
-import { formatBoardToZozuBody, formatZozuToBoardText } from './bodies'
+import { formatBoardToZozuBody, formatZozuToBoardText, quiet } from './bodies'
 import { confirmChannelAccess } from './channelAccess'
 import { about, markRecordDeleted, noteEditedAt } from './records'
 
@@ -14,22 +15,25 @@ export async function livingRecordFor(run: Run, event: BoardEvent): Promise<Mess
 }
 
 export async function mirrorBoardEdit(run: Run, event: BoardEvent): Promise<void> {
-  const { selfEdits, bridgeBoardActor } = run.memory
   const record = await livingRecordFor(run, event)
   const text = editedText(event)
-  if (!record || text === undefined) return
-  const key = `${record.boardMessageId}|${text}`
-  const isOwn = selfEdits.expects(key) && mayBeSameActor(bridgeBoardActor, actorOfChange(event))
-  if (isOwn && selfEdits.consume(key)) return noteOwnEdit(run, record, text)
-  if (text === record.lastBoardText || (isOwn && selfEdits.expectsAnyFor(record.boardMessageId))) return
-  // An own edit gets here when one on the board crossed it: that went into the room, but on the board the own came last.
-  const body = isOwn ? ownBody(record, text) : formatBoardToZozuBody(run.options, record.author, text)
+  if (!record || text === undefined || isOwnEdit(run, record, event, text) || text === record.lastBoardText) return
+  if (isSomebodyElses(run, record, event)) {
+    record.lastBoardText = text
+    return run.save()
+  }
+  const body =
+    record.origin === 'board' ? formatBoardToZozuBody(run.options, record.author, text) : quiet(ownBody(record, text))
   await run.inFlightBoardToZozu.hold(() => editInRoom(run, record, text, body))
 }
 
 export async function mirrorBoardDeletion(run: Run, event: BoardEvent): Promise<void> {
   const record = await livingRecordFor(run, event)
   if (!record) return
+  if (isSomebodyElses(run, record, event)) {
+    run.goneBoardIds.add(record.boardMessageId)
+    return markRecordDeleted(run, record, false)
+  }
   const messageId = record.varloMessageId
   await run.inFlightBoardToZozu.hold(async () => {
     const isDone = await changeInRoom(run, 'messages.delete', { messageId })
@@ -37,6 +41,12 @@ export async function mirrorBoardDeletion(run: Run, event: BoardEvent): Promise<
     markRecordDeleted(run, record, isGone)
     if (isDone) run.emitSync({ direction: 'board_to_zozu', action: 'deleted', ...about(record) })
   })
+}
+
+/** What began in the room is changed from the board by the bridge's own user alone, whatever its moderators may do. */
+function isSomebodyElses({ memory }: Run, record: MessageRecord, event: BoardEvent): boolean {
+  const actor = actorOfChange(event)
+  return record.origin === 'zozu' && (!actor || actor !== memory.bridgeBoardActor)
 }
 
 /**
@@ -52,6 +62,7 @@ export async function changeInRoom(
     await run.room.call(fn, args)
     return true
   } catch (error) {
+    if (await isForWantOfScope(run, error)) throw error
     if (hasAnyCode(error, 'forbidden', 'invalid')) return false
     if (!hasAnyCode(error, 'not_found')) throw error
     await confirmChannelAccess(run)
@@ -60,15 +71,27 @@ export async function changeInRoom(
   }
 }
 
-function noteOwnEdit(run: Run, record: MessageRecord, text: string): void {
-  record.lastBoardText = text
-  record.lastZozuBody = ownBody(record, text)
-  run.following?.lookAgain(record)
+/** The echo of an edit that the bridge made, or somebody's that such an edit has replaced since. */
+function isOwnEdit(run: Run, record: MessageRecord, event: BoardEvent, text: string): boolean {
+  const { selfEdits, bridgeBoardActor } = run.memory
+  const key = `${record.boardMessageId}|${text}`
+  const isEcho = selfEdits.expects(key) && mayBeSameActor(bridgeBoardActor, actorOfChange(event))
+  const isNews = isEcho && selfEdits.consume(key)
+  const isReplaced = selfEdits.awaitsAnyFor(record.boardMessageId)
+  if (!isEcho) return isReplaced
+  if (isNews || !isReplaced) record.lastBoardText = text
+  if (isNews) {
+    // Other than the room's text, for the next look at that to compare the two.
+    record.lastZozuBody = ownBody(record, text)
+    run.following?.lookAgain(record)
+  }
+  return true
 }
 
-/** The room's text in what the bridge wrote on the board. */
+/** The room's text in what the bridge wrote on the board, but for the names of mentions. */
 function ownBody({ author }: MessageRecord, text: string): string {
-  return text.slice(formatZozuToBoardText(author, '').length)
+  const start = formatZozuToBoardText(author, '')
+  return text.startsWith(start) ? text.slice(start.length) : text
 }
 
 async function editInRoom(run: Run, record: MessageRecord, text: string, body: string): Promise<void> {

@@ -11,11 +11,11 @@ const PAUSE_AFTER_FAILURE_MS = 500
 /** Long-polls the board until the run stops. */
 export async function followBoard(run: Run, waitSec: number): Promise<void> {
   while (!run.isStopped) {
-    const answer = await run.board
-      .events({ after: run.memory.boardCursor, wait: String(waitSec) })
-      .catch((error) => run.report(error))
-    if (answer && !answer.isOk) run.report(answer.shortFailure('/events'))
-    const isHandled = answer?.isOk && (await processBoardEventPage(run, answer.page()))
+    const page = await run.board
+      .eventsAfter(run.memory.boardCursor, '/events', waitSec)
+      .catch((error) => run.troubles.boardFailed(error))
+    if (page) run.troubles.boardAnswered()
+    const isHandled = page && (await processBoardEventPage(run, page))
     if (!isHandled) await realClock.sleep(PAUSE_AFTER_FAILURE_MS, run.signal)
   }
 }
@@ -25,7 +25,7 @@ export async function drainOfflineBoardEvents(run: Run): Promise<void> {
   const { memory } = run
   for (const reached = new Set<string>(); !reached.has(memory.boardCursor); ) {
     reached.add(memory.boardCursor)
-    const page = await run.board.eventsAfter(memory.boardCursor, 'catch-up')
+    const page = await run.board.eventsAfter(memory.boardCursor, '/events catch-up')
     if (!(await processBoardEventPage(run, page))) {
       throw new Error('Vercel Board startup catch-up failed before outbound Roda sync could resume')
     }
@@ -42,9 +42,10 @@ export async function drainDeferredBoardTaskEvents(run: Run): Promise<void> {
   const reached = new Set([target])
   while (memory.taskBoardCursor && !reached.has(memory.taskBoardCursor)) {
     reached.add(memory.taskBoardCursor)
-    const { events } = await run.board.eventsAfter(memory.taskBoardCursor, 'task catch-up')
+    const { events } = await run.board.eventsAfter(memory.taskBoardCursor, '/events task catch-up')
     for (const event of events) {
       if (memory.taskBoardCursor === target || isAfter(event.cursor, target)) break
+      if (isReached(memory.taskBoardCursor, event.cursor)) continue
       run.signal.throwIfAborted()
       await taskBridge.handleBoardEvent(event)
       memory.taskBoardCursor = event.cursor || memory.taskBoardCursor
@@ -57,16 +58,21 @@ export async function drainDeferredBoardTaskEvents(run: Run): Promise<void> {
 
 /** Answers whether every event was handled. The cursor never passes one that wasn't, so that one comes again. */
 async function processBoardEventPage(run: Run, { events, cursor }: BoardPage): Promise<boolean> {
+  const { memory } = run
+  // A board that has started its count anew is read from there. Else what comes a second time would undo what followed it.
+  const isAnew = isAfter(memory.boardCursor, cursor)
   try {
     for (const event of events) {
       run.signal.throwIfAborted()
+      if (!isAnew && isReached(memory.boardCursor, event.cursor)) continue
       await handleEvent(run, event)
+      run.troubles.succeeded('event')
       advance(run, event.cursor)
     }
     advance(run, cursor)
     return true
   } catch (error) {
-    run.report(error)
+    run.troubles.failed('event', error)
     return false
   }
 }
@@ -93,7 +99,11 @@ function advance(run: Run, cursor: string | undefined): void {
   run.save()
 }
 
+function isReached(reached: string, cursor: string | undefined): boolean {
+  return cursor === reached || isAfter(reached, cursor)
+}
+
 /** Only cursors that are numbers have an order. */
-function isAfter(cursor = '', other: string): boolean {
+function isAfter(cursor = '', other = ''): boolean {
   return /^\d+$/.test(cursor) && /^\d+$/.test(other) && BigInt(cursor) > BigInt(other)
 }

@@ -9,7 +9,7 @@ import { learnBridgeBoardActor } from './boardActor'
 import { boardAuthorName, formatBoardToZozuBody } from './bodies'
 import { confirmChannelAccess } from './channelAccess'
 import { dropBoardCreate, reconcilePendingBoardCreates, recordBoardCreate } from './pendingBoardCreates'
-import { tryAdoptPendingZozuCreate } from './pendingZozuCreates'
+import { removeLateCopy, tryAdoptPendingZozuCreate } from './pendingZozuCreates'
 import { about } from './records'
 
 export async function mirrorBoardPost(run: Run, event: BoardEvent): Promise<void> {
@@ -23,7 +23,7 @@ export async function mirrorBoardPost(run: Run, event: BoardEvent): Promise<void
     if (memory.byBoardId.get(post.id)?.origin === 'zozu') learnBridgeBoardActor(run, actor)
     return
   }
-  if (tryAdoptPendingZozuCreate(run, event)) return
+  if (tryAdoptPendingZozuCreate(run, event) || (await removeLateCopy(run, event))) return
   if (actor && actor !== memory.bridgeBoardActor) memory.knownExternalBoardActors.add(actor)
   if (memory.pendingBoardCreates.has(post.id) && !run.reconciledUnmatchedPendingBoardIds.has(post.id)) {
     await reconcilePendingBoardCreates(run)

@@ -1,3 +1,4 @@
+import { cutWhole } from '@varlo/protocol/cutWhole'
 import { wellFormed } from '@varlo/protocol/wellFormed'
 import type { BridgeOptions } from '../run'
 
@@ -5,6 +6,10 @@ import type { BridgeOptions } from '../run'
 
 const MENTION_TOKEN_START = /<(?=@(run:)?[a-z0-9]+>)/g
 const EVERYONE_START = /(?<![\w@])@(?=everyone)/gi
+const MAX_AUTHOR_LENGTH = 80
+/** Whatever could end the bold name, or show as anything but text. An underscore within a word is harmless. */
+const MARKUP = /[\\`*~[\]<]|(?<![\p{L}\p{N}])_|_(?![\p{L}\p{N}])/gu
+const INVISIBLE = /[\p{Cc}\u200e\u200f\u202a-\u202e\u2066-\u2069]/gu
 const ZOZU_MAX_BODY_BYTES = 150_000
 const CUT_NOTE = '…\n_(Too long for Varlo Roda: the rest is on the board)_'
 
@@ -14,9 +19,13 @@ export function formatBoardToZozuBody(
   author: string,
   text: string,
 ): string {
-  const body = wellFormed(`**${author}** (via Vercel Board #${boardChannel}): ${text}`)
-  const quiet = body.replace(MENTION_TOKEN_START, '<\u200b').replace(EVERYONE_START, '@\u200b')
-  return withinRoomLimit((mentionMemberId ? `<@${mentionMemberId}> ` : '') + quiet)
+  const body = quiet(`**${asPlainName(author)}** (via Vercel Board #${boardChannel}): ${text}`)
+  return withinRoomLimit((mentionMemberId ? `<@${mentionMemberId}> ` : '') + body)
+}
+
+/** A text in which nothing mentions anyone. */
+export function quiet(text: string): string {
+  return wellFormed(text).replace(MENTION_TOKEN_START, '<\u200b').replace(EVERYONE_START, '@\u200b')
 }
 
 export function formatZozuToBoardText(author: string, body: string): string {
@@ -25,6 +34,12 @@ export function formatZozuToBoardText(author: string, body: string): string {
 
 export function boardAuthorName(person: { name?: string; handle?: string } | undefined): string {
   return person?.name || person?.handle || 'Board'
+}
+
+/** One line, shown letter for letter: a name must not pass for something that the bridge's member says. */
+function asPlainName(author: string): string {
+  const line = author.replace(/\s+/g, ' ').replace(INVISIBLE, '').trim()
+  return cutWhole(line, MAX_AUTHOR_LENGTH).replace(MARKUP, '\\$&') || 'Board'
 }
 
 /** A post that the room refuses would hold up every later event of the board. */

@@ -1,10 +1,12 @@
 import type { Run } from '../run'
-import { actorOfPost, type BoardEvent, mayBeSameActor, parentOf } from '../sides/boardRecords'
+import { segment } from '../sides/board'
+import { actorOfPost, type BoardEvent, type BoardMessage, mayBeSameActor, parentOf } from '../sides/boardRecords'
 import type { PendingZozuCreate } from '../state/format'
 import { type MessageRecord, registerRecord } from '../state/memory'
 import { learnBridgeBoardActor } from './boardActor'
 
 const MAX_SCANNED_PAGES = 100
+const MAX_ABANDONED = 200
 
 /** Looks among the board's unhandled events for the posts whose answer was never recorded. */
 export async function reconcilePendingZozuCreates(run: Run): Promise<void> {
@@ -12,10 +14,14 @@ export async function reconcilePendingZozuCreates(run: Run): Promise<void> {
   if (pending.size === 0) return
   let after = run.memory.boardCursor
   for (let pages = 0; pages < MAX_SCANNED_PAGES && pending.size > 0; pages++) {
-    const { events, cursor = after } = await run.board.eventsAfter(after, 'reconcile')
+    const { events, cursor = after } = await run.board.eventsAfter(after, '/events reconcile')
     for (const event of events) if (event.type === 'message.posted') tryAdoptPendingZozuCreate(run, event)
     // What is left at the end of the events never arrived, and is posted afresh.
-    if (events.length === 0 || cursor === after) pending.clear()
+    if (events.length === 0 || cursor === after) {
+      const abandoned = [...run.memory.abandonedZozuCreates, ...pending.values()]
+      run.memory.abandonedZozuCreates = abandoned.slice(-MAX_ABANDONED)
+      pending.clear()
+    }
     after = cursor
   }
   await run.stateWriter.flush()
@@ -27,13 +33,29 @@ export function tryAdoptPendingZozuCreate(run: Run, event: BoardEvent): boolean 
   const post = event.message
   const actor = actorOfPost(event)
   if (!post?.id || seenBoardIds.has(post.id) || !mayBeSameActor(bridgeBoardActor, actor)) return false
-  const create = [...pendingZozuCreates.values()].find(
-    ({ boardText, boardParentId }) => boardText === post.text && boardParentId === parentOf(post),
-  )
+  const create = [...pendingZozuCreates.values()].find((pending) => isPostOf(pending, post))
   if (!create) return false
   learnBridgeBoardActor(run, actor)
   run.following?.lookAgain(recordZozuCreate(run, create, post.id))
   return true
+}
+
+/** Deletes the second copy of a message that was posted again, and answers whether the post was one. */
+export async function removeLateCopy(run: Run, event: BoardEvent): Promise<boolean> {
+  const { memory } = run
+  const post = event.message
+  if (!post?.id || !memory.bridgeBoardActor || actorOfPost(event) !== memory.bridgeBoardActor) return false
+  const abandoned = memory.abandonedZozuCreates.find((create) => isPostOf(create, post))
+  if (!abandoned) return false
+  const answer = await run.board.post(`/messages/${segment(post.id)}/delete`, {})
+  if (!answer.isOk && !answer.isPermanent) throw answer.failure(`POST /messages/${post.id}/delete`)
+  memory.abandonedZozuCreates = memory.abandonedZozuCreates.filter((create) => create !== abandoned)
+  memory.seenBoardIds.add(post.id)
+  return true
+}
+
+function isPostOf({ boardText, boardParentId }: PendingZozuCreate, post: BoardMessage): boolean {
+  return boardText === post.text && boardParentId === parentOf(post)
 }
 
 export function recordZozuCreate(run: Run, create: PendingZozuCreate, boardMessageId: string): MessageRecord {
@@ -51,6 +73,7 @@ export function recordZozuCreate(run: Run, create: PendingZozuCreate, boardMessa
   })
   run.memory.pendingZozuCreates.delete(varloMessageId)
   run.preparedZozuUploads.delete(varloMessageId)
+  run.unsentPosts.delete(varloMessageId)
   run.save()
   if (!varloParentId) run.following?.watchRepliesFor(varloMessageId)
   return record

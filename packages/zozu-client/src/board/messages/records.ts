@@ -23,6 +23,7 @@ export function markRecordDeleted(run: Run, record: MessageRecord, hardDeleted: 
 export function forgetZozuMessage(run: Run, messageId: string): void {
   run.failedZozuIds.delete(messageId)
   run.preparedZozuUploads.delete(messageId)
+  run.unsentPosts.delete(messageId)
 }
 
 export function stopWatch(unwatches: Map<string, () => void>, messageId: string): void {

@@ -5,6 +5,7 @@ import type { MessageRecord } from '../state/memory'
 import { changeOnBoard } from './announcedWrites'
 import { formatZozuToBoardText } from './bodies'
 import { noteProcessedTopLevelZozuMessage } from './highWater'
+import { bodyWithNames } from './mentionNames'
 import { about, markRecordDeleted, noteEditedAt } from './records'
 import { syncZozuReactionsToBoard } from './zozuReactions'
 
@@ -16,7 +17,8 @@ export async function reconcileExistingZozuMessage(run: Run, view: MessageView):
   record.postedAt ??= view.postedAt
   if (view.deletedAt !== undefined) return deleteBoardMessageForRecord(run, record, false)
   if (isStale(record, view)) return
-  if (view.body === record.lastZozuBody) noteEditedAt(record, view.editedAt)
+  // What began on the board is its author's: an edit of the room's copy stays in the room.
+  if (view.body === record.lastZozuBody || record.origin === 'board') noteEditedAt(record, view.editedAt)
   else await editOnBoard(run, record, view)
   await syncZozuReactionsToBoard(run, record, view)
   noteProcessedTopLevelZozuMessage(run, view)
@@ -26,10 +28,13 @@ export async function deleteBoardMessageForRecord(run: Run, record: MessageRecor
   // The deletion that was seen may be the bridge's own, with its record about to be marked.
   await run.inFlightBoardToZozu.wait()
   if (record.deleted) return
+  if (record.origin === 'board') return markRecordDeleted(run, record, hardDeleted)
   await run.inFlightZozuToBoard.hold(async () => {
     const answer = await run.board.post(`/messages/${segment(record.boardMessageId)}/delete`, {})
     if (!answer.isOk && answer.status !== 403 && !answer.saysMessageIsGone) {
-      throw answer.failure(`POST /messages/${record.boardMessageId}/delete`)
+      const failure = answer.failure(`POST /messages/${record.boardMessageId}/delete`)
+      if (!answer.isPermanent) throw failure
+      run.report(failure)
     }
     markRecordDeleted(run, record, hardDeleted)
     if (answer.isOk) run.emitSync({ direction: 'zozu_to_board', action: 'deleted', ...about(record) })
@@ -41,12 +46,13 @@ function isStale(record: MessageRecord, { editedAt }: MessageView): boolean {
   return editedAt < (record.lastObservedZozuEditedAt ?? 0)
 }
 
-function editOnBoard(run: Run, record: MessageRecord, { body, editedAt }: MessageView): Promise<void> {
-  const text = formatZozuToBoardText(record.author, body)
+async function editOnBoard(run: Run, record: MessageRecord, view: MessageView): Promise<void> {
+  const text = formatZozuToBoardText(record.author, await bodyWithNames(run.room, view))
   const takeAsMirrored = () => {
-    record.lastZozuBody = body
-    noteEditedAt(record, editedAt)
+    record.lastZozuBody = view.body
+    noteEditedAt(record, view.editedAt)
   }
+  if (text === record.lastBoardText) return takeAsMirrored()
   return changeOnBoard(run, record, {
     endpoint: 'edit',
     body: { text },
@@ -55,11 +61,12 @@ function editOnBoard(run: Run, record: MessageRecord, { body, editedAt }: Messag
     onDone() {
       takeAsMirrored()
       record.lastBoardText = text
-      run.emitSync({ direction: 'zozu_to_board', action: 'edited', ...about(record), text: body })
+      run.emitSync({ direction: 'zozu_to_board', action: 'edited', ...about(record), text: view.body })
     },
-    onRefused({ status }) {
-      if (status === 403) takeAsMirrored()
-      return status === 403
+    onRefused(answer) {
+      takeAsMirrored()
+      // That only its author may change a message is no news.
+      if (answer.status !== 403) run.report(answer.failure(`POST /messages/${record.boardMessageId}/edit`))
     },
   })
 }

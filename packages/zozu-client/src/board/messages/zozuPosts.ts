@@ -8,6 +8,8 @@ import type { PendingZozuCreate } from '../state/format'
 import type { Memory } from '../state/memory'
 import { learnBridgeBoardActor } from './boardActor'
 import { formatZozuToBoardText } from './bodies'
+import { bodyWithNames } from './mentionNames'
+import { postInTurn } from './outbox'
 import { tryAdoptPendingBoardCreate } from './pendingBoardCreates'
 import { reconcilePendingZozuCreates, recordZozuCreate } from './pendingZozuCreates'
 import { about } from './records'
@@ -21,20 +23,29 @@ export async function forwardZozuMessage(run: Run, view: MessageView): Promise<v
   if (memory.pendingZozuCreates.has(view.messageId)) await reconcilePendingZozuCreates(run)
   if (!memory.seenVarloIds.has(view.messageId)) {
     if (isBehindTheBridge(memory, view)) memory.seenVarloIds.add(view.messageId)
-    else if (view.deletedAt === undefined && !view.system) await postOnBoard(run, view)
+    else if (view.deletedAt === undefined && !view.system) {
+      await postInTurn(run, view, () => postOnBoard(run, view))
+    } else run.unsentPosts.delete(view.messageId)
   }
   await reconcileExistingZozuMessage(run, view)
 }
 
+/** Whether a message has no copy on the board, and never gets one. */
+export function staysInRoom({ memory }: Run, view: MessageView): boolean {
+  if (memory.byVarloId.has(view.messageId)) return false
+  if (memory.seenVarloIds.has(view.messageId) || view.deletedAt !== undefined || view.system) return true
+  return isBehindTheBridge(memory, view)
+}
+
 /** It is from before the first start, or was mirrored so long ago that its record is pruned. */
-function isBehindTheBridge(memory: Memory, { messageId, replyTo, postedAt }: MessageView): boolean {
-  if (memory.evictedVarloIds.has(messageId)) return true
-  if (replyTo) return false
-  return memory.baselineVarloIds.has(messageId) || (postedAt !== undefined && postedAt < (memory.zozuBaselineAt ?? 0))
+function isBehindTheBridge(memory: Memory, { messageId, replyTo, postedAt = Infinity }: MessageView): boolean {
+  if (memory.evictedVarloIds.has(messageId) || memory.baselineVarloIds.has(messageId)) return true
+  if (!replyTo) return postedAt < (memory.zozuBaselineAt ?? 0)
+  return !memory.byVarloId.has(replyTo) && postedAt <= (memory.zozuRepliesAfter ?? 0)
 }
 
 async function postOnBoard(run: Run, view: MessageView): Promise<void> {
-  const { carried, skipped } = await prepareFiles(run, view)
+  const files = await prepareFiles(run, view)
   const author = view.asRun?.label || view.author?.name || 'Varlo'
   const boardRootId = run.memory.byVarloId.get(view.replyTo ?? '')?.boardMessageId
   const create: PendingZozuCreate = {
@@ -43,42 +54,52 @@ async function postOnBoard(run: Run, view: MessageView): Promise<void> {
     boardParentId: run.goneBoardIds.has(boardRootId ?? '') ? undefined : boardRootId,
     author,
     zozuBody: view.body,
-    boardText: formatZozuToBoardText(author, view.body) + formatSkippedAttachmentsNote(skipped),
+    boardText:
+      formatZozuToBoardText(author, await bodyWithNames(run.room, view)) + formatSkippedAttachmentsNote(files.skipped),
     postedAt: view.postedAt,
     editedAt: view.editedAt,
   }
-  await run.inFlightZozuToBoard.hold(() => send(run, create, carried))
+  await run.inFlightZozuToBoard.hold(() => send(run, create, files))
 }
 
-async function prepareFiles(run: Run, { messageId, attachments = [] }: MessageView): Promise<Carried<string>> {
+interface Files extends Carried<string> {
+  /** Since they were uploaded, the board may have forgotten them. */
+  areOld?: boolean
+}
+
+async function prepareFiles(run: Run, { messageId, attachments = [] }: MessageView): Promise<Files> {
   const attachmentsKey = JSON.stringify(
     attachments.map(({ index, name, contentType = '', size = -1 }) => [index, name, contentType, size]),
   )
   const prepared = run.preparedZozuUploads.get(messageId)
-  if (prepared?.attachmentsKey === attachmentsKey) return prepared
+  if (prepared?.attachmentsKey === attachmentsKey) return { ...prepared, areOld: prepared.carried.length > 0 }
   const files = await transferZozuAttachmentsToBoard(run, messageId, attachments)
   cacheBounded(run.preparedZozuUploads, messageId, { ...files, attachmentsKey }, MAX_PREPARED_UPLOADS)
   return files
 }
 
 /** Without a clear answer the create stays pending, and the board's events tell what became of it. */
-async function send(run: Run, create: PendingZozuCreate, attachmentIds: string[]): Promise<void> {
+async function send(run: Run, create: PendingZozuCreate, files: Files): Promise<void> {
   const { varloMessageId, boardParentId, varloParentId } = create
   await writeAhead(run, create)
   const answer = await run.board.post('/messages', {
     ...(boardParentId ? { re: boardParentId } : { channel: run.board.channel }),
     text: create.boardText,
-    attachments: attachmentIds.length > 0 ? attachmentIds : undefined,
+    attachments: files.carried.length > 0 ? files.carried : undefined,
   })
   if (boardParentId && answer.saysMessageIsGone) {
     run.goneBoardIds.add(boardParentId)
-    return send(run, { ...create, boardParentId: undefined }, attachmentIds)
+    return send(run, { ...create, boardParentId: undefined }, files)
   }
   if (!answer.isOk) {
     if (!answer.isUncertain) run.memory.pendingZozuCreates.delete(varloMessageId)
     if (answer.status === 400 || answer.status === 404) run.preparedZozuUploads.delete(varloMessageId)
     run.save()
-    throw answer.failure('POST /messages')
+    const failure = answer.failure('POST /messages')
+    // A 404 is about the channel, and a refusal of old files may be too.
+    if (!answer.isPermanent || answer.status === 404 || files.areOld) throw failure
+    run.memory.seenVarloIds.add(varloMessageId)
+    return run.report(new Error(`A message stays in the room: ${failure.message}`))
   }
   const { message, id } = answer.body()
   const boardMessageId = message?.id ?? id
@@ -91,7 +112,7 @@ async function send(run: Run, create: PendingZozuCreate, attachmentIds: string[]
     boardParentId,
     varloParentId,
     text: create.zozuBody,
-    attachmentCount: attachmentIds.length || undefined,
+    attachmentCount: files.carried.length || undefined,
   })
 }
 

@@ -77,11 +77,9 @@ function reactOnBoard(run: Run, record: MessageRecord, name: string, isAdded: bo
       const action = isAdded ? 'reaction_added' : 'reaction_removed'
       run.emitSync({ direction: 'zozu_to_board', action, ...about(record), emoji: boardEmojiToUnicode(name) ?? name })
     },
-    onRefused({ status }) {
-      if (status !== 403 && status !== 400) return false
+    onRefused() {
       // So a refused removal counts as done, and a refused addition is tried again at the next view.
       record.zozuToBoardReactions.delete(name)
-      return true
     },
   })
 }

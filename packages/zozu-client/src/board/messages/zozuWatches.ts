@@ -1,19 +1,23 @@
 import type { ZozuApiError } from '../../errors'
 import type { Following, Run } from '../run'
 import { pacedWatch } from '../sides/pacedWatch'
-import { type MessageView, type Room, readMessage, readMessages, WINDOW_SIZE } from '../sides/room'
+import { type MessageView, type Room, readMessage, readMessages, readThreads, WINDOW_SIZE } from '../sides/room'
 import type { MessageRecord } from '../state/memory'
-import { confirmChannelAccess, stopIfAccessIsLost } from './channelAccess'
+import { confirmChannelAccess, readChannel, stopIfAccessIsLost } from './channelAccess'
 import { messagesSinceHighWater, reachesHighWater, syncHighWaterFromObserved } from './highWater'
+import { NotYet } from './outbox'
 import { forgetZozuMessage, stopWatch } from './records'
 import { deleteBoardMessageForRecord } from './zozuChanges'
-import { forwardZozuMessage } from './zozuPosts'
+import { forwardZozuMessage, staysInRoom } from './zozuPosts'
 
-/** Follows the room: the channel's newest messages, the replies of every mirrored root, and each root that scrolled out. */
+/**
+ * Follows the room: the channel's newest messages, the replies of every mirrored root, and each root that scrolled out.
+ * Of the threads that the board doesn't have, it follows those that get new replies.
+ */
 export class ZozuWatches implements Following {
   /** Until then the board's missed events are replayed, and a view of the room would be judged by outdated records. */
   #isLive = false
-  #unwatchChannel?: () => void
+  readonly #unwatchChannel: (() => void)[] = []
   readonly #watchMessage: Room['watch']
 
   constructor(private readonly run: Run) {
@@ -22,36 +26,33 @@ export class ZozuWatches implements Following {
 
   /** Sends what was written in the room while nobody watched. It must run on the room's chain. */
   async catchUp(): Promise<void> {
-    try {
-      await this.#forwardAll(await messagesSinceHighWater(this.run))
-    } catch (error) {
-      stopIfAccessIsLost(this.run, error)
-      throw error
-    }
+    await this.#forwardAll(await readChannel(this.run, () => messagesSinceHighWater(this.run)))
     this.#noteListDone()
   }
 
   start(): void {
-    const { run } = this
     this.#isLive = true
-    this.#unwatchChannel = run.room.watch(
-      'messages.list',
-      { channelId: run.options.varloChannelId, limit: WINDOW_SIZE },
-      (result) => run.enqueue(() => this.#takeChannel(readMessages(result))),
-      (error) => {
-        stopIfAccessIsLost(run, error)
-        run.report(error)
-      },
-    )
-    for (const record of this.#newestFirst()) {
-      if (!record.varloParentId && !record.hardDeleted) this.watchRepliesFor(record.varloMessageId)
+    this.#watchChannel('messages.list', (result) => this.#takeChannel(readMessages(result)))
+    this.#watchChannel('messages.unreadThreads', async (result) => this.#followOthers(readThreads(result)))
+    for (const { varloMessageId, varloParentId, hardDeleted } of this.#newestFirst()) {
+      if (!hardDeleted) this.watchRepliesFor(varloParentId ?? varloMessageId)
     }
+  }
+
+  #watchChannel(fn: string, take: (result: unknown) => Promise<void>): void {
+    const { run } = this
+    const onError = (error: ZozuApiError) => {
+      stopIfAccessIsLost(run, error)
+      run.report(error)
+    }
+    const args = { channelId: run.options.varloChannelId, limit: WINDOW_SIZE }
+    this.#unwatchChannel.push(run.room.watch(fn, args, (result) => run.enqueue(() => take(result)), onError))
   }
 
   stop(): void {
     const { replyUnwatches, scrolledRootUnwatches } = this.run
-    for (const unwatch of [this.#unwatchChannel, ...replyUnwatches.values(), ...scrolledRootUnwatches.values()]) {
-      unwatch?.()
+    for (const unwatch of [...this.#unwatchChannel, ...replyUnwatches.values(), ...scrolledRootUnwatches.values()]) {
+      unwatch()
     }
   }
 
@@ -82,6 +83,7 @@ export class ZozuWatches implements Following {
     // After a lost connection, more may have been written than the window holds.
     if (isFull && !reachesHighWater(run, views)) await this.catchUp()
     await this.#forwardAll(views)
+    this.#followOthers(views)
     const listed = new Set(views.map((view) => view.messageId))
     for (const messageId of listed) stopWatch(run.scrolledRootUnwatches, messageId)
     for (const record of this.#newestFirst()) {
@@ -92,6 +94,13 @@ export class ZozuWatches implements Following {
       else await this.#check(id)
     }
     this.#noteListDone()
+  }
+
+  #followOthers(roots: MessageView[]): void {
+    const after = this.run.memory.zozuRepliesAfter ?? 0
+    for (const root of roots) {
+      if ((root.lastReplyAt ?? 0) > after && staysInRoom(this.run, root)) this.watchRepliesFor(root.messageId)
+    }
   }
 
   async #takeReplies(rootId: string, views: MessageView[]): Promise<void> {
@@ -152,9 +161,10 @@ export class ZozuWatches implements Following {
     run.failedZozuIds.delete(messageId)
     try {
       await work()
+      run.troubles.succeeded(messageId)
     } catch (error) {
       run.failedZozuIds.add(messageId)
-      run.report(error)
+      if (!(error instanceof NotYet)) run.troubles.failed(messageId, error)
       this.#scheduleRetry()
     }
   }

@@ -3,13 +3,17 @@ import { wellFormed } from '@varlo/protocol/wellFormed'
 import type { Fetch } from '../../client/requests'
 import { requestFailure } from '../../errors'
 import { type BoardBody, type BoardEvent, readBoardBody } from './boardRecords'
+import { timeForBytes, withinLimit } from './timeLimit'
 
 export interface BoardPage {
   events: BoardEvent[]
   cursor?: string
 }
 
-/** The board over HTTP. Any answer is given back, whatever its status; getting none is an error. */
+/** Whatever fails on the board's side. */
+export class BoardError extends Error {}
+
+/** The board over HTTP. Any answer is given back, whatever its status; getting none in time is an error. */
 export class Board {
   constructor(
     readonly base: string,
@@ -17,6 +21,7 @@ export class Board {
     private readonly token: string | undefined,
     private readonly boardFetch: Fetch,
     private readonly signal: AbortSignal,
+    private readonly answerWaitMs: number,
   ) {}
 
   get(path: string): Promise<BoardAnswer> {
@@ -29,47 +34,58 @@ export class Board {
   }
 
   events(query: { last: '1' } | { after: string; wait: string }): Promise<BoardAnswer> {
-    return this.get(`/events?${new URLSearchParams({ channel: this.channel, ...query })}`)
+    const address = `${this.base}/events?${new URLSearchParams({ channel: this.channel, ...query })}`
+    const heldMs = 'wait' in query ? Number(query.wait) * 1000 : 0
+    const limitMs = heldMs > 0 ? heldMs + this.answerWaitMs / 3 : this.answerWaitMs
+    return this.#ask(address, { headers: this.#headers() }, limitMs)
   }
 
-  /** What has happened after a cursor, without waiting. `purpose` names the reading in its error. */
-  async eventsAfter(after: string, purpose: string): Promise<BoardPage> {
-    const answer = await this.events({ after, wait: '0' })
-    if (!answer.isOk) throw answer.shortFailure(`/events ${purpose}`)
+  /** What has happened after a cursor. `reading` names it in its error. */
+  async eventsAfter(after: string, reading: string, waitSec = 0): Promise<BoardPage> {
+    const answer = await this.events({ after, wait: String(waitSec) })
+    if (!answer.isOk) throw answer.shortFailure(reading)
     return answer.page()
   }
 
-  /** The body is left unread, for the caller to cut off at its limit. */
-  download(attachmentId: string): Promise<Response> {
+  /** The body is left to `read`, for the caller to cut off at its limit. */
+  download<T>(attachmentId: string, size: number, read: (response: Response) => Promise<T>): Promise<T> {
     const address = `${this.base}/attachments/${segment(attachmentId)}`
-    return this.#send(address, { headers: this.#headers(), redirect: 'error' }, async (response) => response)
+    return withinLimit(this.signal, this.answerWaitMs + timeForBytes(size), async (signal) => {
+      const request: RequestInit = { headers: this.#headers(), redirect: 'error', signal }
+      return read(await this.boardFetch(address, request).catch(failAsUnreachable))
+    })
   }
 
   upload(bytes: Uint8Array, name: string, type: string): Promise<BoardAnswer> {
     const headers = this.#headers({ 'content-type': type, 'x-board-filename': segment(name) })
-    return this.#ask(`${this.base}/attachments`, { method: 'POST', headers, body: new Uint8Array(bytes) })
+    return this.#sendFile(`${this.base}/attachments`, { method: 'POST', headers }, bytes)
   }
 
   /** The store is another service, and never gets the board's token. */
   putInStore(url: string, headers: Record<string, string>, bytes: Uint8Array): Promise<BoardAnswer> {
-    return this.#ask(url, { method: 'PUT', headers, body: new Uint8Array(bytes), redirect: 'error' })
+    return this.#sendFile(url, { method: 'PUT', headers, redirect: 'error' }, bytes)
   }
 
   #headers(more: Record<string, string> = {}): Record<string, string> {
     return this.token ? { authorization: `Bearer ${this.token}`, ...more } : more
   }
 
-  #ask(address: string, request: RequestInit): Promise<BoardAnswer> {
-    return this.#send(address, request, async (response) => new BoardAnswer(response.status, await response.text()))
+  #sendFile(address: string, request: RequestInit, bytes: Uint8Array): Promise<BoardAnswer> {
+    const limitMs = this.answerWaitMs + timeForBytes(bytes.length)
+    return this.#ask(address, { ...request, body: new Uint8Array(bytes) }, limitMs)
   }
 
-  async #send<T>(address: string, request: RequestInit, read: (response: Response) => Promise<T>): Promise<T> {
-    try {
-      return await read(await this.boardFetch(address, { ...request, signal: this.signal }))
-    } catch (cause) {
-      throw new Error(`Could not reach Vercel Board: ${requestFailure(cause)}`, { cause })
-    }
+  #ask(address: string, request: RequestInit, limitMs = this.answerWaitMs): Promise<BoardAnswer> {
+    const answer = withinLimit(this.signal, limitMs, async (signal) => {
+      const response = await this.boardFetch(address, { ...request, signal })
+      return new BoardAnswer(response.status, await response.text())
+    })
+    return answer.catch(failAsUnreachable)
   }
+}
+
+function failAsUnreachable(cause: unknown): never {
+  throw new BoardError(`Could not reach Vercel Board: ${requestFailure(cause)}`, { cause })
 }
 
 export class BoardAnswer {
@@ -82,9 +98,9 @@ export class BoardAnswer {
     return this.status >= 200 && this.status < 300
   }
 
-  /** Asking again would get the same refusal. */
+  /** Asking again would get the same refusal. Without a valid token everything is refused, until there is a new one. */
   get isPermanent(): boolean {
-    return this.status >= 400 && !isRetryableHttpStatus(this.status)
+    return this.status >= 400 && this.status !== 401 && !isRetryableHttpStatus(this.status)
   }
 
   /** A gateway can fail after the board has acted, so these say as little as no answer at all. */
@@ -102,7 +118,7 @@ export class BoardAnswer {
 
   body(): BoardBody {
     const value = parseJson(this.text)
-    if (value === undefined) throw new Error(`Vercel Board did not answer with JSON (HTTP ${this.status})`)
+    if (value === undefined) throw new BoardError(`Vercel Board did not answer with JSON (HTTP ${this.status})`)
     return readBoardBody(value)
   }
 
@@ -111,12 +127,12 @@ export class BoardAnswer {
     return { events, cursor: cursor || undefined }
   }
 
-  failure(request: string): Error {
-    return new Error(`${this.shortFailure(request).message}: ${this.text}`)
+  failure(request: string): BoardError {
+    return new BoardError(`${this.shortFailure(request).message}: ${this.text}`)
   }
 
-  shortFailure(request: string): Error {
-    return new Error(`Vercel Board ${request} failed (HTTP ${this.status})`)
+  shortFailure(request: string): BoardError {
+    return new BoardError(`Vercel Board ${request} failed (HTTP ${this.status})`)
   }
 }
 

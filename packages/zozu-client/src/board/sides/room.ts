@@ -2,6 +2,7 @@ import { fitsLoosely } from '@varlo/protocol/shapes'
 import { type GenericValidator, type Infer, v } from 'convex/values'
 import { type Args, teamArg, type ZozuClient } from '../../client/zozuClient'
 import { ZozuApiError } from '../../errors'
+import { timeForBytes, withinLimit } from './timeLimit'
 
 export const WINDOW_SIZE = 50
 
@@ -17,15 +18,20 @@ const vMessage = v.object({
   editedAt: number,
   deletedAt: number,
   body: v.string(),
+  format: text,
   /** On a line that the room wrote itself, which has no text to mirror. */
   system: v.optional(v.any()),
   author: v.optional(v.object({ name: text })),
   asRun: v.optional(v.object({ label: text })),
+  addressedRuns: v.optional(v.array(v.object({ runId: v.string(), label: v.string() }))),
   attachments: v.optional(v.array(vAttachment)),
   reactions: v.optional(v.array(v.object({ emoji: v.string(), count: v.number(), mine: v.boolean() }))),
+  /** On the first message of a thread. */
+  lastReplyAt: number,
 })
 
 const vMessages = v.array(vMessage)
+const vThreads = v.object({ page: v.array(v.object({ message: vMessage })) })
 const vPage = v.object({ page: vMessages, isDone: v.boolean(), continueCursor: v.union(v.string(), v.null()) })
 
 const vTask = v.object({
@@ -38,23 +44,32 @@ const vTask = v.object({
   needs: v.optional(v.array(v.object({ taskId: v.string(), closed: v.boolean() }))),
 })
 
+const vMembers = v.array(v.object({ memberId: v.string(), name: v.string() }))
+
+/** Only an agent's key can lack scopes. */
+const vMe = v.object({
+  lacksScopes: v.optional(v.array(v.string())),
+  addedBy: v.optional(v.object({ name: v.string() })),
+})
+
 export type ZozuAttachment = Infer<typeof vAttachment>
 export type MessageView = Infer<typeof vMessage>
 export type TaskCard = Infer<typeof vTask>
 export type TaskNeed = NonNullable<TaskCard['needs']>[number]
 export type Watch = ZozuClient['watch']
 
-/** The room as the bridge uses it: every call names the team and ends with the run. */
+/** The room as the bridge uses it: every call names the team, has a time limit and ends with the run. */
 export class Room {
   constructor(
     private readonly client: ZozuClient,
     private readonly watchQuery: Watch,
     private readonly teamId: string | undefined,
     private readonly signal: AbortSignal,
+    private readonly answerWaitMs: number,
   ) {}
 
   call(fn: string, args: Args): Promise<unknown> {
-    return this.client.call(fn, { ...teamArg(this.teamId), ...args }, this.signal)
+    return this.#inTime((signal) => this.client.call(fn, { ...teamArg(this.teamId), ...args }, signal))
   }
 
   /** Answers the new id. */
@@ -64,6 +79,15 @@ export class Room {
 
   watch(fn: string, args: Args, onUpdate: (result: unknown) => void, onError: (error: ZozuApiError) => void) {
     return this.watchQuery(fn, { ...teamArg(this.teamId), ...args }, onUpdate, onError)
+  }
+
+  me(): Promise<Infer<typeof vMe>> {
+    return this.#ask('members.me', {}, vMe)
+  }
+
+  async memberNames(): Promise<Map<string, string>> {
+    const members = await this.#ask('teams.members', {}, vMembers)
+    return new Map(members.map(({ memberId, name }) => [memberId, name]))
   }
 
   /** Null for a message that is gone, and just as well for one that the bridge may no longer read. */
@@ -107,15 +131,25 @@ export class Room {
   }
 
   upload(bytes: Uint8Array<ArrayBuffer>, name: string, contentType: string) {
-    return this.client.upload(bytes, name, contentType, { teamId: this.teamId, signal: this.signal })
+    return this.#inTime(
+      (signal) => this.client.upload(bytes, name, contentType, { teamId: this.teamId, signal }),
+      bytes.length,
+    )
   }
 
-  download(messageId: string, index: number, maxBytes: number) {
-    return this.client.downloadAttachment(messageId, index, { maxBytes, teamId: this.teamId, signal: this.signal })
+  download(messageId: string, { index, size = 0 }: ZozuAttachment, maxBytes: number) {
+    return this.#inTime(
+      (signal) => this.client.downloadAttachment(messageId, index, { maxBytes, teamId: this.teamId, signal }),
+      size,
+    )
   }
 
   #ask<Shape extends GenericValidator>(fn: string, args: Args, shape: Shape): Promise<Infer<Shape>> {
-    return this.client.ask(fn, { ...teamArg(this.teamId), ...args }, shape, this.signal)
+    return this.#inTime((signal) => this.client.ask(fn, { ...teamArg(this.teamId), ...args }, shape, signal))
+  }
+
+  #inTime<T>(request: (signal: AbortSignal) => Promise<T>, bytes = 0): Promise<T> {
+    return withinLimit(this.signal, this.answerWaitMs + timeForBytes(bytes), request)
   }
 }
 
@@ -125,6 +159,11 @@ export function readMessage(result: unknown): MessageView | undefined {
 
 export function readMessages(result: unknown): MessageView[] {
   return Array.isArray(result) ? result.filter((row) => fitsLoosely(vMessage, row)) : []
+}
+
+/** The first messages of threads with unread replies, the latest reply first. */
+export function readThreads(result: unknown): MessageView[] {
+  return fitsLoosely(vThreads, result) ? result.page.map(({ message }) => message) : []
 }
 
 /** A private task belongs to one conversation, and isn't for everyone on the board to read. */

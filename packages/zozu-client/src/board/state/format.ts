@@ -15,6 +15,7 @@ export const MARKS = z.object({
   bridgeBoardActor: maybeName,
   knownExternalBoardActors: maybeTexts,
   zozuBaselineAt: maybeTime,
+  zozuRepliesAfter: maybeTime,
   zozuHighWaterAt: maybeTime,
   zozuHighWaterId: maybeName,
   baselineVarloIds: maybeTexts,
@@ -76,6 +77,7 @@ export const PENDING = z.object({
   pendingBoardSelfEdits: counters.default([]),
   pendingBoardSelfReactions: counters.default([]),
   pendingZozuCreates: z.array(pendingZozuCreate).default([]),
+  abandonedZozuCreates: z.array(pendingZozuCreate).default([]),
   pendingBoardCreates: z.array(pendingBoardCreate).default([]),
 })
 

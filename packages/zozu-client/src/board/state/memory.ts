@@ -27,6 +27,8 @@ export function memoryOf(saved?: BoardSyncState) {
     bridgeBoardActor: saved?.bridgeBoardActor,
     knownExternalBoardActors: new Set(saved?.knownExternalBoardActors),
     zozuBaselineAt: saved?.zozuBaselineAt,
+    /** Of threads whose first message isn't mirrored, only later replies are. An older file doesn't say, but how far it got. */
+    zozuRepliesAfter: saved?.zozuRepliesAfter ?? saved?.zozuHighWaterAt,
     zozuHighWaterAt: saved?.zozuHighWaterAt,
     zozuHighWaterId: saved?.zozuHighWaterId,
     baselineVarloIds: new Set(saved?.baselineVarloIds),
@@ -36,6 +38,8 @@ export function memoryOf(saved?: BoardSyncState) {
     selfEdits: new SelfWrites(saved?.pendingBoardSelfEdits, saved?.ambiguousSelfEdits),
     selfReactions: new SelfWrites(saved?.pendingBoardSelfReactions, saved?.ambiguousSelfReactions),
     pendingZozuCreates: new Map(saved?.pendingZozuCreates.map((create) => [create.varloMessageId, create])),
+    /** They never showed on the board, and were posted again. Such a request may still get through. */
+    abandonedZozuCreates: saved?.abandonedZozuCreates ?? [],
     pendingBoardCreates: new Map(saved?.pendingBoardCreates.map((create) => [create.boardMessageId, create])),
     byBoardId: new Map<string, MessageRecord>(),
     byVarloId: new Map<string, MessageRecord>(),
@@ -93,6 +97,7 @@ export function serializeState(memory: Memory, scope: Scope, tasks: TaskSyncStat
     bridgeBoardActor: memory.bridgeBoardActor,
     knownExternalBoardActors: [...memory.knownExternalBoardActors],
     zozuBaselineAt: memory.zozuBaselineAt,
+    zozuRepliesAfter: memory.zozuRepliesAfter,
     zozuHighWaterAt: memory.zozuHighWaterAt,
     zozuHighWaterId: memory.zozuHighWaterId,
     baselineVarloIds: [...memory.baselineVarloIds],
@@ -104,6 +109,7 @@ export function serializeState(memory: Memory, scope: Scope, tasks: TaskSyncStat
     pendingBoardSelfReactions: [...memory.selfReactions.counts],
     ambiguousSelfReactions: [...memory.selfReactions.ambiguous],
     pendingZozuCreates: [...memory.pendingZozuCreates.values()],
+    abandonedZozuCreates: memory.abandonedZozuCreates,
     pendingBoardCreates: [...memory.pendingBoardCreates.values()],
     records: Array.from(memory.byVarloId.values(), serializeRecord),
     tasks: tasks && { ...tasks, taskBoardCursor: memory.taskBoardCursor },

@@ -31,8 +31,9 @@ export class SelfWrites {
     return this.counts.has(key)
   }
 
-  expectsAnyFor(boardMessageId: string): boolean {
-    return [...this.counts.keys()].some((key) => key.startsWith(`${boardMessageId}|`))
+  /** Whether a write to this message is sure to be reported yet. */
+  awaitsAnyFor(boardMessageId: string): boolean {
+    return [...this.counts.keys()].some((key) => key.startsWith(`${boardMessageId}|`) && !this.ambiguous.has(key))
   }
 
   /** Takes one echo, and answers whether it is news: that of the request without an answer, which was the last. */

@@ -19,8 +19,9 @@ type Outcome = 'ok' | 'deferred' | 'blocked'
 export function enqueueTasksSnapshot(tasks: TaskRun, list?: TaskCard[]): void {
   tasks.taskChain
     .run(async () => processTasksSnapshot(tasks, list ?? (await tasks.readTasks())))
+    .then(() => tasks.run.troubles.succeeded('tasks'))
     .catch((error) => {
-      tasks.run.report(error)
+      tasks.run.troubles.failed('tasks', error)
       scheduleZozuRetry(tasks)
     })
 }
@@ -34,8 +35,9 @@ export async function processTasksSnapshot(tasks: TaskRun, list: TaskCard[]): Pr
     if (tasks.run.isStopped) return
     try {
       if ((await tasks.turns.run(() => forwardZozuTask(tasks, task, snapshot))) === 'deferred') needsRetry = true
+      tasks.run.troubles.succeeded(task.taskId)
     } catch (error) {
-      tasks.run.report(error)
+      tasks.run.troubles.failed(task.taskId, error)
       needsRetry = true
     }
   }

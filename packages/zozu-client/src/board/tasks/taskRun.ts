@@ -3,6 +3,7 @@ import type { Args } from '../../client/zozuClient'
 import { Backoff } from '../backoff'
 import { createKey } from '../keys'
 import type { Run } from '../run'
+import { isForWantOfScope } from '../scopes'
 import { isPermanentZozuError, type TaskCard } from '../sides/room'
 import type { TaskSyncState } from '../state/format'
 import type { Direction, TaskSyncEvent } from '../syncEvents'
@@ -96,7 +97,7 @@ export class TaskRun {
     try {
       return await step()
     } catch (error) {
-      if (!isPermanentZozuError(error)) throw error
+      if (!isPermanentZozuError(error) || (await isForWantOfScope(this.run, error))) throw error
       this.run.report(error)
       return undefined
     }

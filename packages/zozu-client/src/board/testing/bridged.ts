@@ -6,6 +6,7 @@ import { api } from '@varlo/backend/api'
 import { messageOf } from '@varlo/protocol/messageOf'
 import { expect, onTestFinished } from 'vitest'
 import { BOARD_TOKEN, startBoard } from '../../../../../stand-ins/board/testing'
+import type { ZozuClient } from '../../client/zozuClient'
 import { openTidewater, VARLO } from '../../testing/commandLine'
 import { bridgeBoardAndZozu } from '../boardSync'
 import type { BridgeOptions } from '../run'
@@ -27,16 +28,20 @@ export async function openBothSides() {
   onTestFinished(() => client.close())
 
   /** Runs the bridge in the test's process, and answers once it is ready. */
-  async function startBridge(options: Partial<BridgeOptions> = {}) {
+  async function startBridge({
+    roomClient = client,
+    ...options
+  }: Partial<BridgeOptions> & { roomClient?: ZozuClient } = {}) {
     const life = new AbortController()
     const errors: string[] = []
     let onReady = () => {}
     const ready = new Promise<void>((resolve) => {
       onReady = resolve
     })
-    const ended = bridgeBoardAndZozu(client, {
+    const ended = bridgeBoardAndZozu(roomClient, {
       ...{ boardUrl: board.url, boardChannel: 'dev', boardToken: BOARD_TOKEN, varloChannelId: channelId, stateFile },
       ...{ signal: life.signal, onReady, onError: (error) => errors.push(messageOf(error)) },
+      onNote: (text) => errors.push(text),
       async boardFetch(address, request) {
         const response = await fetch(address, request)
         if (String(address).includes('/events')) await unheard
