@@ -3,6 +3,7 @@ import { type ReactNode, type Ref, useEffect, useState } from 'react'
 import { HtmlFrame } from '../../components/chat/HtmlFrame'
 import { PdfFrame } from '../../components/files/PdfFrame'
 import { useDownload } from '../../components/files/useDownload'
+import type { GuardedStorage } from '../../lib/preferences/storage'
 import type { FileId, ProjectFile } from '../../lib/room/records'
 import { errorMessage, useToast, useZozuMutation } from '../../lib/session'
 import { onDemand } from '../onDemand'
@@ -13,6 +14,7 @@ import type { DocHandle } from './doc/DocViewer'
 import { baseName } from './fileKinds'
 import { ImageViewer } from './ImageViewer'
 import { attemptShapeSave, withoutRepeats } from './sync/shapeSaves'
+import { useUnsavedTexts } from './useUnsavedTexts'
 
 const OPENING = <Status>Opening…</Status>
 
@@ -28,8 +30,10 @@ interface FileViewerProps {
 export function FileViewer({ file, comments, doc }: FileViewerProps) {
   const { fileId, name, format, content = '', version = 0, url } = file
   const edit = useZozuMutation(api.files.edit)
+  const unsaved = useUnsavedTexts()
   if (url) return <Downloaded key={url} file={file} url={url} comments={comments} />
-  if (format === 'canvas') return <Canvas fileId={fileId} name={baseName(name)} {...comments.viewerPins} />
+  if (format === 'canvas')
+    return <Canvas unsaved={unsaved} fileId={fileId} name={baseName(name)} {...comments.viewerPins} />
   if (format === 'html') {
     return (
       <div className="files-page">
@@ -37,9 +41,10 @@ export function FileViewer({ file, comments, doc }: FileViewerProps) {
       </div>
     )
   }
+  if (!unsaved) return OPENING
   return (
     <DocViewer
-      {...{ fileId, content, version, ...comments.viewerPins }}
+      {...{ fileId, content, version, unsaved, ...comments.viewerPins }}
       ref={doc}
       updatedBy={file.updatedBy.name}
       onFound={comments.setFound}
@@ -75,15 +80,21 @@ function Picture({
   return src && <ImageViewer {...viewerPins} src={src} name={name} />
 }
 
-function Canvas({ fileId, name, ...viewerPins }: ViewerPins & { fileId: FileId; name: string }) {
+interface CanvasProps extends ViewerPins {
+  fileId: FileId
+  name: string
+  unsaved: GuardedStorage | undefined
+}
+
+function Canvas({ fileId, name, unsaved, ...viewerPins }: CanvasProps) {
   const scene = useFirstScene(fileId)
   const save = useZozuMutation(api.canvas.save)
   const { show } = useToast()
   useEffect(() => void CanvasViewer.fetchScript(), [])
-  if (!scene) return <Status>Opening the canvas…</Status>
+  if (!scene || !unsaved) return <Status>Opening the canvas…</Status>
   return (
     <CanvasViewer
-      {...{ fileId, name, scene, ...viewerPins }}
+      {...{ fileId, name, scene, unsaved, ...viewerPins }}
       onSave={(batch) => attemptShapeSave(batch, (elements) => save({ fileId, elements }))}
       onRejected={withoutRepeats(show)}
     />

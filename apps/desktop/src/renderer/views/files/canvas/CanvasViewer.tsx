@@ -3,7 +3,7 @@ import type { AppState, ExcalidrawImperativeAPI, ExcalidrawProps } from '@excali
 import { type CanvasShape, MAX_ELEMENT_BYTES } from '@varlo/backend/lib/canvasShapes'
 import { type DragEvent, memo, useEffect, useRef, useState } from 'react'
 import { useIsDark } from '../../../lib/app/frames'
-import { localStore } from '../../../lib/preferences/storage'
+import type { GuardedStorage } from '../../../lib/preferences/storage'
 import { sameValue } from '../../../lib/react/sameValue'
 import { useSteadyHandler } from '../../../lib/react/useSteady'
 import type { CommentPin, FileId } from '../../../lib/room/records'
@@ -30,13 +30,14 @@ interface CanvasViewerProps extends ViewerPins {
   /** For a picture of it that is saved on this computer. */
   name: string
   scene: Scene
+  unsaved: GuardedStorage
   onSave: (batch: CanvasShape[]) => Promise<ShapeSaveAttempt>
   onRejected: (message: string) => void
 }
 
-export function CanvasViewer({ fileId, name, scene, onSave, onRejected, ...viewerPins }: CanvasViewerProps) {
+export function CanvasViewer({ fileId, name, scene, unsaved, onSave, onRejected, ...viewerPins }: CanvasViewerProps) {
   const [{ saver, initialData }] = useState(() => {
-    const stash = canvasStash(localStore, fileId)
+    const stash = canvasStash(unsaved, fileId)
     const saver = canvasSaver({ save: onSave, onRejected, maxBytes: MAX_ELEMENT_BYTES, stash })
     const elements = openingShapes(saver, scene.elements)
     return { saver, initialData: { elements, appState: { viewBackgroundColor: 'transparent' }, scrollToContent: true } }

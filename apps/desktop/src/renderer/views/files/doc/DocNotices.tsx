@@ -31,10 +31,10 @@ export function DocNotices({
         <Notice tone="waiting" role="alert" className="doc-decision">
           <span>{conflict} Your edits aren't saved.</span>
           <div>
-            <Button small onClick={backToText(() => session.loadTheirs())}>
+            <Button small disabled={isSaving} onClick={backToText(() => session.loadTheirs())}>
               Load their version
             </Button>
-            <Button small onClick={backToText(() => session.saveMine())}>
+            <Button small disabled={isSaving} onClick={backToText(() => session.saveMine())}>
               Save mine over it
             </Button>
           </div>

@@ -10,7 +10,7 @@ import {
 } from 'react'
 import { Choice } from '../../../components/Choice'
 import { Notice } from '../../../components/Notice'
-import { localStore } from '../../../lib/preferences/storage'
+import type { GuardedStorage } from '../../../lib/preferences/storage'
 import { useSteadyHandler, useSteadyValue } from '../../../lib/react/useSteady'
 import type { ViewerPins } from '../comments/viewerPins'
 import { draftStore } from '../sync/draftStore'
@@ -26,8 +26,6 @@ const CANNOT_KEEP_HINT = "The rich editor can't keep everything in this file"
 
 const LONG_TEXT_LENGTH = 20_000
 
-const drafts = draftStore(localStore)
-
 export interface DocHandle {
   /** Resolves when the room has answered for all that was typed. */
   save(): Promise<void>
@@ -35,6 +33,7 @@ export interface DocHandle {
 
 interface DocViewerProps extends RoomText, ViewerPins {
   fileId: string
+  unsaved: GuardedStorage
   onSave: SaveDoc
   /** The comments whose passage the Doc shows. */
   onFound: (commentIds: string[]) => void
@@ -49,8 +48,18 @@ export function DocViewer(props: DocViewerProps) {
   return isRead && <OpenDoc {...props} />
 }
 
-function OpenDoc({ fileId, content, version, updatedBy, onSave, onFound, ref, ...viewerPins }: DocViewerProps) {
-  const [session] = useState(() => new DocSession(fileId, { content, version, updatedBy }, drafts, onSave))
+function OpenDoc({
+  fileId,
+  unsaved,
+  content,
+  version,
+  updatedBy,
+  onSave,
+  onFound,
+  ref,
+  ...viewerPins
+}: DocViewerProps) {
+  const [session] = useState(() => new DocSession(fileId, { content, version, updatedBy }, draftStore(unsaved), onSave))
   const state = useSyncExternalStore(session.state.subscribe, session.state.read)
   useLayoutEffect(() => session.roomChanged({ content, version, updatedBy }), [session, content, version, updatedBy])
   useEffect(() => () => void session.save(), [session])
@@ -70,6 +79,13 @@ function OpenDoc({ fileId, content, version, updatedBy, onSave, onFound, ref, ..
     viewerPins.pins.flatMap(({ commentId, n, pin }) => (pin.kind === 'text' ? [{ ...pin, id: commentId, n }] : [])),
   )
 
+  const caret = useRef<number>(undefined)
+  function takeKept(kept: boolean) {
+    // Who was only here because of what has gone by now returns to the rich editor.
+    if (kept && chosen === 'rich') switchTo('rich')
+    else setRecheck({ since: shown, isKept: kept })
+  }
+
   function switchTo(next: EditingMode) {
     session.show(session.content)
     setChosen(next)
@@ -78,6 +94,7 @@ function OpenDoc({ fileId, content, version, updatedBy, onSave, onFound, ref, ..
   const editing = {
     ...viewerPins,
     anchors,
+    caret,
     onChange: (text: string) => session.edited(text),
     onFound: (ids: string[]) => reporter.found(mode, ids),
   }
@@ -105,7 +122,7 @@ function OpenDoc({ fileId, content, version, updatedBy, onSave, onFound, ref, ..
       {doc && mode === 'rich' ? (
         <RichEditor {...editing} doc={doc} />
       ) : (
-        <SourceEditor {...editing} shown={shown} onKept={(kept) => setRecheck({ since: shown, isKept: kept })} />
+        <SourceEditor {...editing} shown={shown} onKept={takeKept} />
       )}
     </div>
   )

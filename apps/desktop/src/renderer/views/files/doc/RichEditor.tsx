@@ -1,10 +1,11 @@
 import { Editor } from '@tiptap/core'
 import type { EditorView } from '@tiptap/pm/view'
-import { useEffect, useLayoutEffect, useRef, useState } from 'react'
+import { type RefObject, useEffect, useLayoutEffect, useRef, useState } from 'react'
 import { Button } from '../../../components/Button'
 import { useSteadyHandlers } from '../../../lib/react/useSteady'
 import { bringIntoSight, type ViewerPins } from '../comments/viewerPins'
 import { caretEvents, goToEnd } from './caret'
+import { richPosition, sourcePlace } from './carriedCaret'
 import { type CommentMarks, commentsExtension, DRAFT_ID, showMarks } from './commentsExtension'
 import { DOC_EXTENSIONS, pinAt } from './docText'
 import { type RichDoc, writeMarkdown } from './richMarkdown'
@@ -15,12 +16,22 @@ const BUBBLE_WIDTH = 112
 const HIDE_BUBBLE_MS = 150
 
 export interface EditorProps extends ViewerPins {
+  /** Where in the source the person was writing when one editor took the place of the other. */
+  caret: RefObject<number | undefined>
   anchors: CommentMarks['anchors']
   onChange: (markdown: string) => void
   onFound: (commentIds: string[]) => void
 }
 
-export function RichEditor({ doc, anchors, selected, draft, onPlace, ...given }: EditorProps & { doc: RichDoc }) {
+export function RichEditor({
+  doc,
+  anchors,
+  caret,
+  selected,
+  draft,
+  onPlace,
+  ...given
+}: EditorProps & { doc: RichDoc }) {
   const scroller = useRef<HTMLDivElement>(null)
   const page = useRef<HTMLDivElement>(null)
   const editor = useRef<Editor>(undefined)
@@ -57,12 +68,18 @@ export function RichEditor({ doc, anchors, selected, draft, onPlace, ...given }:
     editor.current = made
     text.current = shown
     return () => {
+      caret.current = made.isFocused ? sourcePlace(made.state.doc, made.state.selection.head) : undefined
       shown.end()
       made.destroy()
     }
-  }, [on])
+  }, [on, caret])
 
   useLayoutEffect(() => text.current?.show(doc), [doc])
+  useLayoutEffect(() => {
+    if (!editor.current || caret.current === undefined) return
+    text.current?.finish()
+    editor.current.commands.focus(richPosition(editor.current.state.doc, caret.current))
+  }, [caret])
   useEffect(() => on.mark(), [on, doc, anchors, selected, draft])
 
   useEffect(() => {

@@ -4,6 +4,7 @@ import { cutWhole } from '@varlo/protocol/cutWhole'
 import { useEffect, useLayoutEffect, useRef, useState } from 'react'
 import { Button } from '../../../components/Button'
 import { useSteadyHandler } from '../../../lib/react/useSteady'
+import { movedPlace } from '../sync/changes'
 import { foundInSource } from '../sync/quotes'
 import type { EditorProps } from './RichEditor'
 import { richKeeps } from './richMarkdown'
@@ -16,7 +17,7 @@ interface SourceEditorProps extends EditorProps {
   onKept: (isKept: boolean) => void
 }
 
-export function SourceEditor({ shown, anchors, onChange, onFound, onKept, onPlace }: SourceEditorProps) {
+export function SourceEditor({ shown, anchors, caret, onChange, onFound, onKept, onPlace }: SourceEditorProps) {
   const box = useRef<HTMLTextAreaElement>(null)
   const timer = useRef<ReturnType<typeof setTimeout>>(undefined)
   const [quote, setQuote] = useState('')
@@ -31,6 +32,16 @@ export function SourceEditor({ shown, anchors, onChange, onFound, onKept, onPlac
     return () => clearTimeout(timer.current)
   }, [shown])
   useEffect(() => reportFound(), [reportFound, shown, anchors])
+  useLayoutEffect(() => {
+    const element = box.current
+    if (element && caret.current !== undefined) {
+      element.focus()
+      element.setSelectionRange(caret.current, caret.current)
+    }
+    return () => {
+      caret.current = element && document.activeElement === element ? element.selectionStart : undefined
+    }
+  }, [caret])
 
   function change(text: string) {
     onChange(text)
@@ -63,10 +74,12 @@ export function SourceEditor({ shown, anchors, onChange, onFound, onKept, onPlac
   )
 }
 
-/** Someone else's save must not throw the cursor to the end. */
+/** Someone else's save leaves the selection on the same words. */
 function replaceText(box: HTMLTextAreaElement, text: string): void {
-  const { selectionStart, scrollTop } = box
+  const { value, selectionStart, selectionEnd, selectionDirection, scrollTop } = box
   box.value = text
-  box.setSelectionRange(selectionStart, selectionStart)
+  if (value === '') return
+  const [start, end] = [selectionStart, selectionEnd].map((place) => movedPlace(place, value, box.value))
+  box.setSelectionRange(start ?? 0, end ?? 0, selectionDirection)
   box.scrollTop = scrollTop
 }

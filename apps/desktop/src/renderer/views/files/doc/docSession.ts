@@ -71,8 +71,11 @@ export class DocSession {
     this.followRoom()
   }
 
-  edited(content: string): void {
-    const { isDirty, offers } = this.state.read()
+  /** The editors end their lines with a line feed alone. */
+  edited(typed: string): void {
+    const { isDirty, offers, shown } = this.state.read()
+    const hasReturns = shown.content[shown.content.indexOf('\n') - 1] === '\r'
+    const content = hasReturns ? typed.replace(/\r?\n/g, '\r\n') : typed
     // The write below would take the place of the only copy of an offered text.
     if (!isDirty && offers[0]) this.drafts.setAside(this.fileId, offers[0])
     this.content = content
@@ -86,7 +89,9 @@ export class DocSession {
   /** Resolves when the room has answered. It also completes after the view is gone. */
   async save(): Promise<void> {
     clearTimeout(this.timer)
-    if (this.state.read().isDirty) await this.queue.request(this.content, this.draftRev())
+    // The room would only refuse it, and the conflict's buttons would wait for that each time.
+    const isBehind = !this.queue.busy() && this.room.version > this.queue.base()
+    if (this.state.read().isDirty && !isBehind) await this.queue.request(this.content, this.draftRev())
   }
 
   discard(offer: DocDraft): void {
@@ -109,17 +114,18 @@ export class DocSession {
   }
 
   loadTheirs(): void {
+    if (this.queue.busy()) return
     clearTimeout(this.timer)
-    this.queue.cancelWaiting()
     this.drafts.settle(this.fileId, this.draftRev())
     this.queue.setBase(this.room.version)
     this.show(this.room.content)
     this.set({ isDirty: false, conflict: undefined })
   }
 
-  saveMine(): Promise<void> {
+  async saveMine(): Promise<void> {
+    if (this.queue.busy()) return
     this.queue.setBase(this.room.version)
-    return this.save()
+    await this.save()
   }
 
   /** The only way in which a text enters the Doc other than by typing. */

@@ -53,9 +53,6 @@ export function saveQueue({ base, send, latest, onBusy, onResult }: SaveQueueOpt
     setBase(version: number): void {
       base = version
     },
-    cancelWaiting(): void {
-      isWaiting = false
-    },
     busy: () => isOut,
   }
 }
