@@ -25,9 +25,13 @@ interface FileViewerProps {
   file: ProjectFile
   comments: Comments
   doc: Ref<DocHandle>
+  /** When the person first changes a Doc. */
+  onWrite: () => void
+  /** What stands over a deleted Doc. */
+  deleted: ((doc: DocHandle) => ReactNode) | undefined
 }
 
-export function FileViewer({ file, comments, doc }: FileViewerProps) {
+export function FileViewer({ file, comments, doc, onWrite, deleted }: FileViewerProps) {
   const { fileId, name, format, content = '', version = 0, url } = file
   const edit = useZozuMutation(api.files.edit)
   const unsaved = useUnsavedTexts()
@@ -48,6 +52,8 @@ export function FileViewer({ file, comments, doc }: FileViewerProps) {
       ref={doc}
       updatedBy={file.updatedBy.name}
       onFound={comments.setFound}
+      onWrite={onWrite}
+      deleted={deleted}
       onSave={(text, baseVersion) =>
         edit({ fileId, content: text, baseVersion }).catch((error) => ({ conflict: errorMessage(error) }))
       }
@@ -55,7 +61,7 @@ export function FileViewer({ file, comments, doc }: FileViewerProps) {
   )
 }
 
-function Downloaded({ file, url, comments }: Omit<FileViewerProps, 'doc'> & { url: string }) {
+function Downloaded({ file, url, comments }: Pick<FileViewerProps, 'file' | 'comments'> & { url: string }) {
   const bytes = useDownload(url)
   if (!bytes) return <Status>Downloading…</Status>
   if (bytes instanceof Error) return <Status>This file couldn't be downloaded: {bytes.message}</Status>

@@ -11,7 +11,7 @@ import { Row } from '../../components/Row'
 import { ViewBoundary } from '../../components/ViewBoundary'
 import { useOneAtATime } from '../../lib/react/oneAtATime'
 import { NO_CAPTURE } from '../../lib/reports/analytics'
-import type { FileId } from '../../lib/room/records'
+import type { FileId, ProjectFile } from '../../lib/room/records'
 import { errorMessage, useToast, useZozuMutation, useZozuQuery } from '../../lib/session'
 import { counted } from '../../lib/words/format'
 import { KIND, UPLOAD_ACCEPT } from './fileKinds'
@@ -28,8 +28,15 @@ export function FilesView({ projectId, initialFileId }: { projectId: Id<'project
   const picker = useRef<HTMLInputElement>(null)
   const [upload, isUploading] = useUpload(projectId)
 
+  // A Doc that someone wrote in here stays in reach when a teammate deletes it.
+  const [written, setWritten] = useState<ProjectFile[]>([])
+  const lost = files ? written.filter(({ fileId }) => !files.some((file) => file.fileId === fileId)) : []
+  const forget = (fileId: FileId) => setWritten((docs) => docs.filter((doc) => doc.fileId !== fileId))
+  const keep = (doc: ProjectFile) => setWritten((docs) => [...docs.filter(({ fileId }) => fileId !== doc.fileId), doc])
+
   const isNamed = chosenId !== undefined && chosenId === initialFileId
-  const open = files?.find(({ fileId }) => fileId === chosenId) ?? (isNamed ? undefined : files?.[0])
+  const isChosen = ({ fileId }: { fileId: FileId }) => fileId === chosenId
+  const open = files?.find(isChosen) ?? lost.find(isChosen) ?? (isNamed ? undefined : files?.[0])
   // Else a teammate's new file, sorting first, would take the place of the one being read.
   if (open && open.fileId !== chosenId) setChosenId(open.fileId)
 
@@ -71,7 +78,7 @@ export function FilesView({ projectId, initialFileId }: { projectId: Id<'project
           />
         </div>
         <div className="files-rows">
-          {files?.length === 0 && <p className="files-note hush">No files yet.</p>}
+          {files?.length === 0 && lost.length === 0 && <p className="files-note hush">No files yet.</p>}
           {files?.map(({ fileId, name, format, openComments }) => (
             <Row
               key={fileId}
@@ -84,12 +91,34 @@ export function FilesView({ projectId, initialFileId }: { projectId: Id<'project
               {name}
             </Row>
           ))}
+          {lost.map(({ fileId, format, name }) => (
+            <Row
+              key={fileId}
+              icon={KIND[format].icon}
+              title={name}
+              current={fileId === open?.fileId}
+              end={<span className="small hush">Deleted</span>}
+              onClick={() => choose(fileId)}
+            >
+              {name}
+            </Row>
+          ))}
         </div>
       </nav>
       {open && (
         <div className="files-open">
           <ViewBoundary key={open.fileId}>
-            <OpenFile fileId={open.fileId} afterDeletion={newButton} />
+            <OpenFile
+              fileId={open.fileId}
+              lost={lost.find(isChosen)}
+              afterDeletion={newButton}
+              onWritten={keep}
+              onDelete={() => forget(open.fileId)}
+              onReplaced={(fileId) => {
+                forget(open.fileId)
+                choose(fileId)
+              }}
+            />
           </ViewBoundary>
         </div>
       )}

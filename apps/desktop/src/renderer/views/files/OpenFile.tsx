@@ -6,29 +6,49 @@ import { Icon } from '../../components/Icon'
 import { IconButton } from '../../components/IconButton'
 import type { FocusTarget } from '../../components/useReturnFocus'
 import { useNow } from '../../lib/react/useNow'
+import { useSteadyHandler } from '../../lib/react/useSteady'
 import { track } from '../../lib/reports/analytics'
 import type { FileId, ProjectFile } from '../../lib/room/records'
 import { useAct, useZozuQuery } from '../../lib/session'
 import { agoText } from '../../lib/words/format'
 import { CommentRail } from './comments/CommentRail'
 import { useComments } from './comments/useComments'
+import { DeletedDoc } from './DeletedDoc'
 import type { DocHandle } from './doc/DocViewer'
 import { FileViewer } from './FileViewer'
 import { KIND, sizeText } from './fileKinds'
 
 const AGE_TICK_MS = 30_000
 
-interface FileProps {
-  file: ProjectFile
+interface DeletionProps {
   /** What takes the focus when the file's own buttons have gone. */
   afterDeletion: FocusTarget
+  /** Before the person deletes it here. */
+  onDelete: () => void
+}
+
+interface OpenFileProps extends DeletionProps {
+  fileId: FileId
+  /** A Doc that a teammate has deleted, as it last was. */
+  lost: ProjectFile | undefined
+  /** With each version of a Doc in which the person has written. */
+  onWritten: (doc: ProjectFile) => void
+  /** With the Doc that has taken the place of a deleted one. */
+  onReplaced: (fileId: FileId) => void
 }
 
 /** The viewer and the comments of one file. Another file needs another of these. */
-export function OpenFile({ fileId, afterDeletion }: { fileId: FileId; afterDeletion: FocusTarget }) {
-  const file = useZozuQuery(api.files.get, { fileId })
+export function OpenFile({ fileId, lost, onWritten, onReplaced, ...deletion }: OpenFileProps) {
+  const current = useZozuQuery(api.files.get, { fileId })
+  const file = current ?? lost
+  const isThere = current !== null && !lost
   const doc = useRef<DocHandle>(null)
-  const comments = useComments(fileId, () => doc.current?.save())
+  const comments = useComments(isThere ? fileId : undefined, () => doc.current?.save())
+  const [isWritten, setWritten] = useState(false)
+  const tellWritten = useSteadyHandler(onWritten)
+  useEffect(() => {
+    if (isWritten && current) tellWritten(current)
+  }, [isWritten, current, tellWritten])
   const format = file?.format
   useEffect(() => {
     if (format) track('file_opened', { file_kind: format === 'markdown' ? 'doc' : format })
@@ -38,15 +58,21 @@ export function OpenFile({ fileId, afterDeletion }: { fileId: FileId; afterDelet
   return (
     <>
       <section className="files-viewer" aria-label={file.name}>
-        <FileHeader file={file} afterDeletion={afterDeletion} />
-        <FileViewer file={file} comments={comments} doc={doc} />
+        <FileHeader file={file} deletion={isThere ? deletion : undefined} />
+        <FileViewer
+          file={file}
+          comments={comments}
+          doc={doc}
+          onWrite={() => setWritten(true)}
+          deleted={isThere ? undefined : (doc) => <DeletedDoc file={file} doc={doc} onReplaced={onReplaced} />}
+        />
       </section>
-      <CommentRail kind={KIND[file.format]} comments={comments} />
+      {isThere && <CommentRail kind={KIND[file.format]} comments={comments} />}
     </>
   )
 }
 
-function FileHeader({ file, afterDeletion }: FileProps) {
+function FileHeader({ file, deletion }: { file: ProjectFile; deletion: DeletionProps | undefined }) {
   const { name, format, size, url, updatedBy, updatedAt } = file
   const now = useNow(AGE_TICK_MS)
   const [isDeleting, setDeleting] = useState(false)
@@ -68,13 +94,18 @@ function FileHeader({ file, afterDeletion }: FileProps) {
           onClick={() => window.open(url, '_blank', 'noopener,noreferrer')}
         />
       )}
-      <IconButton icon="trash" label="Delete file" onClick={() => setDeleting(true)} />
-      {isDeleting && <DeleteFileDialog file={file} afterDeletion={afterDeletion} onClose={() => setDeleting(false)} />}
+      {deletion && <IconButton icon="trash" label="Delete file" onClick={() => setDeleting(true)} />}
+      {deletion && isDeleting && <DeleteFileDialog file={file} {...deletion} onClose={() => setDeleting(false)} />}
     </header>
   )
 }
 
-function DeleteFileDialog({ file: { fileId, name }, afterDeletion, onClose }: FileProps & { onClose: () => void }) {
+interface DeleteDialogProps extends DeletionProps {
+  file: ProjectFile
+  onClose: () => void
+}
+
+function DeleteFileDialog({ file: { fileId, name }, afterDeletion, onDelete, onClose }: DeleteDialogProps) {
   const [isConfirmed, setConfirmed] = useState(false)
   const remove = useAct(api.files.delete, { success: `Deleted ${name}` })
   return (
@@ -87,6 +118,7 @@ function DeleteFileDialog({ file: { fileId, name }, afterDeletion, onClose }: Fi
       onClose={onClose}
       onConfirm={async () => {
         setConfirmed(true)
+        onDelete()
         if (await remove({ fileId })) onClose()
       }}
     >

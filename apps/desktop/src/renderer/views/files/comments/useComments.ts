@@ -14,13 +14,13 @@ interface Choices {
   draft?: CommentPin
 }
 
-/** What the rail and the viewer of one open file share. `saveFile` brings the room's text up to what is shown. */
-export function useComments(fileId: FileId, saveFile: () => Promise<void> | undefined) {
+/** What the rail and the viewer of one open file share; a deleted file has no comments. `saveFile` brings the room's text up to what is shown. */
+export function useComments(fileId: FileId | undefined, saveFile: () => Promise<void> | undefined) {
   const [{ status, selected, placing = false, draft }, setChoices] = useState<Choices>({ status: 'open' })
   const change = (fields: Partial<Choices>) => setChoices((before) => ({ ...before, ...fields }))
   const [found, setFound] = useState<string[]>()
-  const open = useZozuQuery(api.comments.list, { fileId })
-  const resolved = useZozuQuery(api.comments.list, status === 'resolved' ? { fileId, status } : 'skip')
+  const open = useZozuQuery(api.comments.list, fileId ? { fileId } : 'skip')
+  const resolved = useZozuQuery(api.comments.list, fileId && status === 'resolved' ? { fileId, status } : 'skip')
   const threads = status === 'open' ? open : resolved
   const pins = useMemo(
     () => threads?.map(({ commentId, pin }, index) => ({ commentId, n: index + 1, pin })) ?? [],
@@ -37,7 +37,7 @@ export function useComments(fileId: FileId, saveFile: () => Promise<void> | unde
 
   async function comment(pin: CommentPin, body: string): Promise<boolean> {
     if (pin.kind === 'text') await saveFile()
-    const added = await add({ fileId, body, pin })
+    const added = fileId && (await add({ fileId, body, pin }))
     if (added) change({ status: 'open', selected: added.commentId, draft: undefined })
     return added !== undefined
   }

@@ -1,4 +1,5 @@
 import {
+  type ReactNode,
   type Ref,
   useEffect,
   useImperativeHandle,
@@ -27,8 +28,10 @@ const CANNOT_KEEP_HINT = "The rich editor can't keep everything in this file"
 const LONG_TEXT_LENGTH = 20_000
 
 export interface DocHandle {
+  readonly content: string
   /** Resolves when the room has answered for all that was typed. */
   save(): Promise<void>
+  loadTheirs(): void
 }
 
 interface DocViewerProps extends RoomText, ViewerPins {
@@ -37,6 +40,10 @@ interface DocViewerProps extends RoomText, ViewerPins {
   onSave: SaveDoc
   /** The comments whose passage the Doc shows. */
   onFound: (commentIds: string[]) => void
+  /** When the person first changes the text. */
+  onWrite: () => void
+  /** Takes the place of what is said about saving. */
+  deleted: ((doc: DocHandle) => ReactNode) | undefined
   ref?: Ref<DocHandle>
 }
 
@@ -56,16 +63,28 @@ function OpenDoc({
   updatedBy,
   onSave,
   onFound,
+  onWrite,
+  deleted,
   ref,
   ...viewerPins
 }: DocViewerProps) {
-  const [session] = useState(() => new DocSession(fileId, { content, version, updatedBy }, draftStore(unsaved), onSave))
+  const [session] = useState(() => {
+    const opened = new DocSession(fileId, { content, version, updatedBy }, draftStore(unsaved), onSave)
+    // Of a deleted Doc the unsaved text is the only one that counts.
+    const [draft] = opened.state.read().offers
+    if (deleted && draft) opened.restore(draft)
+    return opened
+  })
   const state = useSyncExternalStore(session.state.subscribe, session.state.read)
   useLayoutEffect(() => session.roomChanged({ content, version, updatedBy }), [session, content, version, updatedBy])
   useEffect(() => () => void session.save(), [session])
   useImperativeHandle(ref, () => session, [session])
 
-  const { shown } = state
+  const { shown, isDirty } = state
+  const tellWrite = useSteadyHandler(onWrite)
+  useEffect(() => {
+    if (isDirty) tellWrite()
+  }, [isDirty, tellWrite])
   const doc = useMemo(() => readRich(shown.content), [shown])
   const [chosen, setChosen] = useState<EditingMode>('rich')
   const mode = doc ? chosen : 'source'
@@ -99,7 +118,7 @@ function OpenDoc({
     onFound: (ids: string[]) => reporter.found(mode, ids),
   }
   return (
-    <div className="doc">
+    <div className="doc" data-no-focus-heir>
       <div className="files-tools">
         <Choice
           aria-label="Editing mode"
@@ -110,7 +129,7 @@ function OpenDoc({
             { value: 'source', label: 'Markdown' },
           ]}
         />
-        <span className="small hush cut">{statusText(state)}</span>
+        <span className="small hush cut">{deleted ? '' : statusText(state)}</span>
       </div>
       {!isKept && (
         <Notice>
@@ -118,7 +137,7 @@ function OpenDoc({
           keeps all of it.
         </Notice>
       )}
-      <DocNotices session={session} state={state} />
+      {deleted ? deleted(session) : <DocNotices session={session} state={state} />}
       {doc && mode === 'rich' ? (
         <RichEditor {...editing} doc={doc} />
       ) : (
