@@ -19,6 +19,15 @@ it('durable mutations', async () => {
   const baseline = { name: 'a write and fsync each', value: await fsyncsPerSecond(host) }
   const alone = await perSecond(2000, 1, () => add('a short note'))
   report({ name: 'Durable mutations, one at a time', value: alone, unit: '/s', atLeast: 500, baseline })
+  const keys = await perSecond(2000, 1, () => client.mutation(api.terminals.input, { topic: 't', text: 'k' }))
+  const durable = { name: 'durable ones', value: alone }
+  report({
+    name: 'Keys, which wait for no disk, one at a time',
+    value: keys,
+    unit: '/s',
+    atLeast: alone,
+    baseline: durable,
+  })
   const together = await perSecond(20_000, 200, () => add('a short note'))
   report({ name: 'Durable mutations, 200 in flight', value: together, unit: '/s', atLeast: 3000, baseline })
 })

@@ -33,10 +33,10 @@ it('loses no acknowledged mutation and doubles none when it is killed in the mid
   const acknowledged: string[] = []
   let count = 0
   let isWriting = true
-  const writers = Array.from({ length: 50 }, async () => {
+  const writers = Array.from({ length: 50 }, async (_, writer) => {
     while (isWriting && count < 8000) {
       const text = String(count++)
-      await client.mutation(api.notes.add, { topic: 't', text })
+      await client.mutation(writer % 2 ? api.notes.add : api.terminals.input, { topic: 't', text })
       acknowledged.push(text)
     }
   })

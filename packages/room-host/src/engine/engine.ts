@@ -4,6 +4,7 @@ import { asFunctionError, type Call } from '../functions/call'
 import type { Sqlite } from '../store/sqlite'
 import type { Store, WrittenKey } from '../store/store'
 import { Transaction } from '../transaction/transaction'
+import { isFleeting } from './fleeting'
 import { LiveQueries, type QueryRun } from './liveQueries'
 import { promisesAtRest, type Runner } from './runner'
 import type { Watcher } from './watcher'
@@ -14,7 +15,7 @@ const READ_SLICE_MS = 10
 type Work<T> = (transaction: Transaction) => T | Promise<T>
 
 /** `run` answers what settles the caller's promise: for a write that must wait until the commit. */
-type Task = { run: Work<() => void>; fail(error: unknown): void }
+type Task = { run: Work<() => void>; fail(error: unknown): void; isFleeting: boolean }
 
 /**
  * The one loop that runs everything in turn. So each function sees the database as if it were alone, many mutations
@@ -45,16 +46,16 @@ export class Engine {
   }
 
   mutation(call: Call): Promise<string> {
-    return this.write((transaction) => this.runner.run(transaction, 'mutation', call))
+    return this.write((transaction) => this.runner.run(transaction, 'mutation', call), isFleeting(call))
   }
 
   read<T>(work: Work<T>): Promise<T> {
     return this.enqueue(this.reads, work)
   }
 
-  /** Resolves once the writes are on the disk. If `work` throws, none of them is kept. */
-  write<T>(work: Work<T>): Promise<T> {
-    return this.enqueue(this.writes, work)
+  /** Resolves once the writes are on the disk, or on their way there. If `work` throws, none of them is kept. */
+  write<T>(work: Work<T>, isFleeting = false): Promise<T> {
+    return this.enqueue(this.writes, work, isFleeting)
   }
 
   /** For what SQLite refuses inside a transaction: none of them outlasts a turn of the event loop. */
@@ -88,11 +89,11 @@ export class Engine {
     await this.idle()
   }
 
-  private enqueue<T>(queue: Task[], work: Work<T>): Promise<T> {
+  private enqueue<T>(queue: Task[], work: Work<T>, isFleeting = false): Promise<T> {
     return new Promise((resolve, fail) => {
       if (this.isClosed) return fail(new Error('The room is closed.'))
       const run = async (transaction: Transaction) => resolve.bind(undefined, await work(transaction))
-      queue.push({ run, fail })
+      queue.push({ run, fail, isFleeting })
       this.loop ??= this.runLoop()
     })
   }
@@ -115,7 +116,9 @@ export class Engine {
     const { sqlite } = this.store
     const batch: { task: Task; transaction: Transaction; settle?: () => void; isKept?: true }[] = []
     try {
-      for (const task of takeFor(WRITE_SLICE_MS, this.writes)) {
+      // SQLite must know before the transaction begins, so what is queued from now on waits for the next one.
+      sqlite.waitForDisk(this.writes.some((task) => !task.isFleeting))
+      for (const task of takeFor(WRITE_SLICE_MS, this.writes, this.writes.length)) {
         const entry: (typeof batch)[number] = { task, transaction: this.newTransaction() }
         if (batch.push(entry) === 1) sqlite.exec('BEGIN')
         try {
@@ -182,7 +185,11 @@ export class Engine {
   }
 }
 
-function* takeFor(sliceMs: number, queue: Task[]): Generator<Task> {
+function* takeFor(sliceMs: number, queue: Task[], atMost = Infinity): Generator<Task> {
   const end = performance.now() + sliceMs
-  for (let task = queue.shift(); task; task = performance.now() < end ? queue.shift() : undefined) yield task
+  for (let count = 0; count < atMost && (count === 0 || performance.now() < end); count++) {
+    const task = queue.shift()
+    if (!task) return
+    yield task
+  }
 }

@@ -1,5 +1,6 @@
 import type { Duplex } from 'node:stream'
 import type { WebSocket } from 'ws'
+import { isFleeting } from '../engine/fleeting'
 import { type Delivery, Watcher } from '../engine/watcher'
 import { asFunctionError, type Call, NOBODY } from '../functions/call'
 import type { Room } from '../room'
@@ -133,7 +134,7 @@ export class Session {
       const result = await engine.runner.run(transaction, 'mutation', call)
       answers.save(requestId, result, transaction.now)
       return result
-    })
+    }, isFleeting(call))
   }
 
   private sendTransition({ updates, isAwaited, timestamp: ts }: Delivery): void {

@@ -24,6 +24,7 @@ export class Sqlite {
   // by itself: so a fault fails every statement until `rollBack`.
   private fault: RoomError | undefined
   private isHeld = false
+  private isWaiting = true
   /**
    * Told when the disk failed or the database reads as damaged. SQLite's own memory may have been spoiled by the same
    * fault, so only whoever opens the file anew can tell what is true.
@@ -83,6 +84,12 @@ export class Sqlite {
   releaseFile(): void {
     this.isHeld = false
     this.exec(`PRAGMA wal_autocheckpoint = ${CHECKPOINT_PAGES}`)
+  }
+
+  /** Whether the commits that follow are to be on the disk when they return. Not for the middle of a transaction. */
+  waitForDisk(isWaiting: boolean): void {
+    if (isWaiting !== this.isWaiting) this.exec(`PRAGMA synchronous = ${isWaiting ? 'FULL' : 'NORMAL'}`)
+    this.isWaiting = isWaiting
   }
 
   /** Puts the number into the file's header, where a program that only reads the file finds it. */
