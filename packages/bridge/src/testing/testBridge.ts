@@ -24,18 +24,20 @@ export type TestBridgeOptions = {
   env?: Environment
   /** `env` is all that the bridge gets: nothing of this process's own. */
   hasEmptiedEnv?: boolean
+  /** Gives the address under which it reaches the room, for one that isn't its own. */
+  through?(roomUrl: string): Promise<string>
   /** Its saved session with T3 Code. */
   t3?: object
 }
 
 /** A machine of `member`, paired and running until the test is over. */
 export async function startTestBridge(host: TestHost, member: HostCaller, options: TestBridgeOptions = {}) {
-  const { name = 'Workbench', belongsToTeam, limits, env, hasEmptiedEnv, t3 } = options
+  const { name = 'Workbench', belongsToTeam, limits, env, hasEmptiedEnv, through, t3 } = options
   const computer = testComputer({ VARLO_ROOM_DATA: host.dataFolder, ...env }, hasEmptiedEnv ? {} : process.env)
   await updateConfig(computer.home, (config) => Object.assign(config, { t3, limits: { ...config.limits, ...limits } }))
   const request = { name, ...(belongsToTeam && { belongsToTeam }) }
   const { code } = await member.mutation(api.machines.createPairingCode, request)
-  const paired = await computer.command(['pair', code, '--url', host.url])
+  const paired = await computer.command(['pair', code, '--url', (await through?.(host.url)) ?? host.url])
   const { machineId } = await loadConfig(computer.home)
   if (!machineId) throw new Error(paired.stderr)
   return { ...computer, machineId, ...(await computer.run()) }
