@@ -20,6 +20,7 @@ import { say } from './runPosts/say'
 import type { Machine } from './sharing/machineRules'
 import type { BridgePart } from './sharing/part'
 import { SharingState } from './sharing/sharingState'
+import { SlowWork } from './slowWork'
 import type { SpacesOption } from './spaces/spaceShare'
 import { SpaceSharing } from './spaces/spaceSharing'
 import type { Harness } from './terminals/harness'
@@ -31,6 +32,9 @@ import { type VudOption, VudTabs } from './vud/tabs'
 import { SavedFiles } from './zozuFiles/savedFiles'
 
 const CLOSE_WAIT_MS = 2000
+// An order in hand takes milliseconds: what may take long is slow work.
+const ORDER_WAIT_MS = 500
+export const FAILED_ORDER = "Couldn't do what the room asked"
 
 export type BridgeOptions = Machine &
   Omit<ThreadOptions, 'pairing'> & {
@@ -67,6 +71,7 @@ export class Bridge {
   readonly sharing = new SharingState()
   /** Room messages, and local requests that start a terminal, take turns here. */
   readonly commands = new Queue()
+  readonly slowWork: SlowWork
   readonly terminals = new Terminals()
   readonly runKeys = new RunKeys()
   readonly link: RoomLink
@@ -98,6 +103,7 @@ export class Bridge {
       onUnlinked: onError,
       onRefused: ({ type }, error) => warn(`The room takes no ${type} like this one`, error),
     })
+    this.slowWork = new SlowWork((error) => warn(FAILED_ORDER, error))
     const savedFiles = new SavedFiles(options.zozuFilesIndex)
     this.link = link
     this.outbox = outbox
@@ -120,6 +126,7 @@ export class Bridge {
     const tools = () => [...availableTools(this.adapters), ...this.vudTabs.tools()]
     this.tools = new InstalledTools(tools, outbox)
     this.parts = [
+      this.slowWork,
       this.tools,
       this.profiles,
       runKeys,
@@ -158,6 +165,8 @@ export class Bridge {
 
   /** Never fails, and never waits long for a room that has gone. The link and the local socket are the caller's. */
   async close(): Promise<void> {
+    // Nobody would do it in this bridge's place.
+    await waitAtMost(this.commands.settled(), ORDER_WAIT_MS)
     this.sharing.close()
     const lastWork = this.parts.map(async (part) => part.close?.())
     await waitAtMost(Promise.allSettled([...lastWork, this.commands.settled(), this.outbox.sent()]), CLOSE_WAIT_MS)

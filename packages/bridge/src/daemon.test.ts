@@ -41,6 +41,20 @@ it('after signal 9 a new bridge does what waited, and nothing twice', async () =
   expect(readFileSync(join(bridge.folder, 'started'), 'utf8')).toBe('first\nsecond\n')
 })
 
+it('leaves what is asked of it while it closes to the next bridge', async () => {
+  const { bridge, start } = await teamWithBridge()
+  // Its hang-up takes as long as a close may last.
+  const stubborn = await start('trap "" HUP; echo up; while :; do sleep 0.1; done')
+  await stubborn.printed('up')
+  bridge.child.kill('SIGHUP')
+  await expect.poll(() => existsSync(bridge.socketPath), PATIENTLY).toBe(false)
+  const next = await start('echo ran >> next')
+  await expect(bridge.ended).resolves.toMatchObject({ code: 0 })
+  await bridge.run()
+  expect(await next.ended()).toMatchObject({ exitCode: 0 })
+  expect(readFileSync(join(bridge.folder, 'next'), 'utf8')).toBe('ran\n')
+})
+
 it('goes on with the same terminal after the room was away', async () => {
   const { host, ana, start } = await teamWithBridge()
   const { terminalId, printed } = await start('echo up; cat')

@@ -2,7 +2,7 @@ import { mkdir } from 'node:fs/promises'
 import { join } from 'node:path'
 import { Queue } from '@varlo/protocol/queue'
 import { defaultAdapters } from './adapters'
-import { Bridge } from './bridge'
+import { Bridge, FAILED_ORDER } from './bridge'
 import { type BridgeConfig, forgetPairing, PROFILES_FOLDER, updateConfig } from './config'
 import { localRequests } from './dispatch'
 import { ConvexLink } from './link/convexLink'
@@ -39,7 +39,7 @@ export function makeDaemon(home: string, config: PairedConfig, socketPath: strin
   const link = new ConvexLink(url, token, {
     cursor,
     onError,
-    onFailure: (error) => warn("Couldn't do what the room asked", error),
+    onFailure: (error) => warn(FAILED_ORDER, error),
   })
   const bridge = new Bridge({
     link,

@@ -7,12 +7,14 @@ import { refuseActing } from './refuseActing'
 import { say } from './runPosts/say'
 import { resumeSharing, setLimits, stopSharing, unlink } from './sharing/sharing'
 import { refuseSpaces } from './spaces/spaceSharing'
-import { controlTerminal } from './terminals/control'
+import { controlTerminal, type TerminalMessage } from './terminals/control'
 import { shareTerminal, startTerminal } from './terminals/start'
+import type { ThreadMessage } from './threads/threads'
 import { shareVudTab, shareVudTabLocally, startVudTerminal, unshareVudTabLocally } from './vud/sharing'
 
 /** So that the room shows new limits when the command is done, unless it can't be reached. */
 const ROOM_WAIT_MS = 3000
+const VUD_STARTS = 'vud starts'
 
 /**
  * Handles one room message. A refusal goes back as a message. A failure that escapes from here is only noted, and the
@@ -22,6 +24,10 @@ export async function receive(bridge: Bridge, value: unknown, isKept = true): Pr
   const message = readZozuMessage(value)
   if (!message) return
   if (!isKept) return refuseActing(bridge.outbox, message)
+  const { slowWork, threads } = bridge
+  /** Only what is alike and about the same thing keeps its order. */
+  const besideOthers = (order: ThreadMessage, about: string) =>
+    slowWork.run(`${order.type} ${about}`, () => threads.receive(order))
   switch (message.type) {
     case 'zozu_features':
       bridge.outbox.learnAnnounced(message.features)
@@ -35,24 +41,30 @@ export async function receive(bridge: Bridge, value: unknown, isKept = true): Pr
     case 'create_profile':
       return createProfile(bridge, message)
     case 'delete_profile':
-      return bridge.profiles.deleteProfile(message.profileId)
+      return bridge.profiles.deleteSoon(message.profileId)
     case 'start_terminal':
-      return message.inVud ? startVudTerminal(bridge, message) : startTerminal(bridge, message)
+      if (!message.inVud) return startTerminal(bridge, message)
+      return slowWork.begin(VUD_STARTS, message.terminalId, (signal) => startVudTerminal(bridge, message, signal))
     case 'share_vud_tab':
       return shareVudTab(bridge, message)
     case 'start_thread':
+      return slowWork.begin('thread starts', message.runId, (signal) => threads.startThread(message, signal))
     case 'stop_thread':
-    case 'change_thread_access':
-    case 'thread_driver_changed':
+      for (const name of threads.namesOf(message.threadRef)) slowWork.cancel(name)
+      return besideOthers(message, message.threadRef)
     case 'set_thread_mode':
-    case 'send_thread_message':
     case 'interrupt_thread':
     case 'answer_question':
+      return besideOthers(message, message.threadRef)
+    case 'send_thread_message':
+      return besideOthers(message, message.messageId)
+    case 'change_thread_access':
+    case 'thread_driver_changed':
     case 'watch_thread':
     case 'unwatch_thread':
     case 'thread_history':
     case 'thread_diff_request':
-      return bridge.threads.receive(message)
+      return threads.receive(message)
     case 'share_space':
     case 'unshare_space':
     case 'change_space_access':
@@ -62,8 +74,10 @@ export async function receive(bridge: Bridge, value: unknown, isKept = true): Pr
     case 'space_action':
       return bridge.spaces?.receive(message, bridge.sharing.isOn) ?? refuseSpaces(bridge.outbox, message)
     case 'answer_prompt':
+      if (message.source.kind === 'thread') return besideOthers(message, message.source.threadRef)
+      break
     case 'run_messages_waiting':
-      if (message.source.kind === 'thread') return bridge.threads.receive(message)
+      if (message.source.kind === 'thread') return threads.receive(message)
   }
 
   if (!bridge.sharing.isOn) return
@@ -73,18 +87,26 @@ export async function receive(bridge: Bridge, value: unknown, isKept = true): Pr
     case 'run_messages_waiting':
       return bridge.inboxes.runMessagesWaiting(message.source)
     case 'answer_prompt':
-      return message.source.kind === 'terminal'
-        ? controlTerminal(bridge, message.source.terminalId, message)
-        : undefined
+      return message.source.kind === 'terminal' ? control(bridge, message.source.terminalId, message) : undefined
     case 'input':
     case 'resize_terminal':
     case 'driver_changed':
     case 'change_access':
     case 'stop_terminal':
-      return controlTerminal(bridge, message.terminalId, message)
+      return control(bridge, message.terminalId, message)
     default:
       return message satisfies never
   }
+}
+
+/** What is meant for a tab that Vud is still opening follows its start, and a stop cancels that. */
+async function control(bridge: Bridge, terminalId: string, message: TerminalMessage): Promise<void> {
+  const { slowWork } = bridge
+  if (message.type === 'stop_terminal') slowWork.cancel(terminalId)
+  else if (slowWork.isStarting(terminalId)) {
+    return slowWork.run(VUD_STARTS, () => controlTerminal(bridge, terminalId, message))
+  }
+  return controlTerminal(bridge, terminalId, message)
 }
 
 /**

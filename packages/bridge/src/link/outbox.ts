@@ -71,9 +71,9 @@ export class Outbox {
     return sent
   }
 
-  /** Settles when all that is queued now has been sent or dropped. */
-  sent(): Promise<void> {
-    return this.lines.settled()
+  /** Settles when all that is queued now, about one terminal or at all, has been sent or dropped. */
+  sent(about?: string): Promise<void> {
+    return about === undefined ? this.lines.settled() : this.lines.run(about, true, async () => {})
   }
 
   /** Gives up what could not be sent. */

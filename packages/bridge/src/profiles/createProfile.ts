@@ -10,5 +10,4 @@ export async function createProfile(
   if (!Number.isFinite(asked)) throw new Error('Invalid profile expiry')
   const expiresAt = await profiles.create(profileId, Math.min(asked, Date.now() + machine.limits.longestProfileMs))
   await outbox.emit({ type: 'profile_created', profileId, expiresAt })
-  await profiles.expireProfiles()
 }

@@ -21,10 +21,10 @@ type ProfileNeeds = {
 
 type Reason = 'deleted' | 'expired'
 
-/** Makes, lends and removes login profiles, one change at a time. No change waits for the room. */
+/** Makes, lends and removes login profiles. Each has a line of its own, and none waits for the room. */
 export class ProfileKeeper implements BridgePart {
   private readonly store: Profiles
-  private readonly profileWork = new Queue()
+  private readonly lines = new Map<string, Queue>()
   /** No terminal starts on a profile in here. It keeps its first reason. */
   private readonly deleting = new Map<string, Reason>()
   private readonly retrying = new Set<string>()
@@ -41,7 +41,8 @@ export class ProfileKeeper implements BridgePart {
   async load(): Promise<void> {
     const { profilesDir, pairing } = this.needs
     if (pairing) await scopeProfiles(profilesDir, pairing)
-    await this.profileTask(() => this.store.load())
+    await this.store.load()
+    this.scheduleExpiry()
   }
 
   start(): Promise<void> {
@@ -52,33 +53,37 @@ export class ProfileKeeper implements BridgePart {
   }
 
   create(id: string, expiresAt: number): Promise<number> {
-    return this.profileTask(() => this.store.create(id, expiresAt))
+    return this.inTurn(id, () => this.store.create(id, expiresAt))
   }
 
   /** No removal runs meanwhile: one that comes later finds the terminal that `use` has started. */
-  whileUsable<T>(id: string, use: (env: Record<string, string>) => T): Promise<T | 'profile_expired'> {
-    return this.profileWork.run(async () => {
-      if (!this.profileUsable(id)) return 'profile_expired'
+  async whileUsable<T>(id: string, use: (env: Record<string, string>) => T): Promise<T | 'profile_expired'> {
+    // Its deletion may take long, and nobody waits for that.
+    if (!this.profileUsable(id)) return 'profile_expired'
+    return this.inTurn(id, async () => {
       const env = await this.store.environment(id)
       return this.profileUsable(id) ? use(env) : 'profile_expired'
     })
   }
 
-  deleteProfile(id: string): Promise<void> {
-    return this.profileTask(() => this.removeProfile(id, 'deleted'))
+  /** Settles as soon as no crash can undo it. Its programs may take long to end, and nobody waits for that. */
+  async deleteSoon(id: string): Promise<void> {
+    await this.store.forsake(id)
+    this.remove(id, 'deleted').catch((error) => this.fail(error))
   }
 
   async unlink(): Promise<void> {
-    for (const id of [...this.store.entries.keys()]) await this.deleteProfile(id)
+    await Promise.all([...this.store.entries.keys()].map((id) => this.remove(id, 'deleted')))
   }
 
-  expireProfiles(): Promise<void> {
-    return this.profileTask(async () => {
-      for (const id of [...this.deleteFailed]) await this.removeProfile(id, 'deleted')
-      for (const [id, expiresAt] of [...this.store.entries]) {
-        if (expiresAt <= Date.now() && !this.deleting.has(id)) await this.removeProfile(id, 'expired')
-      }
-    })
+  async expireProfiles(): Promise<void> {
+    const expired = [...this.store.entries].filter(
+      ([id, expiresAt]) => expiresAt <= Date.now() && !this.deleting.has(id),
+    )
+    await Promise.all([
+      ...[...this.deleteFailed].map((id) => this.remove(id, 'deleted')),
+      ...expired.map(([id]) => this.remove(id, 'expired')),
+    ])
   }
 
   close(): void {
@@ -86,8 +91,15 @@ export class ProfileKeeper implements BridgePart {
     clearTimeout(this.expiryTimer)
   }
 
-  private profileTask<T>(task: () => Promise<T>): Promise<T> {
-    return this.profileWork.run(() => task().finally(() => this.scheduleExpiry()))
+  private remove(id: string, reason: Reason): Promise<void> {
+    if (!this.deleting.has(id)) this.deleting.set(id, reason)
+    return this.inTurn(id, () => this.removeNow(id))
+  }
+
+  private inTurn<T>(id: string, task: () => Promise<T>): Promise<T> {
+    const line = this.lines.get(id) ?? new Queue()
+    this.lines.set(id, line)
+    return line.run(() => task().finally(() => this.scheduleExpiry()))
   }
 
   private profileUsable(id: string): boolean {
@@ -106,9 +118,8 @@ export class ProfileKeeper implements BridgePart {
   }
 
   /** The folders go only when no program is left that could write a sign-in into them afterwards. */
-  private async removeProfile(id: string, askedReason: Reason): Promise<void> {
-    const reason = this.deleting.get(id) ?? askedReason
-    this.deleting.set(id, reason)
+  private async removeNow(id: string): Promise<void> {
+    const reason = this.deleting.get(id)
     if (!(await this.endTerminals(id))) return this.retryProfileDeletion(id)
     try {
       await this.store.delete(id)
@@ -138,7 +149,7 @@ export class ProfileKeeper implements BridgePart {
     void this.allExited(id).then(() => {
       clearInterval(timer)
       this.retrying.delete(id)
-      return this.deleteProfile(id).catch((error) => this.fail(error))
+      return this.remove(id, 'deleted').catch((error) => this.fail(error))
     })
   }
 

@@ -48,7 +48,7 @@ describe('a login profile', () => {
     link.sent.length = 0
     await tell('delete_profile', { profileId: 'p' })
     await start('late', 'cat', onProfile)
-    expect(readdirSync(join(home, 'profiles'))).toEqual([])
+    await expect.poll(() => readdirSync(join(home, 'profiles')), PATIENTLY).toEqual([])
     expect(link.sent).toMatchObject([
       { type: 'terminal_ended', reason: 'stopped' },
       { type: 'terminal_start_failed', reason: 'profile_expired' },
@@ -99,9 +99,8 @@ describe('a login profile', () => {
     const program = bridge.terminals.find('t')?.process
     vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'setInterval', 'clearInterval'] })
     onTestFinished(() => void vi.useRealTimers())
-    const deletion = tell('delete_profile', { profileId: 'p' })
+    await tell('delete_profile', { profileId: 'p' })
     await vi.advanceTimersByTimeAsync(PROFILE_KILL_WAIT_MS + PROFILE_EXIT_WAIT_MS + PROFILE_RETRY_MS)
-    await deletion
     vi.useRealTimers()
     const isThere = () => existsSync(join(home, 'profiles', 'p'))
     expect([signals, isThere()]).toEqual([[undefined, 'SIGKILL', 'SIGKILL'], true])

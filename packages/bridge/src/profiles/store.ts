@@ -63,6 +63,11 @@ export class Profiles {
     return { ...(await this.makeFolders(id)), ...PROFILE_SWITCHES }
   }
 
+  /** Without its metadata, the next start takes it for unfinished and removes it. */
+  async forsake(id: string): Promise<void> {
+    await rm(join(this.path(id), METADATA_FILE), { force: true })
+  }
+
   async delete(id: string): Promise<void> {
     await rm(this.path(id), WITH_CONTENTS)
     this.entries.delete(id)

@@ -43,7 +43,8 @@ export class SpaceSharing implements BridgePart {
       await gateway.start()
       if (this.isClosed) return await gateway.stop()
       if (pollMs > 0) this.poll ??= setInterval(() => this.discover().catch(onError), pollMs).unref()
-      await this.discover()
+      // Not waited for: Cua may take long, or hang.
+      this.discover().catch(onError)
     } catch (error) {
       onError(error)
     }

@@ -9,7 +9,7 @@ import type { Terminals } from './terminals'
 type ControlNeeds = { machine: Machine; terminals: Terminals; outbox: Outbox }
 
 type DriverMessage = Received<'input' | 'resize_terminal' | 'answer_prompt'>
-type TerminalMessage = DriverMessage | Received<'driver_changed' | 'change_access' | 'stop_terminal'>
+export type TerminalMessage = DriverMessage | Received<'driver_changed' | 'change_access' | 'stop_terminal'>
 
 /** Does what the room asks of a running terminal, as far as this computer allows it. */
 export async function controlTerminal(
@@ -19,7 +19,7 @@ export async function controlTerminal(
 ): Promise<void> {
   const terminal = needs.terminals.find(terminalId)
   const reject = ({ memberId }: ActorRef, reason: string, id = terminalId) =>
-    needs.outbox.emit({ type: 'input_rejected', terminalId: id, memberId, reason })
+    void needs.outbox.emit({ type: 'input_rejected', terminalId: id, memberId, reason })
   if (!terminal?.isShared) return message.type === 'input' ? reject(message.from, 'terminal_not_shared') : undefined
   // A Vud tab has a screen of its own, which has answered the program already.
   if (terminal.inVud && message.type === 'input' && message.reply && isTerminalReplies(message.data)) return
@@ -30,7 +30,7 @@ export async function controlTerminal(
     case 'change_access':
       terminal.access = allowedAccess(message.access, needs.machine)
       if (terminal.access === message.access) return
-      return needs.outbox.emit({ type: 'terminal_access', terminalId: terminal.id, access: terminal.access })
+      return void needs.outbox.emit({ type: 'terminal_access', terminalId: terminal.id, access: terminal.access })
     case 'driver_changed':
       if (message.driver && !mayDrive(needs.machine, terminal, message.driver)) {
         return reject(message.driver, 'driver_change_rejected', terminal.id)

@@ -19,33 +19,32 @@ type Refusal = 'sharing_stopped' | 'owner_only' | 'profile_not_supported' | 'no_
 export async function startTerminal(needs: StartNeeds, message: Received<'start_terminal'>): Promise<void> {
   const request = { ...message, isPersonal: false, usesSlot: usesSlot(needs.machine, message.startedBy) }
   const reason = await start(needs, request).catch(() => 'start_failed')
-  if (reason) await needs.outbox.emit({ type: 'terminal_start_failed', terminalId: message.terminalId, reason })
+  if (reason) void needs.outbox.emit({ type: 'terminal_start_failed', terminalId: message.terminalId, reason })
 }
 
 /** Shares a terminal from this computer itself. Gives its local ref once the room has heard of it. */
-export function shareTerminal(needs: StartNeeds, asked: { command?: string; cwd?: string; access?: string }) {
+export async function shareTerminal(needs: StartNeeds, asked: { command?: string; cwd?: string; access?: string }) {
   const terminalId = randomUUID()
-  return needs.commands.run(async () => {
+  await needs.commands.run(async () => {
     const { linkedBy = 'local', limits } = needs.machine
     const startedBy = { memberId: linkedBy, name: 'Local' }
     const access = asked.access ?? limits.mostOpenAccess
     if (await start(needs, { ...asked, terminalId, startedBy, access, isPersonal: true, usesSlot: false })) {
       throw new LocalRequestError(SHARING_HAS_STOPPED)
     }
-    await needs.outbox.sent()
-    return terminalId
   })
+  await needs.outbox.sent(terminalId)
+  return terminalId
 }
 
 function start(needs: StartNeeds, request: TerminalRequest): Promise<Refusal | undefined> {
-  const { sharing, terminals, profiles } = needs
+  const { sharing, terminals } = needs
   return terminals.counted(async () => {
     if (!sharing.isOn) return 'sharing_stopped'
     // The room sent the same start twice.
     if (terminals.find(request.terminalId)) return undefined
     const refusal = refusalOf(needs, request)
     if (refusal) return refusal
-    await profiles.expireProfiles()
     return launchWhenIdle(needs, request, await prepareProgram(needs, request))
   })
 }

@@ -62,6 +62,7 @@ export async function bridgeInProcess(
 
   async function tell(type: string, fields: object = {}): Promise<void> {
     await link.handler({ v: 1, type, ...fields }, true)
+    await bridge.slowWork.settled()
     await bridge.outbox.sent()
   }
   const sentOf = <Type extends BridgeMessage['type']>(type: Type) =>

@@ -23,8 +23,8 @@ export type ThreadOptions = {
   pairing?: PairingIds
 }
 
-type ThreadMessage =
-  Extract<ReceivedMessage, { threadRef: string }> | Received<'start_thread' | 'answer_prompt' | 'run_messages_waiting'>
+export type ThreadMessage =
+  Extract<ReceivedMessage, { threadRef: string }> | Received<'answer_prompt' | 'run_messages_waiting'>
 
 /** The agent threads of this computer. They live in T3 Code, and go on there whatever becomes of the bridge. */
 export class Threads implements BridgePart {
@@ -53,13 +53,20 @@ export class Threads implements BridgePart {
     })
   }
 
+  startThread(message: Received<'start_thread'>, signal: AbortSignal): Promise<void> {
+    return startThread(this.needs, message, signal)
+  }
+
+  /** The room may know a thread by several. */
+  namesOf(ref: string): string[] {
+    return this.needs.tables.namesOf(ref)
+  }
+
   /** What must be answered is answered while sharing is stopped, too. History and diffs are read beside the queue. */
   async receive(message: ThreadMessage): Promise<void> {
     const { needs, views } = this
     const threadRef = 'source' in message && message.source?.kind === 'thread' ? message.source.threadRef : ''
     switch (message.type) {
-      case 'start_thread':
-        return startThread(needs, message)
       case 'stop_thread':
         this.deliveries.stop(message.threadRef)
         return stopThread(needs, message)

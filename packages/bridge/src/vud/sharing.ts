@@ -11,8 +11,12 @@ import { VudTabError } from './tabs'
 type Needs = ShareNeeds & { sharing: SharingState; commands: Queue }
 
 /** Opens a tab for a run of the room. Its command is not rewritten for hooks: Vud tells how it is doing. */
-export async function startVudTerminal(needs: Needs, message: Received<'start_terminal'>): Promise<void> {
-  const reason = await needs.terminals.counted(() => startNow(needs, message))
+export async function startVudTerminal(
+  needs: Needs,
+  message: Received<'start_terminal'>,
+  signal: AbortSignal,
+): Promise<void> {
+  const reason = await needs.terminals.counted(() => startNow(needs, message, signal))
   if (reason) await needs.outbox.emit({ type: 'terminal_start_failed', terminalId: message.terminalId, reason })
 }
 
@@ -30,9 +34,9 @@ export async function shareVudTab(needs: Needs, message: Received<'share_vud_tab
 }
 
 /** Gives the tab's id once the room has heard of it. */
-export function shareVudTabLocally(needs: Needs, target: string, access?: string): Promise<string> {
+export async function shareVudTabLocally(needs: Needs, target: string, access?: string): Promise<string> {
   const { sharing, vudTabs, machine } = needs
-  return needs.commands.run(async () => {
+  const tabRef = await needs.commands.run(() => {
     if (!sharing.isOn) refuseRequest(SHARING_HAS_STOPPED)
     if (!vudTabs.available) refuseRequest("Vud tabs aren't available here: no Vud CLI, or this is Windows.")
     const host =
@@ -41,13 +45,14 @@ export function shareVudTabLocally(needs: Needs, target: string, access?: string
     if (vudTabs.sharedAs.has(host.tabRef)) refuseRequest('That Vud tab is already shared.')
     const startedBy = { memberId: machine.linkedBy ?? 'local', name: 'Local' }
     shareHost(needs, host, { access: access ?? machine.limits.mostOpenAccess, startedBy, inVud: 'tab' })
-    await needs.outbox.sent()
     return host.tabRef
   })
+  await needs.outbox.sent(tabRef)
+  return tabRef
 }
 
-export function unshareVudTabLocally({ commands, vudTabs, terminals, outbox }: Needs, target: string): Promise<void> {
-  return commands.run(async () => {
+export async function unshareVudTabLocally({ commands, vudTabs, terminals, outbox }: Needs, target: string) {
+  const unshared = await commands.run(() => {
     const id = vudTabs.sharedAs.get(vudTabs.find(target)?.tabRef ?? '')
     const terminal = terminals.find(id ?? '') ?? refuseRequest(`No shared Vud tab matches ${target}.`)
     if (terminal.inVud === 'run') {
@@ -56,15 +61,21 @@ export function unshareVudTabLocally({ commands, vudTabs, terminals, outbox }: N
       )
     }
     terminals.end(terminal)
-    await outbox.sent()
+    return terminal.id
   })
+  await outbox.sent(unshared)
 }
 
 /** Gives the reason when it didn't start. */
-async function startNow(needs: Needs, message: Received<'start_terminal'>): Promise<string | undefined> {
+async function startNow(
+  needs: Needs,
+  message: Received<'start_terminal'>,
+  signal: AbortSignal,
+): Promise<string | undefined> {
   const { sharing, terminals, machine, vudTabs } = needs
   const { terminalId, startedBy, access } = message
   if (!sharing.isOn) return 'sharing_stopped'
+  if (signal.aborted) return String(signal.reason)
   if (terminals.find(terminalId)) return undefined
   if (refusesStart(machine, startedBy, message.accountable)) return 'owner_only'
   if (!vudTabs.available) return 'vud_unavailable'
@@ -72,16 +83,19 @@ async function startNow(needs: Needs, message: Received<'start_terminal'>): Prom
   // A level off the scale fails here, before anything runs.
   allowedAccess(access, machine)
   const takesSlot = usesSlot(machine, startedBy)
-  if (takesSlot && terminals.slotsInUse >= machine.limits.slots) return 'no_free_slot'
+  const lacksSlot = () => takesSlot && terminals.slotsInUse >= machine.limits.slots
+  if (lacksSlot()) return 'no_free_slot'
 
   const userShell = isOneShot(message)
   const host = await vudTabs
     .open({ ...message, userShell, noColor: userShell || message.noColor === true })
     .catch((error) => (error instanceof VudTabError ? error.reason : 'vud_tab_failed'))
   if (typeof host === 'string') return host
-  if (!sharing.isOn) {
+  // Vud took its time, and other terminals may have started meanwhile.
+  const reason = signal.aborted ? String(signal.reason) : lacksSlot() && 'no_free_slot'
+  if (reason) {
     host.send({ type: 'kill' })
-    return 'sharing_stopped'
+    return reason
   }
   shareHost(needs, host, { terminalId, access, startedBy, inVud: 'run', usesSlot: takesSlot })
   return undefined
