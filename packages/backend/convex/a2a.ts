@@ -16,8 +16,9 @@ import {
   setToken,
 } from './model/a2a/managing'
 import { vCredential, vSendWork } from './model/a2a/tables'
+import { logActivity } from './model/activity/activity'
 import { requireAgentAddress } from './model/agents/addresses'
-import { requireAgent } from './model/agents/agents'
+import { requireAddressee, requireAgent } from './model/agents/agents'
 import { refuse, requireLimit, teamMutation, teamQuery } from './model/functions'
 import { getMember } from './model/members/members'
 import { getRow, takeFitting } from './model/rows'
@@ -67,7 +68,7 @@ export const runs = teamQuery({
 
 export const connect = teamMutation({
   scope: 'team.admin',
-  description: "Give an agent an A2A endpoint. The room then reads the gateway's Agent Card.",
+  description: "Give an agent of yours an A2A endpoint. The room then reads the gateway's Agent Card.",
   args: { agentId, cardUrl: v.string(), credential: v.optional(vCredential) },
   help: { cardUrl: 'The https address of the gateway, or of its card.' },
   handler: (ctx, wanted): Promise<void> => connectEndpoint(ctx, ctx.caller, wanted),
@@ -81,7 +82,11 @@ export const update = teamMutation({
   handler: async (ctx, { agentId, cardUrl, sendWork }): Promise<void> => {
     const endpoint = await requireManagedEndpoint(ctx, ctx.caller, agentId)
     if (cardUrl === undefined && !sendWork) refuse('invalid', 'Pass cardUrl or sendWork.')
-    if (cardUrl !== undefined) await changeAddress(ctx, endpoint, requireAgentAddress(cardUrl))
+    if (cardUrl !== undefined) {
+      const agent = await requireAddressee(ctx, ctx.caller, agentId)
+      await changeAddress(ctx, endpoint, requireAgentAddress(cardUrl))
+      await logActivity(ctx, ctx.caller, 'agent.endpoint_set', agent._id)
+    }
     if (sendWork) await ctx.db.patch(endpoint._id, { sendWork })
   },
 })
@@ -106,8 +111,10 @@ export const setCredential = teamMutation({
   scope: 'team.admin',
   description: 'Add or replace the token that the room sends to an endpoint.',
   args: { agentId, credential: vCredential },
-  handler: async (ctx, { agentId, credential }): Promise<void> =>
-    setToken(ctx, ctx.caller, await requireManagedEndpoint(ctx, ctx.caller, agentId), credential),
+  handler: async (ctx, { agentId, credential }): Promise<void> => {
+    await requireAddressee(ctx, ctx.caller, agentId)
+    await setToken(ctx, ctx.caller, await requireManagedEndpoint(ctx, ctx.caller, agentId), credential)
+  },
 })
 
 export const clearCredential = teamMutation({
@@ -127,5 +134,6 @@ export const disconnect = teamMutation({
   handler: async (ctx, { agentId }): Promise<void> => {
     const { memberId } = await requireManagedEndpoint(ctx, ctx.caller, agentId)
     await disconnectEndpoint(ctx, await getMember(ctx, memberId))
+    await logActivity(ctx, ctx.caller, 'agent.endpoint_removed', memberId)
   },
 })

@@ -37,7 +37,7 @@ export const create = teamMutation({
   ...FOR_ADMINS,
   description: 'Invite a person by their e-mail address. The link works once, for 7 days.',
   args: { email: v.string(), role, sendEmail: v.boolean() },
-  handler: (ctx, args) => createInvite(ctx, ctx.caller, args),
+  handler: (ctx, args) => createInvite(ctx, args),
 })
 
 export const link = teamMutation({

@@ -59,7 +59,7 @@ export const get = teamQuery({
 })
 
 export const share = teamMutation({
-  scope: 'spaces.drive',
+  scope: 'machines.manage',
   description: 'Share a Space of your machine with the team. You are in control of it.',
   args: { machineId, spaceRef: v.string(), access: vAccess },
   help: { spaceRef: 'From spaces.found.' },

@@ -10,7 +10,7 @@ import { shareTab, unshareTab } from './model/vud/sharing'
 const machineId = v.id('machines')
 
 export const found = teamQuery({
-  scope: 'zozu.read',
+  scope: 'machines.manage',
   description: 'The Vud tabs that can be shared from a machine. Only for whoever it belongs to.',
   args: { machineId },
   handler: async (ctx, { machineId }) => {
@@ -20,7 +20,7 @@ export const found = teamQuery({
 })
 
 export const share = teamMutation({
-  scope: 'terminals.drive',
+  scope: 'machines.manage',
   description: 'Share a Vud tab of your machine as a terminal. You are in control of it.',
   args: { machineId, tabRef: v.string(), access: vAccess },
   help: { tabRef: 'From vud.found.' },

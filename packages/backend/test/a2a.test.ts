@@ -260,7 +260,7 @@ describe('in a chat', () => {
 
 describe('an endpoint', () => {
   it('keeps its token sealed, sends it to its endpoint alone, and drops it for another host', async () => {
-    const { room, ana, cy, gateway, agentId, endpoint } = await connected({ token: TOKEN })
+    const { room, ana, ben, cy, gateway, agentId, endpoint } = await connected({ token: TOKEN })
     const check = async () => {
       await ana.mutation(api.a2a.checkConnection, { agentId })
       await room.advance(0)
@@ -274,7 +274,7 @@ describe('an endpoint', () => {
     expect(await refusalOf(cy.mutation(api.a2a.recheck, { agentId }))).toBe('forbidden')
 
     const other = await startGateway({ token: TOKEN })
-    await ana.mutation(api.a2a.update, { agentId, cardUrl: other.url })
+    await ben.mutation(api.a2a.update, { agentId, cardUrl: other.url })
     await room.advance(0)
     expect(await check()).toMatchObject({ status: 'failed', summary: expect.stringContaining('401') })
     expect(other.requests.filter(({ authorization }) => authorization)).toEqual([])
@@ -302,7 +302,7 @@ describe('an endpoint', () => {
     await ana.mutation(api.a2a.recheck, { agentId })
     await room.advance(0)
     expect((await endpoint())?.credential).toBeDefined()
-    await ana.mutation(api.a2a.update, { agentId, cardUrl: `${host}/out` })
+    await ben.mutation(api.a2a.update, { agentId, cardUrl: `${host}/out` })
     await give('finish')
     expect(thief.heard).toHaveLength(1)
     expect(thief.requests.filter(({ authorization }) => authorization)).toEqual([])

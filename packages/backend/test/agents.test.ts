@@ -33,6 +33,31 @@ it('its keys are listed to the team without their secret, and managed by its add
   expect(await refusalOf(dee.query(api.agents.keys, { agentId }))).toBe('not_found')
 })
 
+it('only its adder chooses where its messages go; an admin may end that, and the team reads of both', async () => {
+  const { room, ana, ben } = await talkingTeam()
+  const { agentId } = await addAgentWithKey(room, ben, 'Lookout', ['zozu.read'])
+  const webhook = { agentId, url: 'https://example.com/hook', key: 'key' }
+  const endpoint = { agentId, cardUrl: 'https://example.com' }
+  const credential = { kind: 'bearer', secret: "Ana's own account there" } as const
+  const setAs = async (member: typeof ana) => [
+    await refusalOf(member.mutation(api.webhooks.set, webhook)),
+    await refusalOf(ana.mutation(api.webhooks.remove, { agentId })),
+    await refusalOf(member.mutation(api.a2a.connect, endpoint)),
+  ]
+  expect(await setAs(ana)).toEqual(['forbidden', 'accepted', 'forbidden'])
+  expect(await setAs(ben)).toEqual(['accepted', 'accepted', 'accepted'])
+  expect(await refusalOf(ana.mutation(api.a2a.update, endpoint))).toBe('forbidden')
+  expect(await refusalOf(ana.mutation(api.a2a.setCredential, { agentId, credential }))).toBe('forbidden')
+  await ana.mutation(api.a2a.disconnect, { agentId })
+  const told = (await ana.query(api.activity.list, { limit: 4 })).map(({ actor, action }) => `${actor.name} ${action}`)
+  expect(told).toEqual([
+    'Ana agent.endpoint_removed',
+    'Ben agent.endpoint_set',
+    'Ana agent.webhook_removed',
+    'Ben agent.webhook_set',
+  ])
+})
+
 it('new scopes bind the next call, and revoking ends calls and watches at once', async () => {
   const { room, ben, general: channelId } = await talkingTeam()
   const { keyId, secret, call } = await addAgentWithKey(room, ben, 'Lookout', ['messages.post'])

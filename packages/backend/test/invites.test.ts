@@ -1,8 +1,9 @@
 import { describe, expect, it } from 'vitest'
 import { startMailServer } from '../../../stand-ins/mail/server'
 import { api } from '../convex/_generated/api'
+import type { Id } from '../convex/_generated/dataModel'
 import { DAY_MS, MINUTE_MS } from '../convex/lib/durations'
-import { makeTeam, openRoom, type Room, refusalOf, signUp } from '.'
+import { addAgentWithKey, makeTeam, openRoom, type Room, refusalOf, signUp, type TestMember, talkingTeam } from '.'
 
 async function inviteBen(room: Room) {
   const { teamId, ana } = await makeTeam(room, ['Ana'])
@@ -71,6 +72,24 @@ describe('an invite', () => {
     const renewed = await cy.mutation(api.invites.regenerate, { inviteId })
     expect(await cy.query(api.invites.list, {})).toMatchObject([{ inviteId, expiresAt: renewed.expiresAt }])
     await ben.mutation(api.invites.accept, { token: renewed.token })
+  })
+
+  it.each<[string, (ana: TestMember, cy: TestMember, keyId: Id<'agentKeys'>) => Promise<unknown>]>([
+    ['is no admin any more', (ana, { memberId }) => ana.mutation(api.members.setRole, { memberId, role: 'member' })],
+    ['had its key revoked', (_ana, cy, keyId) => cy.mutation(api.agents.revokeKey, { keyId })],
+    ['lost the scope', (_ana, cy, keyId) => cy.mutation(api.agents.setKeyScopes, { keyId, scopes: ['zozu.read'] })],
+  ])('made by an agent stops working when the agent or its adder %s', async (_why, lose) => {
+    const { room, ana, cy } = await talkingTeam()
+    await ana.mutation(api.members.setRole, { memberId: cy.memberId, role: 'admin' })
+    const { agentId, memberId, keyId, call } = await addAgentWithKey(room, cy, 'Scout', ['people.invite'])
+    await ana.mutation(api.members.setRole, { memberId, role: 'admin' })
+    // Another key that could still invite changes nothing.
+    await cy.mutation(api.agents.createKey, { agentId, name: 'Other', scopes: ['people.invite'] })
+    const eve = await signUp(room, 'Eve')
+    const { token } = await call('invites.create', { email: eve.email, role: 'admin', sendEmail: false })
+    expect(await eve.query(api.invites.preview, { token })).toMatchObject({ state: 'valid' })
+    await lose(ana, cy, keyId)
+    expect(await refusalOf(eve.mutation(api.invites.accept, { token }))).toBe('conflict')
   })
 
   it.each([

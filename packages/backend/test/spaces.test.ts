@@ -126,7 +126,7 @@ describe('a Space', () => {
 
   it('goes back to its sharer, the only one whom its bridge takes, when the machine is set to View', async () => {
     const { room, ben, cleo, machine, machineId } = await openWorkshop()
-    const { secret } = await addAgentWithKey(room, ben, 'Scout', ['zozu.read', 'spaces.drive'])
+    const { secret } = await addAgentWithKey(room, ben, 'Scout', ['zozu.read', 'machines.manage'])
     await machine.send({ type: 'spaces_found', spaces: [{ spaceRef, name: 'Staging' }] })
     await callOverHttp(room, secret, 'spaces.share', { machineId, spaceRef, access: 'open' })
     const { spaceId } = (await ben.query(api.spaces.list, { machineId }))[0] ?? expect.fail()

@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest'
 import { api } from '../convex/_generated/api'
-import { openWorkshop, refusalOf, terminalOf } from '.'
+import { addAgentWithKey, openWorkshop, refusalOf, terminalOf } from '.'
 
 const tabRef = 'blk_1'
 const tab = { tabRef, sessionRef: 'ses_1', session: 'Work', title: 'Logs', command: 'tail -f log' }
@@ -30,6 +30,21 @@ it("a machine's tabs are seen, shared and unshared only by whoever it belongs to
   await machine.send({ type: 'terminal_size', terminalId, cols: 100, rows: 30 })
   await ana.mutation(api.terminals.resize, { terminalId, cols: 60, rows: 20 })
   expect((await ana.query(api.terminals.get, { terminalId })).size).toEqual({ cols: 100, rows: 30 })
+})
+
+it("an agent that may only read and drive sees and shares nothing of its person's machine", async () => {
+  const { room, ben, machine, machineId } = await withVud()
+  await machine.send({ type: 'spaces_found', spaces: [{ spaceRef: 'local:a', name: 'Staging' }] })
+  const { call } = await addAgentWithKey(room, ben, 'Scout', ['zozu.read', 'terminals.drive', 'spaces.drive'])
+  for (const [fn, args] of Object.entries({
+    'vud.found': {},
+    'vud.share': { tabRef, access: 'open' },
+    'spaces.share': { spaceRef: 'local:a', access: 'open' },
+  })) {
+    expect(await call(fn, { machineId, ...args })).toMatchObject({
+      message: expect.stringContaining('machines.manage'),
+    })
+  }
 })
 
 it.each([

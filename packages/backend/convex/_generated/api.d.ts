@@ -90,6 +90,7 @@ import type * as model_activity_activity from "../model/activity/activity.js";
 import type * as model_activity_tables from "../model/activity/tables.js";
 import type * as model_agents_addresses from "../model/agents/addresses.js";
 import type * as model_agents_agents from "../model/agents/agents.js";
+import type * as model_agents_askers from "../model/agents/askers.js";
 import type * as model_agents_deliveries from "../model/agents/deliveries.js";
 import type * as model_agents_heldScopes from "../model/agents/heldScopes.js";
 import type * as model_agents_keys from "../model/agents/keys.js";
@@ -492,6 +493,7 @@ declare const fullApi: ApiFromModules<{
   "model/activity/tables": typeof model_activity_tables;
   "model/agents/addresses": typeof model_agents_addresses;
   "model/agents/agents": typeof model_agents_agents;
+  "model/agents/askers": typeof model_agents_askers;
   "model/agents/deliveries": typeof model_agents_deliveries;
   "model/agents/heldScopes": typeof model_agents_heldScopes;
   "model/agents/keys": typeof model_agents_keys;

@@ -2,8 +2,9 @@ import { internal } from '../../_generated/api'
 import type { Doc, Id } from '../../_generated/dataModel'
 import type { MutationCtx, QueryCtx } from '../../_generated/server'
 import { MINUTE_MS } from '../../lib/durations'
+import { logActivity } from '../activity/activity'
 import { requireAgentAddress, sealToken } from '../agents/addresses'
-import { requireManagedAgent } from '../agents/agents'
+import { requireAddressee, requireManagedAgent } from '../agents/agents'
 import { updateReach } from '../agents/reach'
 import { refuse } from '../functions/refuse'
 import { getRow } from '../rows'
@@ -22,11 +23,12 @@ type Connecting = { agentId: Id<'agents'>; cardUrl: string; credential?: Credent
 
 export async function connectEndpoint(ctx: MutationCtx, caller: Member, wanted: Connecting): Promise<void> {
   const { agentId } = wanted
-  const agent = await requireManagedAgent(ctx, caller, agentId)
+  const agent = await requireAddressee(ctx, caller, agentId)
   const cardUrl = requireAgentAddress(wanted.cardUrl)
   const credential = wanted.credential && storedCredential(caller, wanted.credential)
   if (await findWebhook(ctx, agentId)) refuse('conflict', 'Remove its webhook first.')
   const earlier = await findEndpoint(ctx, agentId)
+  await logActivity(ctx, caller, 'agent.endpoint_set', agent._id)
   if (earlier) {
     await changeAddress(ctx, earlier, cardUrl)
     return ctx.db.patch(earlier._id, { credential })

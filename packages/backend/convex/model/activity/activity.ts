@@ -6,7 +6,7 @@ export type Action =
   | 'team.setting_changed'
   | `member.${'joined' | 'removed' | 'role_changed'}`
   | `invite.${'created' | 'revoked'}`
-  | `agent.${'added' | 'key_created' | 'key_revoked'}`
+  | `agent.${'added' | 'key_created' | 'key_revoked' | `${'webhook' | 'endpoint'}_${'set' | 'removed'}`}`
   | 'channel.created'
   | `run.${'started' | 'stopped'}`
   | `machine.${'linked' | 'unlinked'}`

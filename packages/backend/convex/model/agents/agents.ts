@@ -37,7 +37,7 @@ export async function requireAgent(ctx: QueryCtx, caller: Doc<'members'>, agentI
   return member && member.removedAt === undefined ? member : refuse('not_found', "There's no such agent in this team.")
 }
 
-/** For how an agent is reached: its endpoint, its webhook and its subscriptions. */
+/** For checking and ending the ways to an agent: its endpoint, its webhook and its subscriptions. */
 export async function requireManagedAgent(ctx: QueryCtx, caller: Doc<'members'>, agentId: Id<'agents'>) {
   const agent = await requireAgent(ctx, caller, agentId)
   if (agent.addedBy === caller._id || (await isAdmin(ctx, caller))) return agent
@@ -45,9 +45,19 @@ export async function requireManagedAgent(ctx: QueryCtx, caller: Doc<'members'>,
 }
 
 /** Not admins either: whoever holds a key acts in the adder's name. */
-export async function requireOwnAgent(ctx: QueryCtx, caller: Doc<'members'>, agentId: Id<'agents'>) {
+export async function requireOwnAgent(
+  ctx: QueryCtx,
+  caller: Doc<'members'>,
+  agentId: Id<'agents'>,
+  deed = (name: string) => `manage ${name}'s keys`,
+) {
   const agent = await requireAgent(ctx, caller, agentId)
   if (agent.addedBy === caller._id) return agent
   const adder = await accountableFor(ctx, agent)
-  return refuse('forbidden', `Only ${adder.name} can manage ${agent.name}'s keys.`)
+  return refuse('forbidden', `Only ${adder.name} can ${deed(agent.name)}.`)
+}
+
+/** Nor admins: an address, and the token that goes there, gets all that is said to the agent, in private places too. */
+export function requireAddressee(ctx: QueryCtx, caller: Doc<'members'>, agentId: Id<'agents'>) {
+  return requireOwnAgent(ctx, caller, agentId, (name) => `choose where ${name}'s messages go`)
 }

@@ -2,6 +2,8 @@ import type { Doc, Id } from '../../_generated/dataModel'
 import type { MutationCtx, QueryCtx } from '../../_generated/server'
 import { isEmailAddress, normalizeEmail } from '../../lib/emailAddresses'
 import { logActivity } from '../activity/activity'
+import { askerOf } from '../agents/askers'
+import type { Callers } from '../functions/realms'
 import { refuse } from '../functions/refuse'
 import { findMember } from '../members/members'
 import type { Role } from '../members/tables'
@@ -13,27 +15,27 @@ const MAX_EMAIL_LENGTH = 254
 const MAX_ACCOUNTS_PER_ADDRESS = 20
 
 export async function createInvite(
-  ctx: MutationCtx,
-  inviter: Doc<'members'>,
+  ctx: MutationCtx & Callers['team'],
   { role, sendEmail, ...given }: { email: string; role: Role; sendEmail: boolean },
 ) {
   const email = normalizeEmail(given.email)
   if (email.length > MAX_EMAIL_LENGTH || !isEmailAddress(email)) refuse('invalid', 'Enter a valid email address.')
+  const { caller: inviter } = ctx
   const { teamId } = inviter
   if (await belongsToMember(ctx, teamId, email)) refuse('conflict', `${email} is already in this team.`)
   if (await waitingInviteTo(ctx, teamId, email)) {
     refuse('conflict', `${email} is already invited. Resend that invite, or revoke it first.`)
   }
-  const fields = { teamId, email, role, sendEmail, invitedBy: inviter._id, invitedAt: Date.now(), ...freshToken() }
+  const fields = { teamId, email, role, sendEmail, invitedBy: inviter._id, invitedAt: Date.now(), ...freshToken(ctx) }
   const inviteId = await ctx.db.insert('invites', fields)
   await logActivity(ctx, inviter, 'invite.created', inviteId)
   return handOut(ctx, inviteId, fields, sendEmail)
 }
 
-export async function renewInvite(ctx: MutationCtx, invite: Doc<'invites'>, wantsMail: boolean) {
+export async function renewInvite(ctx: MutationCtx & Callers['team'], invite: Doc<'invites'>, wantsMail: boolean) {
   if (invite.acceptedAt !== undefined) refuse('conflict', 'This invite was already used.')
   if (invite.revokedAt !== undefined) refuse('conflict', 'This invite was revoked.')
-  const fresh = freshToken()
+  const fresh = freshToken(ctx)
   await ctx.db.patch(invite._id, { ...fresh, emailState: undefined })
   return handOut(ctx, invite._id, fresh, wantsMail)
 }
@@ -61,8 +63,8 @@ function waitingInviteTo(ctx: QueryCtx, teamId: Id<'teams'>, email: string) {
     .first()
 }
 
-function freshToken() {
-  return { token: newSecret(), expiresAt: Date.now() + INVITE_LIFE_MS }
+function freshToken(by: Callers['team']) {
+  return { token: newSecret(), expiresAt: Date.now() + INVITE_LIFE_MS, issuedBy: askerOf(by) }
 }
 
 async function handOut(

@@ -1,7 +1,8 @@
 import type { Doc } from '../../_generated/dataModel'
 import type { QueryCtx } from '../../_generated/server'
 import { DAY_MS } from '../../lib/durations'
-import { getMember } from '../members/members'
+import { mayStillAsk } from '../agents/askers'
+import { getMember, isAdmin } from '../members/members'
 
 export const INVITE_LIFE_MS = 7 * DAY_MS
 
@@ -14,13 +15,14 @@ export async function inviteState(ctx: QueryCtx, invite: Doc<'invites'>): Promis
 }
 
 /**
- * Whoever is removed could come back by an invite to another address of theirs. So the links of their invites end
- * with them, until an admin makes new ones.
+ * A link counts only as long as whoever made it could still make it. By an invite to another address of theirs, someone
+ * who was removed could come back, and one who is no admin any more become one again.
  */
-export async function expiryOf(ctx: QueryCtx, { invitedBy, expiresAt }: Doc<'invites'>): Promise<number> {
-  const { removedAt } = await getMember(ctx, invitedBy)
-  const isRenewed = removedAt !== undefined && removedAt < expiresAt - INVITE_LIFE_MS
-  return removedAt === undefined || isRenewed ? expiresAt : Math.min(removedAt, expiresAt)
+export async function expiryOf(ctx: QueryCtx, invite: Doc<'invites'>): Promise<number> {
+  const { expiresAt, issuedBy = { memberId: invite.invitedBy } } = invite
+  const issuer = await getMember(ctx, issuedBy.memberId)
+  if ((await isAdmin(ctx, issuer)) && (await mayStillAsk(ctx, issuedBy, 'people.invite'))) return expiresAt
+  return Math.min(issuer.removedAt ?? expiresAt - INVITE_LIFE_MS, expiresAt)
 }
 
 export function accountMatch(invite: Doc<'invites'>, person: Doc<'people'>): 'match' | 'other' | 'unverified' {

@@ -1,5 +1,6 @@
 import { defineTable } from 'convex/server'
 import { type Infer, v } from 'convex/values'
+import { vAsker } from '../agents/askers'
 import { role } from '../members/tables'
 
 export const mailKind = v.union(v.literal('invite'), v.literal('reminder'))
@@ -20,6 +21,8 @@ export const invitesTables = {
     role,
     invitedBy: v.id('members'),
     invitedAt: v.number(),
+    /** Who made its present link. */
+    issuedBy: v.optional(vAsker),
     expiresAt: v.number(),
     // Kept readable because admins can ask for the link again. It works only for the invited address.
     token: v.string(),

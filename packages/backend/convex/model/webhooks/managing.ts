@@ -1,8 +1,9 @@
 import type { Doc, Id } from '../../_generated/dataModel'
 import type { MutationCtx } from '../../_generated/server'
 import { findEndpoint } from '../a2a/endpoints'
+import { logActivity } from '../activity/activity'
 import { requireAgentAddress, sealToken } from '../agents/addresses'
-import { requireManagedAgent } from '../agents/agents'
+import { requireAddressee } from '../agents/agents'
 import { updateReach } from '../agents/reach'
 import { refuse } from '../functions/refuse'
 import { findWebhook } from './webhooks'
@@ -14,7 +15,7 @@ export async function setWebhook(
   caller: Doc<'members'>,
   { agentId, ...typed }: Typed,
 ): Promise<void> {
-  const agent = await requireManagedAgent(ctx, caller, agentId)
+  const agent = await requireAddressee(ctx, caller, agentId)
   const url = requireAgentAddress(typed.url)
   const { sealed: sealedKey, hint } = sealToken(typed.key, "Paste the routine's key.")
   if (await findEndpoint(ctx, agentId)) refuse('conflict', 'Disconnect its A2A endpoint first.')
@@ -23,6 +24,7 @@ export async function setWebhook(
   if (earlier) await ctx.db.replace(earlier._id, webhook)
   else await ctx.db.insert('agentWebhooks', webhook)
   await updateReach(ctx, agent._id)
+  await logActivity(ctx, caller, 'agent.webhook_set', agent._id)
 }
 
 export async function removeWebhook(ctx: MutationCtx, agent: Doc<'members'>): Promise<void> {

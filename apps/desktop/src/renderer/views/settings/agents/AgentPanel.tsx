@@ -15,7 +15,7 @@ import { WebhookSection } from './WebhookSection'
 export function AgentPanel({ agent }: { agent: Agent }) {
   const { me, isAdmin } = useSession()
   const isAdder = agent.addedBy?.memberId === me.memberId
-  const section = { agent, canManage: isAdder || isAdmin }
+  const section = { agent, canManage: isAdder || isAdmin, isAdder }
   return (
     <section className="agents-panel" aria-label={agent.name}>
       <Identity agent={agent} mayPromote={isAdmin} />

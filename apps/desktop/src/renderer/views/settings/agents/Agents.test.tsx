@@ -77,7 +77,7 @@ it('approves a hosted assistant, revokes what it subscribed to, and disconnects 
 })
 
 it.each([
-  ['an admin', 'ana', ['Connect', 'Add']],
+  ['an admin', 'ana', []],
   ['its adder', 'ben', ['Connect', 'Add', 'New key', 'Change scopes', 'Revoke']],
   ['another member', 'cy', []],
 ] as const)('offers %s what the room allows them of an agent', async (_who, viewer, offered) => {

@@ -9,7 +9,7 @@ import { agoText } from '../../../lib/words/format'
 import { Setting } from '../pieces/Setting'
 import type { AgentSectionProps } from './agent'
 
-export function WebhookSection({ agent: { agentId, name }, canManage }: AgentSectionProps) {
+export function WebhookSection({ agent: { agentId, name }, canManage, isAdder }: AgentSectionProps) {
   const webhook = useZozuQuery(api.webhooks.get, { agentId })
   const [set, isSaving] = useActOnce(api.webhooks.set, { success: 'Webhook saved' })
   const remove = useAct(api.webhooks.remove, { success: 'Webhook removed' })
@@ -18,7 +18,7 @@ export function WebhookSection({ agent: { agentId, name }, canManage }: AgentSec
   const [url, setUrl] = useState('')
   const [key, setKey] = useState('')
   if (webhook === undefined) return null
-  const isEditing = editor === 'open' && canManage
+  const isEditing = editor === 'open' && isAdder
 
   async function save(event: FormEvent) {
     event.preventDefault()
@@ -40,7 +40,7 @@ export function WebhookSection({ agent: { agentId, name }, canManage }: AgentSec
   }
 
   const opener = { onClick: open, autoFocus: editor === 'closed' }
-  const add = canManage && !webhook && !isEditing && (
+  const add = isAdder && !webhook && !isEditing && (
     <Button small icon="plus" {...opener}>
       Add
     </Button>
@@ -82,9 +82,11 @@ export function WebhookSection({ agent: { agentId, name }, canManage }: AgentSec
       )}
       {canManage && webhook && !isEditing && (
         <div className="settings-buttons">
-          <Button small {...opener}>
-            Replace
-          </Button>
+          {isAdder && (
+            <Button small {...opener}>
+              Replace
+            </Button>
+          )}
           <Button small variant="danger" onClick={() => remove({ agentId })}>
             Remove
           </Button>

@@ -7,6 +7,8 @@ export interface AgentSectionProps {
   agent: Agent
   /** The viewer added it, or is an admin. */
   canManage: boolean
+  /** The viewer added it: nobody else chooses where its messages go. */
+  isAdder: boolean
 }
 
 export function isAgent(member: Member): member is Agent {

@@ -10,12 +10,12 @@ import type { AgentSectionProps } from '../agent'
 import { EndpointDialog, type EndpointMode } from './EndpointDialog'
 import { EndpointFacts } from './EndpointFacts'
 
-export function A2AEndpoint({ agent: { agentId, name, addedBy }, canManage }: AgentSectionProps) {
+export function A2AEndpoint({ agent: { agentId, name, addedBy }, canManage, isAdder }: AgentSectionProps) {
   const endpoint = useZozuQuery(api.a2a.get, { agentId })
   const [mode, setMode] = useState<EndpointMode>()
   if (endpoint === undefined) return null
   const adder = addedBy?.name ?? 'its person'
-  const connect = canManage && (
+  const connect = isAdder && (
     <Button small icon="plus" data-focus-heir onClick={() => setMode('connect')}>
       Connect
     </Button>
@@ -33,7 +33,7 @@ export function A2AEndpoint({ agent: { agentId, name, addedBy }, canManage }: Ag
         </p>
       )}
       {endpoint && canManage && (
-        <EndpointButtons agentId={agentId} endpoint={endpoint} adder={adder} onOpen={setMode} />
+        <EndpointButtons agentId={agentId} endpoint={endpoint} adder={adder} isAdder={isAdder} onOpen={setMode} />
       )}
       {mode && (
         <EndpointDialog
@@ -57,10 +57,11 @@ interface EndpointButtonsProps {
   agentId: AgentId
   endpoint: A2aEndpointRecord
   adder: string
+  isAdder: boolean
   onOpen: (mode: EndpointMode) => void
 }
 
-function EndpointButtons({ agentId, endpoint, adder, onOpen }: EndpointButtonsProps) {
+function EndpointButtons({ agentId, endpoint, adder, isAdder, onOpen }: EndpointButtonsProps) {
   const { endpointUrl, connection, credential, sendWork } = endpoint
   const check = useAct(api.a2a.checkConnection)
   const recheck = useAct(api.a2a.recheck, { success: 'Reading its card again' })
@@ -78,12 +79,16 @@ function EndpointButtons({ agentId, endpoint, adder, onOpen }: EndpointButtonsPr
       <Button small onClick={() => recheck({ agentId })}>
         Refresh card
       </Button>
-      <Button small onClick={() => onOpen('address')}>
-        Change address
-      </Button>
-      <Button small data-focus-heir onClick={() => onOpen('token')}>
-        {credential ? 'Replace token' : 'Add token'}
-      </Button>
+      {isAdder && (
+        <>
+          <Button small onClick={() => onOpen('address')}>
+            Change address
+          </Button>
+          <Button small data-focus-heir onClick={() => onOpen('token')}>
+            {credential ? 'Replace token' : 'Add token'}
+          </Button>
+        </>
+      )}
       {credential && (
         <Button small onClick={() => clearCredential({ agentId })}>
           Delete token
