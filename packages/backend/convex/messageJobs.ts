@@ -53,18 +53,22 @@ export const sweepExpired = internalMutation({
   },
 })
 
-/** Deletes bytes that were uploaded and never kept. */
+/** Deletes bytes that were uploaded and never kept. Past that age nothing can keep them, so one look at each will do. */
 export const sweepFiles = internalMutation({
-  args: { after: v.optional(v.number()) },
-  handler: async (ctx, { after = 0 }): Promise<void> => {
+  args: {},
+  handler: async (ctx): Promise<void> => {
+    const sweep = await ctx.db.query('fileSweeps').first()
     const files = await ctx.db.system
       .query('_storage')
       .withIndex('by_creation_time', (q) =>
-        q.gt('_creationTime', after).lt('_creationTime', Date.now() - UPLOAD_LIFE_MS),
+        q.gt('_creationTime', sweep?.upTo ?? 0).lt('_creationTime', Date.now() - UPLOAD_LIFE_MS),
       )
       .take(SWEPT_AT_ONCE)
     for (const file of files) if (!(await findKeeper(ctx, file._id))) await ctx.storage.delete(file._id)
-    const last = files[SWEPT_AT_ONCE - 1]
-    if (last) await ctx.scheduler.runAfter(0, internal.messageJobs.sweepFiles, { after: last._creationTime })
+    const upTo = files.at(-1)?._creationTime
+    if (upTo === undefined) return
+    if (sweep) await ctx.db.patch(sweep._id, { upTo })
+    else await ctx.db.insert('fileSweeps', { upTo })
+    if (files.length === SWEPT_AT_ONCE) await ctx.scheduler.runAfter(0, internal.messageJobs.sweepFiles, {})
   },
 })

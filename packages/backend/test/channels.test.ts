@@ -180,6 +180,18 @@ describe('reading', () => {
     expect(await channelOf(ben, channelId)).toMatchObject({ readSeq: 1, unread: 1, mentions: 1 })
   })
 
+  it('counts again at every post without a look at what its reader wrote', async () => {
+    const { room, ana, ben, post } = await talkingTeam()
+    await post(ana, 'one')
+    const own = await post(ben, 'mine')
+    for (let count = 0; count < 50; count++) await post(ben, 'mine')
+    await ben.mutation(api.messages.delete, { messageId: own })
+    const list = await ben.watch(api.channels.list, {})
+    const usage = await room.usageOf(() => post(ana, 'two'))
+    expect(list.value).toMatchObject([{ unread: 2 }])
+    expect(usage.get('channels:list')?.documentsRead).toBeLessThan(20)
+  })
+
   it('starts at the end for someone who joins the team later', async () => {
     const { room, ana, general, post } = await talkingTeam()
     await post(ana, 'old')

@@ -273,6 +273,8 @@ describe('a file', () => {
     await room.advance(3 * DAY_MS + MINUTE_MS)
     expect(await room.run((ctx) => ctx.db.system.query('_storage').collect())).toMatchObject([{ _id: kept.storageId }])
     expect(await room.run((ctx) => ctx.db.query('uploads').collect())).toHaveLength(1)
+    const usage = await room.usageOf(() => room.advance(DAY_MS))
+    expect(usage.get('messageJobs:sweepFiles')?.documentsRead).toBe(1)
   })
 })
 

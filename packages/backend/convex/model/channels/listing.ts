@@ -84,9 +84,9 @@ function inListOrder(a: Headed, b: Headed): number {
 async function showChannel(ctx: QueryCtx, listing: Listing, { channel, head }: Headed): Promise<Channel> {
   const { viewer, team, readMember, allowance } = listing
   const { _id: channelId, kind, projectId, createdBy, callQualityChosen = 'standard' } = channel
-  const { readSeq = 0, notify = defaultLevel(channel), closed } = listing.readStates.get(channelId) ?? {}
+  const { readSeq = 0, ownPast, notify = defaultLevel(channel), closed } = listing.readStates.get(channelId) ?? {}
   const members = kind === 'channel' ? undefined : await membersIn(ctx, channelId, readMember)
-  const reader = { memberId: viewer._id, channelId, readSeq }
+  const reader = { memberId: viewer._id, channelId, readSeq, ownPast }
   const unread = head.lastSeq > readSeq ? await countUnread(ctx, reader, head, allowance) : 0
   return {
     channelId,

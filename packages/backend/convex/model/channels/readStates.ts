@@ -5,6 +5,8 @@ import { teamChannels } from './access'
 import { getHead } from './heads'
 import type { NotifyLevel } from './tables'
 
+const MAX_OWN_COUNTED = 5_000
+
 type ReadStateChange = Partial<Pick<Doc<'readStates'>, 'readSeq' | 'notify' | 'closed' | 'warned'>>
 
 export function findReadState(ctx: QueryCtx, memberId: Id<'members'>, channelId: Id<'channels'>) {
@@ -25,8 +27,46 @@ export async function changeReadState(
   change: ReadStateChange,
 ): Promise<void> {
   const state = await findReadState(ctx, memberId, channelId)
-  if (state) await ctx.db.patch(state._id, change)
-  else await ctx.db.insert('readStates', { memberId, channelId, readSeq: 0, ...change })
+  const { readSeq } = change
+  const fields =
+    readSeq === undefined ? change : { ...change, ownPast: await countOwn(ctx, memberId, channelId, readSeq) }
+  if (state) await ctx.db.patch(state._id, fields)
+  else await ctx.db.insert('readStates', { memberId, channelId, readSeq: 0, ...fields })
+}
+
+type OwnMessage = Pick<Doc<'messageMarks'>, 'authorId' | 'channelId' | 'seq'>
+
+/** A message that its member wrote in person came or went. */
+export async function ownChanged(
+  ctx: MutationCtx,
+  { authorId, channelId, seq }: OwnMessage,
+  by: 1 | -1,
+): Promise<void> {
+  const state = await findReadState(ctx, authorId, channelId)
+  const { readSeq = 0, ownPast } = state ?? {}
+  if (seq <= readSeq) return
+  if (state && ownPast !== undefined) await ctx.db.patch(state._id, { ownPast: ownPast + by })
+  else await changeReadState(ctx, authorId, channelId, { readSeq })
+}
+
+export function ownPastPoint(
+  ctx: QueryCtx,
+  authorId: Id<'members'>,
+  channelId: Id<'channels'>,
+  readSeq: number,
+  atMost: number,
+) {
+  return ctx.db
+    .query('messageMarks')
+    .withIndex('by_channel_author', (q) =>
+      q.eq('channelId', channelId).eq('authorId', authorId).eq('byRun', false).gt('seq', readSeq),
+    )
+    .take(atMost)
+}
+
+async function countOwn(ctx: QueryCtx, memberId: Id<'members'>, channelId: Id<'channels'>, readSeq: number) {
+  const { length } = await ownPastPoint(ctx, memberId, channelId, readSeq, MAX_OWN_COUNTED)
+  return length < MAX_OWN_COUNTED ? length : undefined
 }
 
 /** Marks may arrive out of order, so the read point never falls by one. */

@@ -51,6 +51,8 @@ export const channelsTables = {
     memberId: v.id('members'),
     channelId: v.id('channels'),
     readSeq: v.number(),
+    /** How many of the messages past `readSeq` are the member's own, and so no news to them. */
+    ownPast: v.optional(v.number()),
     notify: v.optional(vNotifyLevel),
     closed: v.optional(v.boolean()),
     warned: v.optional(v.array(v.id('runs'))),

@@ -1,6 +1,6 @@
 import type { Doc, Id } from '../../_generated/dataModel'
 import type { MutationCtx, QueryCtx } from '../../_generated/server'
-import { changeReadState, readPointOf } from './readStates'
+import { changeReadState, ownPastPoint, readPointOf } from './readStates'
 
 const MAX_COUNT = 100
 // The room limits the ranges that one function reads as well, to an eighth of its rows.
@@ -26,24 +26,20 @@ export async function countUnread(
 ): Promise<number> {
   if (allowance.rows <= 0) return 1
   allowance.rows -= ROWS_FOR_RANGES
-  const { memberId, channelId } = reader
+  const { memberId, channelId, readSeq } = reader
   const first = await marksPast(ctx, reader).first()
   if (!first) return 0
   const deleted = await ctx.db
     .query('deletedMarks')
     .withIndex('by_channel_seq', (q) => q.eq('channelId', channelId).gt('seq', first.seq))
     .take(MAX_COUNT)
-  const own = await ctx.db
-    .query('messageMarks')
-    .withIndex('by_channel_author', (q) =>
-      q.eq('channelId', channelId).eq('authorId', memberId).eq('byRun', false).gte('seq', first.seq),
-    )
-    .take(MAX_COUNT)
-  allowance.rows -= deleted.length + own.length
+  const readOwn = reader.ownPast === undefined ? await ownPastPoint(ctx, memberId, channelId, readSeq, MAX_COUNT) : []
+  allowance.rows -= deleted.length + readOwn.length
   // Messages from before they were numbered have no number.
-  if (!first.number || deleted.length === MAX_COUNT || own.length === MAX_COUNT)
+  if (!first.number || deleted.length === MAX_COUNT || readOwn.length === MAX_COUNT)
     return countOneByOne(ctx, reader, allowance)
-  return Math.min((head.posted ?? 0) - first.number + 1 - deleted.length - own.length, MAX_COUNT)
+  const own = reader.ownPast ?? readOwn.length
+  return Math.min((head.posted ?? 0) - first.number + 1 - deleted.length - own, MAX_COUNT)
 }
 
 export async function countMentions(ctx: QueryCtx, reader: Reader, allowance: Allowance): Promise<number> {
@@ -65,7 +61,7 @@ export async function markUnreadFrom(ctx: MutationCtx, memberId: Id<'members'>, 
   for (const mention of await seen.take(MAX_MENTIONS_UNSEEN_AGAIN)) await ctx.db.patch(mention._id, { seen: false })
 }
 
-type Reader = { memberId: Id<'members'>; channelId: Id<'channels'>; readSeq: number }
+type Reader = Pick<Doc<'readStates'>, 'memberId' | 'channelId' | 'readSeq' | 'ownPast'>
 
 async function countOneByOne(ctx: QueryCtx, reader: Reader, allowance: Allowance): Promise<number> {
   let count = 0

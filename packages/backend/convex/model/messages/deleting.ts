@@ -2,6 +2,7 @@ import type { Doc } from '../../_generated/dataModel'
 import type { MutationCtx } from '../../_generated/server'
 import { dropA2aCopies } from '../a2a/ending'
 import { deliveriesOf } from '../agents/deliveries'
+import { ownChanged } from '../channels/readStates'
 import { keepsBytes } from '../files/files'
 import { dropPreviewImages } from '../previews/previews'
 import { dropRunMessages } from '../runs/waitingMessages'
@@ -33,7 +34,10 @@ async function dropTraces(ctx: MutationCtx, message: Doc<'messages'>): Promise<v
     deliveriesOf(ctx, messageId),
   ])
   for (const row of rows.flat()) await ctx.db.delete(row._id)
-  if (rows[0].length > 0) await ctx.db.insert('deletedMarks', { channelId, seq })
+  for (const mark of rows[0]) {
+    await ctx.db.insert('deletedMarks', { channelId, seq })
+    if (!mark.byRun) await ownChanged(ctx, mark, -1)
+  }
   for (const { storageId } of attachments) if (!(await keepsBytes(ctx, storageId))) await dropFile(ctx, storageId)
   await dropPreviewImages(ctx, previews)
   await forgetWords(ctx, messageId)

@@ -5,7 +5,7 @@ import { requireChannel } from '../channels/access'
 import { noteDirectUse } from '../channels/direct'
 import { requireWarningsHeeded } from '../channels/directRuns'
 import { getHead, takeNextPlace } from '../channels/heads'
-import { changeReadState, readPointOf, reopenForEveryone } from '../channels/readStates'
+import { changeReadState, findReadState, ownChanged, reopenForEveryone } from '../channels/readStates'
 import type { NamedRun } from '../channels/tables'
 import { endTyping } from '../channels/typing'
 import { countUnread, newAllowance } from '../channels/unread'
@@ -95,8 +95,9 @@ async function requireThread(ctx: QueryCtx, channelId: Id<'channels'>, { replyTo
 
 async function followOwnPost(ctx: MutationCtx, { authorId: memberId, channelId, seq }: Doc<'messages'>): Promise<void> {
   await endTyping(ctx, memberId, channelId)
-  const readSeq = await readPointOf(ctx, memberId, channelId)
-  const unread = await countUnread(ctx, { memberId, channelId, readSeq }, await getHead(ctx, channelId), newAllowance())
+  const { readSeq = 0, ownPast } = (await findReadState(ctx, memberId, channelId)) ?? {}
+  const reader = { memberId, channelId, readSeq, ownPast }
+  const unread = await countUnread(ctx, reader, await getHead(ctx, channelId), newAllowance())
   if (unread === 0) await changeReadState(ctx, memberId, channelId, { readSeq: seq })
 }
 
@@ -113,6 +114,7 @@ async function record(ctx: MutationCtx, message: Doc<'messages'>): Promise<void>
     postedAt,
     byRun: asRun !== undefined,
   })
+  if (!asRun) await ownChanged(ctx, message, 1)
   if (rootId) await countReplyIn(ctx, rootId, message)
   await indexWords(ctx, message)
 }

@@ -191,6 +191,9 @@ export const messagesTables = {
     ['storageId', 'at'],
   ),
 
+  /** One row: up to when files were looked at that nothing may have kept. */
+  fileSweeps: defineTable({ upTo: v.number() }),
+
   // Outlives its message: a repeat after the deletion must not bring the message back.
   postKeys: defineTable({
     caller: v.string(),
