@@ -1,7 +1,12 @@
 import type { ZozuClient } from '../client/zozuClient'
 import { clamp } from '../waits/clock'
 import { ensureBridgeBoardActor } from './messages/boardActor'
-import { drainDeferredBoardTaskEvents, drainOfflineBoardEvents, followBoard } from './messages/boardEvents'
+import {
+  drainDeferredBoardTaskEvents,
+  drainOfflineBoardEvents,
+  followBoard,
+  waitForBoard,
+} from './messages/boardEvents'
 import { readChannel } from './messages/channelAccess'
 import { reconcilePendingBoardCreates } from './messages/pendingBoardCreates'
 import { reconcilePendingZozuCreates } from './messages/pendingZozuCreates'
@@ -29,6 +34,7 @@ export async function bridgeBoardAndZozu(client: ZozuClient, options: BridgeOpti
   run.taskBridge = tasks
   try {
     await checkScopes(run)
+    if (saved) await waitForBoard(run)
     await (saved ? ensureBridgeBoardActor(run) : takeBaselines(run))
     await openState(run, saved, tasks)
     if (saved) await catchUp(run, watches)

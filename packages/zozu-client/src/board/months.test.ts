@@ -167,9 +167,9 @@ it("a board author's name stays one line of plain letters", async () => {
   ])
 })
 
-it('a board that stays down is told once, and again when it is back', async () => {
+it('a board that stays down is told once, and again when it is back, also by a bridge that restarts', async () => {
   const { board, say, startBridge, boardTexts } = await openBothSides()
-  const { errors } = await startBridge(HASTY)
+  const { errors, stop } = await startBridge(HASTY)
   let asked = 0
   const fault: Fault = { answer: 502 }
   board.faultFor = () => (++asked ? fault : undefined)
@@ -178,7 +178,12 @@ it('a board that stays down is told once, and again when it is back', async () =
   await soon(() => asked).toBeGreaterThan(6)
   board.faultFor = () => undefined
   await soon(boardTexts).toEqual(['one', 'two', 'three'].map((body) => fromRoom(body)))
-  await soon(() => errors).toEqual(['Vercel Board /events failed (HTTP 502)', 'Vercel Board answers again.'])
+  const told = ['Vercel Board /events failed (HTTP 502)', 'Vercel Board answers again.']
+  await soon(() => errors).toEqual(told)
+  await stop()
+  asked = 0
+  board.faultFor = () => (++asked < 4 ? fault : undefined)
+  expect((await startBridge(HASTY)).errors).toEqual(told)
 })
 
 it('an empty name of a channel is refused', async () => {

@@ -11,13 +11,15 @@ const PAUSE_AFTER_FAILURE_MS = 500
 /** Long-polls the board until the run stops. */
 export async function followBoard(run: Run, waitSec: number): Promise<void> {
   while (!run.isStopped) {
-    const page = await run.board
-      .eventsAfter(run.memory.boardCursor, '/events', waitSec)
-      .catch((error) => run.troubles.boardFailed(error))
-    if (page) run.troubles.boardAnswered()
+    const page = await nextEvents(run, waitSec)
     const isHandled = page && (await processBoardEventPage(run, page))
     if (!isHandled) await realClock.sleep(PAUSE_AFTER_FAILURE_MS, run.signal)
   }
+}
+
+/** For a restart: the address and the token worked before, so a board that is down will be back. */
+export async function waitForBoard(run: Run): Promise<void> {
+  while (!run.isStopped && !(await nextEvents(run, 0))) await realClock.sleep(PAUSE_AFTER_FAILURE_MS, run.signal)
 }
 
 /** Replays what happened on the board while the bridge was away. */
@@ -54,6 +56,17 @@ export async function drainDeferredBoardTaskEvents(run: Run): Promise<void> {
   }
   memory.taskBoardCursor = target
   await run.stateWriter.flush()
+}
+
+async function nextEvents({ board, memory, troubles }: Run, waitSec: number): Promise<BoardPage | undefined> {
+  try {
+    const page = await board.eventsAfter(memory.boardCursor, '/events', waitSec)
+    troubles.boardAnswered()
+    return page
+  } catch (error) {
+    troubles.boardFailed(error)
+    return undefined
+  }
 }
 
 /** Answers whether every event was handled. The cursor never passes one that wasn't, so that one comes again. */
