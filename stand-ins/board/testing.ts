@@ -40,8 +40,8 @@ export async function startBoard() {
     tasks,
     /** Method and path of every request so far. */
     requests: [] as string[],
-    /** Asked for every request that no planned fault meets. */
-    faultFor: (_line: string): Fault | undefined => undefined,
+    /** Asked for every request that no planned fault meets, with its body as text. */
+    faultFor: (_line: string, _text: string): Fault | undefined => undefined,
     /** For the next request of this kind. */
     failOnce: (line: RegExp, fault: Fault) => void planned.push({ line, fault }),
   }
@@ -53,13 +53,15 @@ export async function startBoard() {
     const request = { line, query, headers: incoming.headers, bytes: await buffer(incoming), closed }
     board.requests.push(line)
     const index = planned.findIndex((plan) => plan.line.test(line))
-    const fault = (index >= 0 ? planned.splice(index, 1)[0]?.fault : board.faultFor(line)) ?? {}
+    const fault = (index >= 0 ? planned.splice(index, 1)[0]?.fault : board.faultFor(line, String(request.bytes))) ?? {}
     if (fault.actsAfterMs) await sleep(fault.actsAfterMs)
     const real = fault.answer === undefined || fault.acts ? await act(request) : undefined
     if (fault.delayMs) await sleep(fault.delayMs)
     if (fault.answer === 'never') return
     if (fault.answer === 'lost') return void response.destroy()
-    const { status, type, bytes } = fault.answer === undefined && real ? real : asJson(Number(fault.answer), {})
+    // Each failure has a number of its own, as those of hosted services have.
+    const failure = asJson(Number(fault.answer), fault.answer === 200 ? {} : { request: board.requests.length })
+    const { status, type, bytes } = fault.answer === undefined && real ? real : failure
     response.writeHead(status, { 'content-type': type }).end(bytes)
   }
 

@@ -62,10 +62,8 @@ async function takeBaselines(run: Run): Promise<void> {
   const channelId = options.varloChannelId
   const history = await readChannel(run, () => room.messages('messages.list', { channelId, limit: WINDOW_SIZE }))
   const threads = readThreads(await room.call('messages.unreadThreads', { channelId, limit: 1 }))
-  memory.zozuRepliesAfter = Math.max(
-    0,
-    ...[...history, ...threads].map(({ postedAt = 0, lastReplyAt = postedAt }) => lastReplyAt),
-  )
+  const lastWords = [...history, ...threads].map(({ postedAt = 0, lastReplyAt = postedAt }) => lastReplyAt)
+  memory.zozuRepliesAfter = Math.max(0, ...lastWords)
   for (const { messageId, postedAt } of history) {
     memory.seenVarloIds.add(messageId)
     memory.baselineVarloIds.add(messageId)

@@ -137,14 +137,23 @@ it('a post that the board refuses for good is given up with one line, and others
   for (const body of ['refused', 'three']) await say(body)
   await soon(boardTexts).toHaveLength(3)
   expect(first.errors).toEqual([
-    'Vercel Board POST /messages failed (HTTP 503): {}',
-    'A message stays in the room: Vercel Board POST /messages failed (HTTP 422): {}',
+    expect.stringMatching(/^Vercel Board POST \/messages failed \(HTTP 503\)/),
+    expect.stringMatching(/^A message stays in the room: Vercel Board POST \/messages failed \(HTTP 422\)/),
   ])
   await first.stop()
   const { errors } = await startBridge()
   await say('four')
   await soon(boardTexts).toEqual(['one', 'two', 'three', 'four'].map((body) => fromRoom(body)))
   expect(errors).toEqual([])
+})
+
+it('a post that fails again and again is told once, and lets the others pass', async () => {
+  const { board, say, startBridge, boardTexts } = await openBothSides()
+  const { errors } = await startBridge()
+  board.faultFor = (_, text) => (text.includes('poison') ? { answer: 500 } : undefined)
+  for (const body of ['poison', 'next']) await say(body)
+  await soon(boardTexts).toEqual([fromRoom('next')])
+  expect(errors).toEqual([expect.stringContaining('(HTTP 500)')])
 })
 
 it('people on the board read names in mentions', async () => {

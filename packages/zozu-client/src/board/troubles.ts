@@ -34,8 +34,9 @@ export class Troubles {
   }
 
   #notice(what: string, error: unknown): void {
-    const isKnown = (what === BOARD && this.isBoardDown) || [...this.#present.values()].includes(messageOf(error))
-    this.#present.set(what, messageOf(error))
+    const gist = error instanceof BoardError ? error.gist : messageOf(error)
+    const isKnown = (what === BOARD && this.isBoardDown) || [...this.#present.values()].includes(gist)
+    this.#present.set(what, gist)
     if (!isKnown) this.report(error)
   }
 }

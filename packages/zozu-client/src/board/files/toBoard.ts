@@ -1,6 +1,6 @@
 import { createHash } from 'node:crypto'
 import { ZozuApiError } from '../../errors'
-import { type Board, type BoardAnswer, isRetryableHttpStatus, segment } from '../sides/board'
+import { type Board, type BoardAnswer, BoardError, isRetryableHttpStatus, segment } from '../sides/board'
 import { hasAnyCode, type ZozuAttachment } from '../sides/room'
 import { isSafeDirectUploadUrl, MIB, normalizeMimeType, sanitizeAttachmentName } from './attachmentRules'
 import { type Carried, carryEach, Skip, type Transfer, tooLarge } from './carrying'
@@ -68,7 +68,7 @@ async function uploadByTicket(board: Board, { name, type, bytes }: File): Promis
 }
 
 function requireOk({ isOk, status }: BoardAnswer, failure: string, refusal: string): void {
-  if (isRetryableHttpStatus(status)) throw new Error(`${failure} (HTTP ${status})`)
+  if (isRetryableHttpStatus(status)) throw new BoardError(`${failure} (HTTP ${status})`)
   if (!isOk) throw new Skip(`${refusal} (HTTP ${status})`)
 }
 

@@ -2,7 +2,7 @@ import { UNKNOWN_CONTENT_TYPE } from '@varlo/protocol/attachments'
 import { readAtMost } from '../../client/downloads'
 import type { Upload } from '../../client/zozuClient'
 import { ZozuApiError } from '../../errors'
-import { isRetryableHttpStatus } from '../sides/board'
+import { BoardError, isRetryableHttpStatus } from '../sides/board'
 import type { BoardAttachment } from '../sides/boardRecords'
 import {
   isSvgAttachment,
@@ -36,7 +36,7 @@ function download(transfer: Transfer, { id, name, size, ...file }: NamedAttachme
   return transfer.board.download(id, size ?? mostBytes, async (response) => {
     try {
       if (isRetryableHttpStatus(response.status)) {
-        throw new Error(`Vercel Board GET /attachments/${id} failed (HTTP ${response.status})`)
+        throw new BoardError(`Vercel Board GET /attachments/${id} failed (HTTP ${response.status})`)
       }
       if (!response.ok) throw new Skip(`Board download refused (HTTP ${response.status})`)
       const served = normalizeMimeType(response.headers.get('content-type'))

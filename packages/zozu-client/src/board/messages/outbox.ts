@@ -1,7 +1,7 @@
 import type { Run } from '../run'
 import type { MessageView } from '../sides/room'
 
-const MAX_TRIES_AHEAD = 12
+const MAX_TRIES_AHEAD = 8
 
 /** A new message that the board hasn't taken yet. */
 export interface UnsentPost {

@@ -10,8 +10,16 @@ export interface BoardPage {
   cursor?: string
 }
 
-/** Whatever fails on the board's side. */
-export class BoardError extends Error {}
+/** Whatever fails on the board's side. Its `details` may differ each time, such as the number of a request. */
+export class BoardError extends Error {
+  constructor(
+    readonly gist: string,
+    details = '',
+    options?: ErrorOptions,
+  ) {
+    super(gist + details, options)
+  }
+}
 
 /** The board over HTTP. Any answer is given back, whatever its status; getting none in time is an error. */
 export class Board {
@@ -85,7 +93,7 @@ export class Board {
 }
 
 function failAsUnreachable(cause: unknown): never {
-  throw new BoardError(`Could not reach Vercel Board: ${requestFailure(cause)}`, { cause })
+  throw new BoardError(`Could not reach Vercel Board: ${requestFailure(cause)}`, '', { cause })
 }
 
 export class BoardAnswer {
@@ -128,7 +136,7 @@ export class BoardAnswer {
   }
 
   failure(request: string): BoardError {
-    return new BoardError(`${this.shortFailure(request).message}: ${this.text}`)
+    return new BoardError(this.shortFailure(request).gist, `: ${this.text}`)
   }
 
   shortFailure(request: string): BoardError {
