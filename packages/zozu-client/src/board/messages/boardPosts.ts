@@ -9,7 +9,7 @@ import { learnBridgeBoardActor } from './boardActor'
 import { boardAuthorName, formatBoardToZozuBody } from './bodies'
 import { confirmChannelAccess } from './channelAccess'
 import { dropBoardCreate, reconcilePendingBoardCreates, recordBoardCreate } from './pendingBoardCreates'
-import { removeLateCopy, tryAdoptPendingZozuCreate } from './pendingZozuCreates'
+import { settleLateCopy, tryAdoptPendingZozuCreate } from './pendingZozuCreates'
 import { about } from './records'
 
 export async function mirrorBoardPost(run: Run, event: BoardEvent): Promise<void> {
@@ -23,7 +23,7 @@ export async function mirrorBoardPost(run: Run, event: BoardEvent): Promise<void
     if (memory.byBoardId.get(post.id)?.origin === 'zozu') learnBridgeBoardActor(run, actor)
     return
   }
-  if (tryAdoptPendingZozuCreate(run, event) || (await removeLateCopy(run, event))) return
+  if (tryAdoptPendingZozuCreate(run, event) || (await settleLateCopy(run, event))) return
   if (actor && actor !== memory.bridgeBoardActor) memory.knownExternalBoardActors.add(actor)
   if (memory.pendingBoardCreates.has(post.id) && !run.reconciledUnmatchedPendingBoardIds.has(post.id)) {
     await reconcilePendingBoardCreates(run)
@@ -62,7 +62,9 @@ async function prepare(run: Run, id: string, post: BoardMessage, cursor?: string
 
 /** The room's threads are one level deep, and one whose first message is deleted takes no more replies. */
 function threadFor(run: Run, boardParentId = ''): string | undefined {
-  const parent = run.memory.byBoardId.get(boardParentId)
+  const { byBoardId, byVarloId, abandonedZozuCreates } = run.memory
+  const late = abandonedZozuCreates.find(({ lateBoardId }) => lateBoardId === boardParentId)
+  const parent = byBoardId.get(boardParentId) ?? byVarloId.get(late?.varloMessageId ?? '')
   const rootId = parent?.varloParentId ?? parent?.varloMessageId
   return rootId && !run.goneVarloIds.has(rootId) ? rootId : undefined
 }

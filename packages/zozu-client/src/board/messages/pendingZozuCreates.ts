@@ -40,17 +40,19 @@ export function tryAdoptPendingZozuCreate(run: Run, event: BoardEvent): boolean 
   return true
 }
 
-/** Deletes the second copy of a message that was posted again, and answers whether the post was one. */
-export async function removeLateCopy(run: Run, event: BoardEvent): Promise<boolean> {
+/** Settles a request that got through after it was given up, and answers whether the post was one. Nobody needs two copies. */
+export async function settleLateCopy(run: Run, event: BoardEvent): Promise<boolean> {
   const { memory } = run
   const post = event.message
   if (!post?.id || !memory.bridgeBoardActor || actorOfPost(event) !== memory.bridgeBoardActor) return false
-  const abandoned = memory.abandonedZozuCreates.find((create) => isPostOf(create, post))
-  if (!abandoned) return false
-  const answer = await run.board.post(`/messages/${segment(post.id)}/delete`, {})
-  if (!answer.isOk && !answer.isPermanent) throw answer.failure(`POST /messages/${post.id}/delete`)
-  memory.abandonedZozuCreates = memory.abandonedZozuCreates.filter((create) => create !== abandoned)
-  memory.seenBoardIds.add(post.id)
+  const late = memory.abandonedZozuCreates.find((create) => !create.lateBoardId && isPostOf(create, post))
+  if (!late) return false
+  if (memory.seenVarloIds.has(late.varloMessageId)) {
+    const answer = await run.board.post(`/messages/${segment(post.id)}/delete`, {})
+    if (!answer.isOk && !answer.isPermanent) throw answer.failure(`POST /messages/${post.id}/delete`)
+    memory.seenBoardIds.add(post.id)
+  } else run.following?.lookAgain(recordZozuCreate(run, late, post.id))
+  late.lateBoardId = post.id
   return true
 }
 

@@ -59,7 +59,10 @@ async function postOnBoard(run: Run, view: MessageView): Promise<void> {
     postedAt: view.postedAt,
     editedAt: view.editedAt,
   }
-  await run.inFlightZozuToBoard.hold(() => send(run, create, files))
+  await run.inFlightZozuToBoard.hold(async () => {
+    // An earlier request may have come through in the meantime.
+    if (!run.memory.seenVarloIds.has(view.messageId)) await send(run, create, files)
+  })
 }
 
 interface Files extends Carried<string> {

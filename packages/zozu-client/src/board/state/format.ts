@@ -62,6 +62,8 @@ const pendingZozuCreate = z.object({
   editedAt: maybeTime,
 })
 
+const abandonedZozuCreate = pendingZozuCreate.extend({ lateBoardId: maybeName })
+
 const pendingBoardCreate = z.object({
   boardMessageId: name,
   boardParentId: maybeText,
@@ -77,7 +79,7 @@ export const PENDING = z.object({
   pendingBoardSelfEdits: counters.default([]),
   pendingBoardSelfReactions: counters.default([]),
   pendingZozuCreates: z.array(pendingZozuCreate).default([]),
-  abandonedZozuCreates: z.array(pendingZozuCreate).default([]),
+  abandonedZozuCreates: z.array(abandonedZozuCreate).default([]),
   pendingBoardCreates: z.array(pendingBoardCreate).default([]),
 })
 

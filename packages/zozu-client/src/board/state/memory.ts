@@ -38,7 +38,7 @@ export function memoryOf(saved?: BoardSyncState) {
     selfEdits: new SelfWrites(saved?.pendingBoardSelfEdits, saved?.ambiguousSelfEdits),
     selfReactions: new SelfWrites(saved?.pendingBoardSelfReactions, saved?.ambiguousSelfReactions),
     pendingZozuCreates: new Map(saved?.pendingZozuCreates.map((create) => [create.varloMessageId, create])),
-    /** They never showed on the board, and were posted again. Such a request may still get through. */
+    /** They never showed on the board, and were posted again. Such a request may still get through, as `lateBoardId`. */
     abandonedZozuCreates: saved?.abandonedZozuCreates ?? [],
     pendingBoardCreates: new Map(saved?.pendingBoardCreates.map((create) => [create.boardMessageId, create])),
     byBoardId: new Map<string, MessageRecord>(),
