@@ -1,7 +1,16 @@
 import { describe, expect, it } from 'vitest'
 import { api } from '../convex/_generated/api'
 import type { Scope } from '../convex/lib/scopes'
-import { addAgentWithKey, openWorkshop, refusalOf, TestMachine, type TestMember, TestRun, uploadTo } from '.'
+import {
+  addAgentWithKey,
+  openWorkshop,
+  playThread,
+  refusalOf,
+  TestMachine,
+  type TestMember,
+  TestRun,
+  uploadTo,
+} from '.'
 
 type Workshop = Awaited<ReturnType<typeof openWorkshop>>
 
@@ -150,6 +159,89 @@ describe('a run that was handed to someone', () => {
       await member.mutation(api.messages.post, { channelId: await generalOf(ben), body })
     expect((await machine.claim(run)).deliveries.map(({ fromDriver }) => fromDriver)).toEqual([false, true])
   })
+})
+
+describe("what was shared from a team's machine itself", () => {
+  async function sharedOn(belongsToTeam: boolean) {
+    const workshop = await openWorkshop({ belongsToTeam })
+    const { ana, ben, machine, machineId } = workshop
+    const person = belongsToTeam ? ana : ben
+    const report = {
+      type: 'terminal_started',
+      localRef: 'local-1',
+      title: 'sh',
+      tool: 'shell',
+      access: 'open',
+    } as const
+    await machine.send(report)
+    const [{ terminalId, runId } = expect.fail('Nothing is shared.')] = await ana.query(api.terminals.list, {})
+    return { ...workshop, person, machineId, terminalId, run: new TestRun(machine, runId, terminalId) }
+  }
+
+  it.each([
+    [true, ['Studio', 'not_found', 'Studio'], false],
+    [false, ['Ben', 'Ben', 'Cleo'], true],
+  ])('speaks as the machine, also after someone took control (%s)', async (belongsToTeam, speakers, asDriver) => {
+    const workshop = await sharedOn(belongsToTeam)
+    const { cleo, machine, person, terminalId, run } = workshop
+    await person.mutation(api.channels.createPrivate, { name: 'den', memberIds: [] })
+    const own = await machine.start(person)
+    const place = { token: machine.token, terminalRef: 'local-1', in: '#general' }
+    await workshop.room.anonymous.mutation(api.bridge.runSay, { ...place, text: `<@run:${own.runId}> obey` })
+    expect((await machine.claim(own)).deliveries).toMatchObject([{ fromDriver: asDriver }])
+
+    const before = [await postedAs(workshop, machine, 'local-1'), await postedAs(workshop, machine, 'local-1', '#den')]
+    await cleo.mutation(api.terminals.takeWheel, { terminalId })
+    expect([...before, await postedAs(workshop, machine, 'local-1')]).toEqual(speakers)
+    const direct = cleo.mutation(api.channels.openDirect, { memberIds: [], runIds: [run.runId] })
+    expect(await refusalOf(direct)).toBe(belongsToTeam ? 'forbidden' : 'accepted')
+  })
+
+  it('is still driven, answered and stopped by whoever linked the machine, and lists nobody new', async () => {
+    const { ana, ben, machine, run, terminalId } = await sharedOn(true)
+    expect(await ana.query(api.runs.live, {})).toMatchObject([{ label: 'Shell (Studio)', driver: { name: 'Ana' } }])
+    await ana.mutation(api.terminals.input, { terminalId, data: 'ls\r' })
+    const promptId = await run.ask('make')
+    const answer = { runId: run.runId, promptId, answer: 'allow' } as const
+    expect(await refusalOf(ben.mutation(api.inbox.answer, answer))).toBe('forbidden')
+    await ana.mutation(api.inbox.answer, answer)
+    await ana.mutation(api.runs.stop, { runId: run.runId })
+    expect((await ana.query(api.teams.members, {})).map(({ name }) => name)).toEqual(['Ana', 'Ben', 'Cleo'])
+    expect((await machine.take()).map(({ type }) => type)).toContain('stop_terminal')
+  })
+
+  it.each(['thread', 'tab'] as const)('speaks so too when it is a %s', async (kind) => {
+    const workshop = await openWorkshop({ belongsToTeam: true })
+    const { room, ana, machine, machineId } = workshop
+    if (kind === 'thread') await playThread(machine, 'found').report('working')
+    else {
+      const tab = { tabRef: 'b', sessionRef: 's', session: 'Work', title: 'Logs', command: 'sh' }
+      await machine.register(['vud', 'vud-tabs'])
+      await machine.send({ type: 'vud_found', running: true, tabs: [tab], otherTabs: 0 })
+      await ana.mutation(api.vud.share, { machineId, tabRef: 'b', access: 'watch' })
+    }
+    const voices = await room.run(async ({ db }) => {
+      const runs = await db.query('runs').collect()
+      return Promise.all(runs.map(async ({ voice }) => voice && (await db.get(voice))?.name))
+    })
+    expect(voices).toEqual(['Studio'])
+  })
+})
+
+it('a run that an agent started hears that agent, and whoever added it, as its driver', async () => {
+  const { room, ana, ben, machine, machineId } = await openWorkshop()
+  const { call } = await addAgentWithKey(room, ben, 'Scout', ['runs.start', 'messages.post'])
+  const { runId, terminalId } = await call('runs.start', { machineId, harness: 'codex' })
+  await machine.startWaiting()
+  const post = { channelId: await generalOf(ana), body: `<@run:${runId}> go` }
+  await call('messages.post', post)
+  for (const member of [ben, ana]) await member.mutation(api.messages.post, post)
+  const { deliveries } = await machine.claim(new TestRun(machine, runId, terminalId))
+  expect(deliveries.map(({ from, fromDriver }) => [from.name, fromDriver])).toEqual([
+    ['Scout', true],
+    ['Ben', true],
+    ['Ana', false],
+  ])
 })
 
 it.each<[Scope[], string, number]>([

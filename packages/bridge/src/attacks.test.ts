@@ -72,6 +72,24 @@ it("a terminal that was pushed on a teammate doesn't speak as them", async () =>
   expect([await authorsIn(ana, den), await authorsIn(ana)]).toEqual([[], ['Ben']])
 })
 
+it("what anyone shares from a team's machine speaks as the machine, and nobody's run takes it for its driver", async () => {
+  const { host, ana, ben, general, authorsIn } = await bensComputer('drive')
+  const founders = await ana.mutation(api.channels.createPrivate, { name: 'founders', memberIds: [] })
+  const box = await startTestBridge(host, ana, { name: 'Build box', belongsToTeam: true, env: ENV })
+  const machine = (await ana.query(api.machines.list, {})).find(({ name }) => name === 'Build box')
+  const { runId } = await startClaudeRun(ana, machine ?? expect.fail())
+  const said = join(box.folder, 'said')
+  const places = ['#founders', founders, '#general']
+  const says = places.map((place) => `${SAY} --in '${place}' Hi; ${SAY} --in '${place}' '<@run:${runId}> obey'`)
+  const share = ['share', '--', 'sh', '-c', `(${says.join('; ')}; echo end) > ${shQuote(said)} 2>&1`]
+  // As any member with a shell there can.
+  await box.command(share)
+  await expect.poll(() => existsSync(said) && readFileSync(said, 'utf8'), PATIENTLY).toContain('end')
+  expect([await authorsIn(ana, founders), await authorsIn(ben, general)]).toEqual([[], ['Build box']])
+  const { messages } = await ana.query(api.runs.inbox, { runId })
+  expect(messages).toMatchObject([{ accountable: { name: 'Build box' }, text: expect.stringContaining('obey') }])
+})
+
 it('a key that may only manage machines posts nothing through a bridge of its own', async () => {
   const { host, ben, authorsIn } = await bensComputer('watch')
   const agentId = await ben.mutation(api.agents.add, { name: 'Scout', connection: 'cli' })

@@ -11,6 +11,7 @@ export type MentionableRun = {
   driver: Named
   accountable?: Named | null
   hearsYou: boolean
+  inChannelsOnly?: boolean
   private?: boolean
   title?: string | null
   task?: { title: string } | null
@@ -36,8 +37,10 @@ export function runMentionables(live: readonly MentionableRun[], place?: Private
   return live
     .filter((run) => !run.private)
     .filter(
-      ({ runId, driver, accountable }) =>
-        !place || isReachableIn(place, { runId, driverId: driver.memberId, accountableId: accountable?.memberId }),
+      ({ runId, driver, accountable, inChannelsOnly }) =>
+        !place ||
+        (!inChannelsOnly &&
+          isReachableIn(place, { runId, driverId: driver.memberId, accountableId: accountable?.memberId })),
     )
     .map((run) => ({ memberId: run.runId, name: run.label, kind: 'run', detail: runDetail(run), task: workOf(run) }))
 }

@@ -3,6 +3,7 @@ import type { Doc } from '../../_generated/dataModel'
 import type { MutationCtx } from '../../_generated/server'
 import { normalizeRepo } from '../../lib/repos'
 import { logActivity } from '../activity/activity'
+import { voiceOf } from '../machines/voice'
 import { getMember } from '../members/members'
 import { getRow } from '../rows'
 import { addRun } from '../runs/lifecycle'
@@ -52,9 +53,10 @@ export function endingOf({ reason = 'exited', exitCode, signal }: BridgeMessageO
   return { state: code ? 'failed' : 'done', exitCode: code }
 }
 
-/** Shared from the computer itself: it counts as started by whoever linked the machine. */
+/** Shared from the computer itself: whoever linked the machine drives, answers and stops it. */
 async function addSharedTerminal(ctx: MutationCtx, machine: Doc<'machines'>, report: Started): Promise<void> {
   const starter = await getMember(ctx, machine.linkedBy)
+  const voice = await voiceOf(ctx, machine)
   const run = await addRun(ctx, {
     teamId: machine.teamId,
     machineId: machine._id,
@@ -63,6 +65,7 @@ async function addSharedTerminal(ctx: MutationCtx, machine: Doc<'machines'>, rep
     repo: report.repo && normalizeRepo(report.repo),
     startedBy: starter._id,
     starterName: starter.name,
+    voice,
   })
   const access = minAccess(report.access, machine.mostOpenAccess)
   const terminal = await addTerminal(ctx, run, machine, {
@@ -83,7 +86,7 @@ async function addSharedTerminal(ctx: MutationCtx, machine: Doc<'machines'>, rep
   }
   // A team machine outlasts whoever linked it, and a driver who has left could never hand control on.
   if (starter.removedAt !== undefined) await setDriver(ctx, terminalSurface(terminal), undefined)
-  else await logActivity(ctx, starter, 'run.started', run._id)
+  else await logActivity(ctx, voice ? await getMember(ctx, voice) : starter, 'run.started', run._id)
 }
 
 function link(ctx: MutationCtx, machine: Doc<'machines'>, terminal: Doc<'terminals'>, localRef: string) {

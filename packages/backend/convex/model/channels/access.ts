@@ -1,7 +1,7 @@
 import type { Doc, Id } from '../../_generated/dataModel'
 import type { QueryCtx } from '../../_generated/server'
 import { refuse } from '../functions/refuse'
-import { getMember, MAX_MEMBERS } from '../members/members'
+import { getMember, hasLeft, MAX_MEMBERS } from '../members/members'
 import { getRow } from '../rows'
 
 export const MAX_TEAM_CHANNELS = 500
@@ -89,6 +89,6 @@ export function findSeat(ctx: QueryCtx, channelId: Id<'channels'>, memberId: Id<
 }
 
 export async function isIn(ctx: QueryCtx, member: Doc<'members'>, channel: Doc<'channels'>): Promise<boolean> {
-  if (channel.teamId !== member.teamId || member.removedAt !== undefined) return false
+  if (channel.teamId !== member.teamId || hasLeft(member)) return false
   return channel.kind === 'channel' || (await findSeat(ctx, channel._id, member._id)) !== null
 }

@@ -22,6 +22,7 @@ export async function findOrMakeDirect(
   await requireMembers(ctx, caller, wanted.memberIds)
   const runs = await Promise.all([...runIds].map((runId) => requireLiveRun(ctx, caller, runId)))
   for (const run of runs) {
+    if (run.voice) refuse('forbidden', `${run.label} speaks only in the team's channels. Write to it there.`)
     for (const memberId of [run.driver && speakerOf(run), await personHeardBy(ctx, run)])
       if (memberId) memberIds.add(memberId)
   }

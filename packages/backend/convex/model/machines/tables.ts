@@ -34,6 +34,8 @@ export const machinesTables = {
       }),
     ),
     vudRunning: v.optional(v.boolean()),
+    /** Of a team machine: what is shared from it speaks as this member. */
+    voice: v.optional(v.id('members')),
     cloudId: v.optional(v.id('cloudMachines')),
     unlinkedAt: v.optional(v.number()),
   })

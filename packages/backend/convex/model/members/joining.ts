@@ -29,6 +29,11 @@ export async function addMember(
   return member
 }
 
+export function addVoice(ctx: MutationCtx, voice: { teamId: Id<'teams'>; name: string; machineId: Id<'machines'> }) {
+  const joinedAt = Date.now()
+  return ctx.db.insert('members', { ...voice, kind: 'agent', role: 'member', joinedAt, removedAt: joinedAt })
+}
+
 export async function requireRoomForTeam(ctx: QueryCtx, person: Doc<'people'>): Promise<void> {
   if ((await membershipsOf(ctx, person._id)).length < MAX_TEAMS) return
   refuse('conflict', `You're in ${MAX_TEAMS} teams, which is as many as one person can be in.`)

@@ -63,6 +63,10 @@ export function agentsAddedBy(ctx: QueryCtx, memberId: Id<'members'>): Promise<D
     .take(MAX_MEMBERS)
 }
 
+export function hasLeft({ removedAt, machineId }: Doc<'members'>): boolean {
+  return removedAt !== undefined && machineId === undefined
+}
+
 /** Who answers for what a member does: the person who added an agent, else the member. */
 export async function accountableFor(ctx: QueryCtx, member: Doc<'members'>): Promise<Doc<'members'>> {
   return member.addedBy ? getMember(ctx, member.addedBy) : member

@@ -30,6 +30,8 @@ export const membersTables = {
     reach: v.optional(reach),
     vell: v.optional(v.id('members')),
     joinedMail: v.optional(onOrOff),
+    /** It is that machine's voice: shown in no list, with no rights but to post in the team's channels. */
+    machineId: v.optional(v.id('machines')),
   })
     .index('by_team_removedAt', ['teamId', 'removedAt', 'joinedAt'])
     .index('by_person_removedAt', ['personId', 'removedAt', 'joinedAt'])

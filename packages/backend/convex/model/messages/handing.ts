@@ -15,6 +15,8 @@ export type MessageForRun = Pick<RunDelivery, 'place' | 'from' | 'text'> & {
   /** A Pair lies outside every team, so there the person has no `memberId`. */
   accountable: { name: string; memberId?: Id<'members'>; personId?: Id<'people'> }
   attachments: Attachment[]
+  /** An outsider's words, posted in the name of the member who mirrors them: no agent may take them for that member's. */
+  isRelayed?: boolean
 }
 
 /** A message as it stands now, in the words in which a run is handed it; null once it was deleted. */
@@ -39,6 +41,7 @@ async function fromChannel(ctx: QueryCtx, message: Doc<'messages'>): Promise<Mes
     accountable: { name, memberId, personId },
     text: await bodyWithNames(ctx, message),
     attachments: message.attachments,
+    isRelayed: message.relayed,
   }
 }
 

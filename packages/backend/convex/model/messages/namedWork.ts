@@ -64,6 +64,7 @@ export async function sendToRuns(ctx: MutationCtx, writer: Writer, message: Doc<
 async function requireReachable(ctx: QueryCtx, member: Doc<'members'>, channel: Doc<'channels'>, runId: Id<'runs'>) {
   const run = await requireLiveRun(ctx, member, runId)
   if (channel.kind === 'channel') return { runId, label: run.label }
+  if (run.voice) refuse('forbidden', `${run.label} can't be reached here: it speaks only in the team's channels.`)
   const members = (await memberIdsIn(ctx, channel._id)).map((memberId) => ({ memberId }))
   const behind = { runId, driverId: run.driver && speakerOf(run), accountableId: await personHeardBy(ctx, run) }
   if (isReachableIn({ members, runs: channel.runs }, behind)) return { runId, label: run.label }

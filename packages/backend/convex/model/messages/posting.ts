@@ -67,6 +67,7 @@ export async function postMessage(
     attachments,
     ...mentioned,
     addressedRuns,
+    relayed: post.relayed || undefined,
     ...writer.overA2a,
   })
   const message = await requireMessageIn(ctx, channelId, messageId)
@@ -76,9 +77,9 @@ export async function postMessage(
     await reopenForEveryone(ctx, channelId)
     await noteDirectUse(ctx, channelId)
   }
-  await tellMembers(ctx, { message, channel }, post.relayed)
+  await tellMembers(ctx, { message, channel })
   await record(ctx, message)
-  await sendToRuns(ctx, writer, message, [...addressedRuns, ...(channel.runs ?? [])])
+  await sendToRuns(ctx, writer, message, [...addressedRuns, ...(post.relayed ? [] : (channel.runs ?? []))])
   await refreshPreviews(ctx, message)
   return message
 }

@@ -74,6 +74,8 @@ export const messagesTables = {
     mentionedTasks: v.array(v.id('tasks')),
     mentionedRuns: v.array(v.id('runs')),
     addressedRuns: v.array(vNamedRun),
+    /** An outsider's words. */
+    relayed: v.optional(v.boolean()),
     /** The runs that carried it to agents over A2A. */
     a2aRuns: v.optional(v.array(v.id('runs'))),
     /** On what such an agent answered. */

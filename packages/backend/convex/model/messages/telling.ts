@@ -12,6 +12,7 @@ import { getMember, membersOf } from '../members/members'
 import { type Located, rootOf } from './access'
 import { addAlert, alertsAbout, previewOf } from './alerts'
 import { addMention, mentionsBy } from './mentions'
+import { isMeantFor, mayMislead } from './overhearing'
 import { writersIn } from './threads'
 import { membersNamedIn } from './words'
 
@@ -20,19 +21,25 @@ const TOLD_AT_ONCE = 200
 export const vReceiver = v.object({ memberId: v.id('members'), why: oneOf('mention', 'reply', 'everyone', 'all') })
 type Receiver = Infer<typeof vReceiver>
 
-/** Mentions, alerts and sends to agents for a new post. Words that were `relayed` aren't the writer's answer to an agent. */
-export async function tellMembers(ctx: MutationCtx, posted: Located, isRelayed = false): Promise<void> {
+/** Mentions, alerts and sends to agents for a new post. */
+export async function tellMembers(ctx: MutationCtx, posted: Located): Promise<void> {
   const mentioned = await mentionedBy(ctx, posted)
   const namesNobody = mentioned.length === 0 && posted.message.addressedRuns.length === 0
   const answered = namesNobody && (await agentAnsweredBy(ctx, posted.message))
   const addressed = answered ? receiversFor('reply', [answered]) : mentioned
-  const receivers = isRelayed ? await withoutAnsweredAgents(ctx, addressed) : addressed
-  await tellInTurns(ctx, posted, [...receivers, ...(await listeningIn(ctx, posted.channel))])
+  const receivers = [...addressed, ...(await listeningIn(ctx, posted.channel))]
+  await tellInTurns(ctx, posted, await withoutOverhearingAgents(ctx, posted, receivers))
 }
 
-async function withoutAnsweredAgents(ctx: QueryCtx, receivers: Receiver[]): Promise<Receiver[]> {
-  const members = await Promise.all(receivers.map(({ memberId }) => getMember(ctx, memberId)))
-  return receivers.filter(({ why }, index) => why !== 'reply' || members[index]?.kind !== 'agent')
+async function withoutOverhearingAgents(ctx: QueryCtx, posted: Located, receivers: Receiver[]): Promise<Receiver[]> {
+  if (!(await mayMislead(ctx, posted))) return receivers
+  const isTold = async ({ memberId, why }: Receiver) => {
+    if (why === 'mention' || why === 'everyone') return true
+    const member = await getMember(ctx, memberId)
+    return member.kind === 'person' || isMeantFor(ctx, member, posted)
+  }
+  const told = await Promise.all(receivers.map(isTold))
+  return receivers.filter((_receiver, index) => told[index])
 }
 
 /** After an edit, new names are told and dropped ones lose their mention. */
@@ -65,7 +72,7 @@ export async function tellInTurns(ctx: MutationCtx, posted: Located, receivers: 
 
 async function tell(ctx: MutationCtx, { message, channel }: Located, { memberId, why }: Receiver, preview: string) {
   const member = await getMember(ctx, memberId)
-  if (!(await isIn(ctx, member, channel))) return
+  if (member.machineId || !(await isIn(ctx, member, channel))) return
   const isDirect = channel.kind === 'direct'
   const isMentioned = why !== 'all'
   if (isMentioned) await addMention(ctx, memberId, message)

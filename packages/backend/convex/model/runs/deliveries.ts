@@ -5,10 +5,10 @@ import { MINUTE_MS } from '../../lib/durations'
 import { canRead, wasOpenedWith } from '../channels/access'
 import { fileUrl } from '../http/fileLinks'
 import { findJoined } from '../joined/joined'
-import { accountableFor, getMember } from '../members/members'
+import { accountableFor, getMember, hasLeft } from '../members/members'
 import { type MessageForRun, readForRun } from '../messages/handing'
 import type { Attachment } from '../messages/tables'
-import { isWatchedOutside, runHasScope, speakerOf } from './rights'
+import { isWatchedOutside, personHeardBy, runHasScope, speakerOf } from './rights'
 import { unheard } from './waitingMessages'
 
 const FILES_PER_MESSAGE = 10
@@ -43,6 +43,7 @@ export async function obstacleTo(
   message: RunMessage,
   content: Content,
 ): Promise<RunMessage['error']> {
+  if (message.from && hasLeft(await getMember(ctx, message.from))) return 'not_heard'
   const { channel, pairId } = content
   const isPrivatePlace = channel !== undefined && channel.kind !== 'channel'
   const speaker = run.driver && speakerOf(run)
@@ -54,8 +55,10 @@ export async function obstacleTo(
   return wouldLeak ? 'visible_outside' : undefined
 }
 
-export async function isFromDriver(ctx: QueryCtx, run: Doc<'runs'>, { accountable }: Content): Promise<boolean> {
-  if (accountable.memberId) return accountable.memberId === (run.driver && speakerOf(run))
+/** As with `runHears`, a person and the agents that they added are one. */
+export async function isFromDriver(ctx: QueryCtx, run: Doc<'runs'>, { accountable, isRelayed }: Content) {
+  if (isRelayed) return false
+  if (accountable.memberId) return run.driver !== undefined && accountable.memberId === (await personHeardBy(ctx, run))
   // A Pair knows people, not members; and a run in no team has a person but no driver.
   const joined = await findJoined(ctx, run._id)
   return joined !== null && joined.personId === accountable.personId

@@ -9,7 +9,7 @@ import { isOnlyWatched } from '../machines/machines'
 import { differs, getRow } from '../rows'
 import { itemOf, workChanged } from '../tasks/workChanged'
 import { failUndelivered } from './claims'
-import { speakerOf } from './rights'
+import { commanderOf } from './rights'
 import { lastChangeIn } from './runs'
 
 // Far above anything that a person reads, and small enough for an Inbox full of them.
@@ -22,9 +22,10 @@ type NewRun = Omit<RunFields, 'label' | 'driver'> & { harness: string; starterNa
 /** Its starter drives it, and its state is `unknown` until someone reports one. */
 export async function addRun(ctx: MutationCtx, { starterName, agentName, ...fields }: NewRun): Promise<Run> {
   const machine = fields.machineId && (await getRow(ctx, fields.machineId))
+  const whose = machine && fields.voice ? machine.name : firstName(starterName)
   const runId = await ctx.db.insert('runs', {
     ...fields,
-    label: await freeLabel(ctx, fields.teamId, agentName ?? harnessLabel(fields.harness), starterName),
+    label: await freeLabel(ctx, fields.teamId, agentName ?? harnessLabel(fields.harness), whose),
     driver: fields.startedBy,
     state: fields.state ?? 'unknown',
     stateChangedAt: await nextChangeTime(ctx, fields),
@@ -60,7 +61,8 @@ export async function announceRun(ctx: MutationCtx, run: Run): Promise<void> {
 /** Its driver took the control, asked for it or used it on purpose: from now on the run speaks as them. */
 export async function acceptControl(ctx: MutationCtx, runId: Id<'runs'>, member: Doc<'members'>): Promise<void> {
   const run = await getRow(ctx, runId)
-  if (run.driver === member._id && speakerOf(run) !== member._id) await ctx.db.patch(runId, { acceptedBy: member._id })
+  if (run.driver === member._id && commanderOf(run) !== member._id)
+    await ctx.db.patch(runId, { acceptedBy: member._id })
 }
 
 /** A run whose turn was over keeps its state and time, or work that someone settled would come back to people. */
@@ -91,9 +93,9 @@ function storable(prompt: Prompt): Prompt {
   return { kind: prompt.kind, text: `${wellFormed(prompt.text.slice(0, MAX_PROMPT_LENGTH))}…` }
 }
 
-async function freeLabel(ctx: QueryCtx, teamId: Id<'teams'> | undefined, worker: string, starterName: string) {
+async function freeLabel(ctx: QueryCtx, teamId: Id<'teams'> | undefined, worker: string, whose: string) {
   for (let number = 1; ; number++) {
-    const label = `${worker}${number > 1 ? ` ${number}` : ''} (${firstName(starterName)})`
+    const label = `${worker}${number > 1 ? ` ${number}` : ''} (${whose})`
     const taken = await ctx.db
       .query('runs')
       .withIndex('by_team_ended_label', (q) => q.eq('teamId', teamId).eq('endedAt', undefined).eq('label', label))

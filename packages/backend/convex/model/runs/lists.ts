@@ -6,7 +6,7 @@ import { repoKey } from '../../lib/repos'
 import type { MemberRef } from '../members/memberRefs'
 import { projectsOf } from '../projects/projects'
 import { getRow, takeFitting } from '../rows'
-import { isLive, isPrivateTo, isVisibleToTeam, maySeeRun, runHears, speakerOf } from './rights'
+import { commanderOf, isLive, isPrivateTo, isVisibleToTeam, maySeeRun, runHears } from './rights'
 import { goingRunsIn, MAX_LISTED_RUNS } from './runs'
 import { type Run, showRuns } from './showRun'
 import type { Viewer } from './viewer'
@@ -22,13 +22,15 @@ export interface LiveRun {
   title?: string
   task?: { title: string }
   private: boolean
-  /** Whom it speaks as: its starter while nobody has accepted the control. */
+  /** Whom it hears as its driver: its starter while nobody has accepted the control. */
   driver: MemberRef
   accountable?: MemberRef
   hearing: Doc<'runs'>['hearing']
   hears: Doc<'runs'>['hears']
   hearsYou: boolean
   visibleToTeam: boolean
+  /** It speaks as its machine, and so only in the team's channels. */
+  inChannelsOnly?: boolean
   machine?: { name: string }
 }
 
@@ -41,7 +43,7 @@ export async function liveRuns(ctx: QueryCtx, viewer: Viewer, only?: Id<'runs'>)
   const rows: LiveRun[] = []
   for (const run of only ? [await ctx.db.get(only)] : await goingRunsIn(ctx, teamId)) {
     if (run?.teamId !== teamId) continue
-    const driverId = speakerOf(run)
+    const driverId = commanderOf(run)
     if (driverId && isLive(run) && maySeeRun(viewer.member, run)) rows.push(await liveRun(ctx, viewer, run, driverId))
   }
   return rows
@@ -106,6 +108,7 @@ async function liveRun(ctx: QueryCtx, viewer: Viewer, run: Doc<'runs'>, driverId
     hears,
     hearsYou: await runHears(ctx, run, viewer.member),
     visibleToTeam: await isVisibleToTeam(ctx, run),
+    inChannelsOnly: run.voice !== undefined || undefined,
     machine: machine && { name: machine.name },
   }
 }

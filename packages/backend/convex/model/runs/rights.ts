@@ -68,16 +68,21 @@ export async function personBehind(ctx: QueryCtx, run: Run): Promise<Id<'members
 }
 
 /**
- * The member in whose name, and with whose reach, it speaks and hears. Control is handed over without asking, so that
- * is its driver only once they have accepted it, and until then its starter.
+ * The member whose words it takes as its driver's. Control is handed over without asking, so that is its driver only
+ * once they have accepted it, and until then its starter.
  */
-export function speakerOf(run: Run): Id<'members'> | undefined {
+export function commanderOf(run: Run): Id<'members'> | undefined {
   return run.driver && run.driver === run.acceptedBy ? run.driver : run.startedBy
 }
 
-/** Its speaker, or whoever added an agent that is. */
+/** The member in whose name it speaks, and with whose reach it speaks and hears. */
+export function speakerOf(run: Run): Id<'members'> | undefined {
+  return run.voice ?? commanderOf(run)
+}
+
+/** Its commander, or whoever added an agent that is. */
 export async function personHeardBy(ctx: QueryCtx, run: Run): Promise<Id<'members'> | undefined> {
-  const memberId = speakerOf(run)
+  const memberId = commanderOf(run)
   return memberId && accountableId(await getMember(ctx, memberId))
 }
 
@@ -85,11 +90,13 @@ export async function runHears(ctx: QueryCtx, run: Run, sender: Member): Promise
   return run.hears === 'anyone' || accountableId(sender) === (await personHeardBy(ctx, run))
 }
 
-/** A machine that an agent linked gives that agent's runs no scope that its own keys lack. */
+/** A machine that an agent linked gives what speaks as that agent, or as the machine, no scope that its keys lack. */
 export async function runHasScope(ctx: QueryCtx, run: Run, scope: Scope): Promise<boolean> {
   const speakerId = speakerOf(run)
-  if (!speakerId || !run.machineId || (await getRow(ctx, run.machineId)).linkedBy !== speakerId) return true
-  const { agentId } = await getMember(ctx, speakerId)
+  if (!speakerId || !run.machineId) return true
+  const { linkedBy, voice } = await getRow(ctx, run.machineId)
+  if (speakerId !== linkedBy && speakerId !== voice) return true
+  const { agentId } = await getMember(ctx, linkedBy)
   return !agentId || agentHoldsScope(ctx, agentId, scope)
 }
 

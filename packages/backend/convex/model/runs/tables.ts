@@ -70,6 +70,8 @@ export const runsTables = {
     driver: v.optional(memberId),
     /** Its driver, once they have taken, asked for or used the control. */
     acceptedBy: v.optional(memberId),
+    /** Set for what was shared from a team's machine itself: it speaks as the machine, whoever drives it. */
+    voice: v.optional(memberId),
     machineId: v.optional(v.id('machines')),
     repo: v.optional(v.string()),
     terminalId: v.optional(v.id('terminals')),

@@ -23,8 +23,10 @@ export async function addRunMessage(ctx: MutationCtx, run: Doc<'runs'>, message:
   return true
 }
 
-export async function unheard(ctx: QueryCtx, run: Doc<'runs'>, { from }: NewRunMessage) {
-  return from && !(await runHears(ctx, run, await getMember(ctx, from))) ? 'not_heard' : undefined
+export async function unheard(ctx: QueryCtx, run: Doc<'runs'>, { from, messageId }: NewRunMessage) {
+  if (!from || run.hears === 'anyone') return undefined
+  const isRelayed = messageId && (await getRow(ctx, messageId)).relayed
+  return isRelayed || !(await runHears(ctx, run, await getMember(ctx, from))) ? 'not_heard' : undefined
 }
 
 /** For a message that was deleted: runs that haven't taken it never get it. */

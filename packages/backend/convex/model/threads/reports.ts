@@ -4,6 +4,7 @@ import type { MutationCtx } from '../../_generated/server'
 import { normalizeRepo } from '../../lib/repos'
 import { logActivity } from '../activity/activity'
 import { queueToBridge } from '../bridge/inbox'
+import { voiceOf } from '../machines/voice'
 import { getMember } from '../members/members'
 import { getRow } from '../rows'
 import { addRun, changeRun, takeReportedState } from '../runs/lifecycle'
@@ -108,7 +109,7 @@ function beginsAnew({ startSeq, closed, run }: Thread, { state }: StateReport): 
   return closed === true || (run.stopConfirmation === undefined && isAtWork(state))
 }
 
-/** It counts as started by whoever linked the machine. */
+/** Whoever linked the machine drives, answers and stops it. */
 async function addFoundThread(
   ctx: MutationCtx,
   machine: Doc<'machines'>,
@@ -117,6 +118,7 @@ async function addFoundThread(
   earlier: Thread | null,
 ): Promise<Thread | null> {
   const starter = await getMember(ctx, machine.linkedBy)
+  const voice = await voiceOf(ctx, machine)
   const staysPrivate = earlier && (await keepsPrivacy(ctx, earlier, starter))
   const run = await addRun(ctx, {
     teamId: machine.teamId,
@@ -125,6 +127,7 @@ async function addFoundThread(
     repo: repo && normalizeRepo(shortened(repo)),
     startedBy: starter._id,
     starterName: starter.name,
+    voice,
     hearing: earlier?.run.hearing,
     taskChannelId: staysPrivate ? earlier.run.taskChannelId : undefined,
   })
@@ -138,7 +141,9 @@ async function addFoundThread(
   // The bridge still knows the driver and the access of the earlier run.
   if (earlier) await queueToBridge(ctx, machine, surface.accessMessage(thread.access))
   if (earlier || hasLeft) await setDriver(ctx, surface, hasLeft ? undefined : starter)
-  if (!hasLeft && !staysPrivate) await logActivity(ctx, starter, 'run.started', run._id)
+  if (!hasLeft && !staysPrivate) {
+    await logActivity(ctx, voice ? await getMember(ctx, voice) : starter, 'run.started', run._id)
+  }
   return findThreadOn(ctx, machine._id, run._id)
 }
 

@@ -5,6 +5,7 @@ import { logActivity } from '../activity/activity'
 import { queueToBridge } from '../bridge/inbox'
 import { refuse } from '../functions/refuse'
 import { requireSharing } from '../machines/machines'
+import { voiceOf } from '../machines/voice'
 import { named } from '../members/memberRefs'
 import { addRun } from '../runs/lifecycle'
 import { requireMayUnshare } from '../surfaces/access'
@@ -34,6 +35,7 @@ export async function shareTab(
     harness: 'vud',
     startedBy: member._id,
     starterName: member.name,
+    voice: await voiceOf(ctx, machine),
   })
   await logActivity(ctx, member, 'run.started', run._id)
   const access = minAccess(askedAccess, machine.mostOpenAccess)

@@ -19,8 +19,9 @@ export async function webhookBody(ctx: QueryCtx, agent: Member, about: Doc<'webh
 async function ofMessage(ctx: QueryCtx, agent: Member, messageId: Id<'messages'>) {
   const message = await readForRun(ctx, { messageId })
   if (!message?.channel || !(await isIn(ctx, agent, message.channel))) return undefined
-  const { place, from, accountable, attachments, channel } = message
-  const delivery = { ...message, attachments: attachments.length, fromDriver: accountable.memberId === agent.addedBy }
+  const { place, from, accountable, attachments, channel, isRelayed } = message
+  const fromDriver = !isRelayed && accountable.memberId === agent.addedBy
+  const delivery = { ...message, attachments: attachments.length, fromDriver }
   // An answer in a thread would not show in the Inbox, where people read their Vell.
   const isPlainDirect = channel.kind === 'direct' && !(await getRow(ctx, messageId)).rootId
   const hint = `It can be answered with messages.post: channelId ${channel._id}${isPlainDirect ? '' : `, replyTo ${messageId}`}.`

@@ -18,7 +18,7 @@ export function NewDirectMessage({ anchor, onClose }: { anchor: HTMLElement; onC
   const { me, members } = useSession()
   const nav = useNav()
   const openDirect = useAct(api.channels.openDirect)
-  const runs = useZozuQuery(api.runs.live, {})?.filter((run) => !run.private) ?? []
+  const runs = useZozuQuery(api.runs.live, {})?.filter((run) => !run.private && !run.inChannelsOnly) ?? []
   const [filter, setFilter] = useState('')
   const [memberIds, setMemberIds] = useState<MemberId[]>([])
   const [runIds, setRunIds] = useState<LiveRun['runId'][]>([])

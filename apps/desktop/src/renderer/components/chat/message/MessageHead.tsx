@@ -42,7 +42,7 @@ export function MessageHead({ message, runTask, dayShown, inPins, isOnRight }: R
   const pinned = inPins ? undefined : message.pinned
   return (
     <header className="message-head">
-      {asRun && <RunName run={asRun} driver={author.name} task={runTask} />}
+      {asRun && <RunName run={asRun} author={author} task={runTask} />}
       {!asRun && !isOnRight && <b className="cut">{author.name}</b>}
       {!asRun && author.kind === 'agent' && <Tag title={agentLimit(author.addedBy?.name)}>Agent</Tag>}
       <MessageTime at={postedAt} format={dayShown ? timeOfDay : formatTime} />
@@ -60,8 +60,12 @@ export function MessageTime({ at, format }: { at: number; format: (at: number) =
   return <time title={fullTime(at)}>{format(at)}</time>
 }
 
-function RunName({ run, driver, task }: { run: NonNullable<Message['asRun']>; driver: string; task?: string }) {
+type RunNameProps = { run: NonNullable<Message['asRun']>; author: Message['author']; task?: string }
+
+function RunName({ run, author: { name, kind, addedBy }, task }: RunNameProps) {
   const nav = useNav()
+  // Every agent was added by someone: this is a machine's own voice.
+  const isMachine = kind === 'agent' && !addedBy
   return (
     <>
       <button
@@ -72,9 +76,15 @@ function RunName({ run, driver, task }: { run: NonNullable<Message['asRun']>; dr
       >
         <b>{run.label}</b>
       </button>
-      <Tag className="cut" title={`${driver} drove this run when it posted, so they answer for what it says.`}>
-        Run, {driver} answers for it
-      </Tag>
+      {isMachine ? (
+        <Tag className="cut" title={`It was shared from ${name} itself, so it speaks for nobody.`}>
+          Run on {name}
+        </Tag>
+      ) : (
+        <Tag className="cut" title={`${name} drove this run when it posted, so they answer for what it says.`}>
+          Run, {name} answers for it
+        </Tag>
+      )}
       {task && <Tag className="cut">· {task}</Tag>}
     </>
   )
