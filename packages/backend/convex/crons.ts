@@ -5,6 +5,7 @@ const crons = cronJobs()
 
 crons.interval('forget old activity', { hours: 24 }, internal.activity.sweep, {})
 crons.interval('forget old alerts, post keys and uploads', { hours: 1 }, internal.messageJobs.sweepExpired, {})
+crons.interval('give old texts their time', { hours: 1 }, internal.messageJobs.dateTexts, {})
 crons.interval('delete files that nothing keeps', { hours: 24 }, internal.messageJobs.sweepFiles, {})
 crons.interval('forget shapes that were removed long ago', { hours: 24 }, internal.canvas.sweepRemoved, {})
 crons.interval('look after cloud machines', { minutes: 1 }, internal.cloudMachines.checkAll, {})

@@ -1,10 +1,11 @@
 import { v } from 'convex/values'
 import { internal } from './_generated/api'
 import { internalMutation } from './_generated/server'
-import { DAY_MS } from './lib/durations'
+import { DAY_MS, SECOND_MS } from './lib/durations'
 import { getChannel } from './model/channels/access'
 import { dropAlertsOf, noteExpiredAlerts } from './model/messages/alerts'
 import { POST_KEY_LIFE_MS } from './model/messages/postKeys'
+import { timeFields } from './model/messages/searchTimes'
 import { vPreview } from './model/messages/tables'
 import { tellInTurns, vReceiver } from './model/messages/telling'
 import { findKeeper, UPLOAD_LIFE_MS } from './model/messages/uploads'
@@ -12,6 +13,7 @@ import { keepPreviews } from './model/previews/previews'
 
 const ALERT_LIFE_MS = 7 * DAY_MS
 const SWEPT_AT_ONCE = 500
+const DATED_AT_ONCE = 100
 
 export const tellMore = internalMutation({
   args: { messageId: v.id('messages'), receivers: v.array(vReceiver) },
@@ -70,5 +72,19 @@ export const sweepFiles = internalMutation({
     if (sweep) await ctx.db.patch(sweep._id, { upTo })
     else await ctx.db.insert('fileSweeps', { upTo })
     if (files.length === SWEPT_AT_ONCE) await ctx.scheduler.runAfter(0, internal.messageJobs.sweepFiles, {})
+  },
+})
+
+/** Texts from before search went by their time. A few at once, since each is indexed anew. */
+export const dateTexts = internalMutation({
+  args: {},
+  handler: async (ctx): Promise<void> => {
+    const texts = await ctx.db
+      .query('messageTexts')
+      .withIndex('by_month', (q) => q.eq('month', undefined))
+      .order('desc')
+      .take(DATED_AT_ONCE)
+    for (const { _id, postedAt } of texts) await ctx.db.patch(_id, timeFields(postedAt))
+    if (texts.length === DATED_AT_ONCE) await ctx.scheduler.runAfter(SECOND_MS, internal.messageJobs.dateTexts, {})
   },
 })

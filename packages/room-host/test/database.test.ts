@@ -193,6 +193,13 @@ it('searches by relevance, with the last word unfinished, and follows edits', as
   expect([(await search('aaa')).length, (await search('bbb')).length]).toEqual([1, 0])
   await room.run(({ db }) => db.patch(edited, { text: 'never mind' }))
   expect(watch.value).toEqual(['Deploy the Büro bridge'])
+  const runs = watch.values.length
+  const unrelated = await room.usageOf(() => Promise.all([add('t', 'release notes'), add('other', 'deploy')]))
+  expect([unrelated.has('notes:search'), watch.values.length]).toEqual([false, runs])
+  await add('t', 'DEPLOYED')
+  expect(watch.value).toEqual(['Deploy the Büro bridge'])
+  await add('t', 'a Bridge')
+  expect(watch.value).toEqual(['Deploy the Büro bridge', 'a Bridge'])
   await add('t', 'Büros')
   expect(await search('büro')).toEqual(['Deploy the Büro bridge', 'Büros'])
 })

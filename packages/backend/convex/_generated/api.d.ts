@@ -263,6 +263,7 @@ import type * as model_messages_reactions from "../model/messages/reactions.js";
 import type * as model_messages_roomLines from "../model/messages/roomLines.js";
 import type * as model_messages_saying from "../model/messages/saying.js";
 import type * as model_messages_search from "../model/messages/search.js";
+import type * as model_messages_searchTimes from "../model/messages/searchTimes.js";
 import type * as model_messages_showing from "../model/messages/showing.js";
 import type * as model_messages_tables from "../model/messages/tables.js";
 import type * as model_messages_telling from "../model/messages/telling.js";
@@ -668,6 +669,7 @@ declare const fullApi: ApiFromModules<{
   "model/messages/roomLines": typeof model_messages_roomLines;
   "model/messages/saying": typeof model_messages_saying;
   "model/messages/search": typeof model_messages_search;
+  "model/messages/searchTimes": typeof model_messages_searchTimes;
   "model/messages/showing": typeof model_messages_showing;
   "model/messages/tables": typeof model_messages_tables;
   "model/messages/telling": typeof model_messages_telling;

@@ -1,3 +1,4 @@
+import { mayFind } from '../store/search'
 import type { WrittenKey } from '../store/store'
 import type { IndexRange } from '../transaction/ranges'
 
@@ -22,16 +23,18 @@ export class Readers<Reader> {
     }
   }
 
-  of({ indexNumber, parts }: WrittenKey): Reader[] {
+  of({ indexNumber, parts, texts = [] }: WrittenKey): Reader[] {
     const byPrefix = this.byIndex.get(indexNumber)
     if (!byPrefix?.size) return []
     const key = parts.join('')
     const found: Reader[] = []
+    const covers = ({ from, to, search }: IndexRange) =>
+      search ? texts.some((text) => mayFind(search, text)) : from <= key && key < to
     let prefix = ''
     for (const part of ['', ...parts]) {
       prefix += part
       for (const [reader, ranges] of byPrefix.get(prefix) ?? []) {
-        if (ranges.some(({ from, to }) => from <= key && key < to)) found.push(reader)
+        if (ranges.some(covers)) found.push(reader)
       }
     }
     return found

@@ -11,6 +11,12 @@ const MAX_HITS = 1024
 
 export type SearchFilter = { fieldPath: string; value: Json | undefined }
 
+/** What an index holds of one document. */
+export type Searchable = { words: string; filters: string }
+
+/** What a live query looked for: only a text that may match it makes the query run again. */
+export type SearchRead = { words: string[]; filters: string[] }
+
 export function createSearchIndex(sqlite: Sqlite, { number }: SearchIndex): void {
   sqlite.exec(`CREATE VIRTUAL TABLE search_${number} USING fts5(words, filters,
     content = '', contentless_delete = 1, tokenize = 'unicode61 remove_diacritics 0')`)
@@ -20,28 +26,40 @@ export function dropSearchIndex(sqlite: Sqlite, number: number): void {
   sqlite.exec(`DROP TABLE IF EXISTS search_${number}`)
 }
 
+/** Answers what changed in the index: nothing for most changes of a document. */
 export function updateSearchIndex(
   sqlite: Sqlite,
   index: SearchIndex,
   row: number,
   before: Document | undefined,
   after: Document | undefined,
-): void {
+): Searchable[] {
   const old = searchable(index, before)
   const next = searchable(index, after)
-  if (old?.words === next?.words && old?.filters === next?.filters) return
+  if (old?.words === next?.words && old?.filters === next?.filters) return []
   const table = `search_${index.number}`
   if (old) sqlite.run(`DELETE FROM ${table} WHERE rowid = CAST(? AS INTEGER)`, row)
-  if (!next) return
   const insert = `INSERT INTO ${table} (rowid, words, filters) VALUES (CAST(? AS INTEGER), ?, ?)`
-  sqlite.run(insert, row, withoutLongWords(next.words), next.filters)
+  if (next) sqlite.run(insert, row, withoutLongWords(next.words), next.filters)
+  return [old, next].filter((text) => text !== undefined)
+}
+
+export function searchRead(text: string, filters: SearchFilter[]): SearchRead {
+  return { words: wordsIn(text).map(folded), filters: filters.map(filterWord) }
+}
+
+/** True also for some texts that the index wouldn't find: it folds letters by rules of its own. */
+export function mayFind({ words, filters }: SearchRead, text: Searchable): boolean {
+  if (!filters.every((filter) => text.filters.includes(filter))) return false
+  const whole = folded(text.words)
+  return words.some((word) => whole.includes(word))
 }
 
 /** Row numbers of the documents with any of the words, the best first. The last word may be unfinished. */
 export function searchRows(sqlite: Sqlite, index: SearchIndex, text: string, filters: SearchFilter[]): number[] {
   // Only letters and digits reach the quotes, so nothing that a person types is search syntax.
-  const words = withoutLongWords(text).match(WORD)?.slice(0, MAX_WORDS)
-  if (!words) return []
+  const words = wordsIn(text)
+  if (words.length === 0) return []
   // The last one stands there twice, so that a text with the very word comes before one where it only begins another.
   const anyWord = `words: (${[...words, words.at(-1)].map((word) => `"${word}"`).join(' OR ')} *)`
   const match = [anyWord, ...filters.map((filter) => `filters: ${filterWord(filter)}`)].join(' AND ')
@@ -51,12 +69,20 @@ export function searchRows(sqlite: Sqlite, index: SearchIndex, text: string, fil
   return sqlite.pairs(best, match).map(([row]) => Number(row))
 }
 
+function wordsIn(text: string): string[] {
+  return withoutLongWords(text).match(WORD)?.slice(0, MAX_WORDS) ?? []
+}
+
+function folded(text: string): string {
+  return text.toLowerCase().toUpperCase()
+}
+
 /** A hosted deployment neither indexes them nor looks for them. */
 function withoutLongWords(text: string): string {
   return text.replace(WORD, (word) => (Buffer.byteLength(word) > MAX_WORD_BYTES ? '' : word))
 }
 
-function searchable(index: SearchIndex, document: Document | undefined) {
+function searchable(index: SearchIndex, document: Document | undefined): Searchable | undefined {
   const words = document && fieldAt(document, index.searchField)
   if (!document || typeof words !== 'string') return undefined
   const filters = index.filterFields.map((fieldPath) => filterWord({ fieldPath, value: fieldAt(document, fieldPath) }))

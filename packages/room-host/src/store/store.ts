@@ -3,7 +3,7 @@ import { keyOf } from '../values/keys'
 import { Catalog, type Index, type Table } from './catalog'
 import type { Schema } from './schema'
 import { applySchemaChanges, type OnProgress } from './schemaChanges'
-import { updateSearchIndex } from './search'
+import { type Searchable, updateSearchIndex } from './search'
 import type { Sqlite } from './sqlite'
 
 const LAYOUT = `
@@ -26,8 +26,8 @@ export type KeyRange = { from: string; to: string }
 export type Order = 'asc' | 'desc'
 export type Stored = { row: number; document: Document }
 
-/** A key that a write touched, field by field. */
-export type WrittenKey = { indexNumber: number; parts: string[] }
+/** A key that a write touched, field by field; of a search index, the texts. */
+export type WrittenKey = { indexNumber: number; parts: string[]; texts?: Searchable[] }
 
 /** Documents and their index entries. It checks nothing: that is the transaction's work. */
 export class Store {
@@ -84,8 +84,8 @@ export class Store {
       written.push(...this.moveEntry(index, row, before?.document, after?.document))
     }
     for (const index of table.searchIndexes) {
-      updateSearchIndex(this.sqlite, index, row, before?.document, after?.document)
-      written.push({ indexNumber: index.number, parts: [] })
+      const texts = updateSearchIndex(this.sqlite, index, row, before?.document, after?.document)
+      if (texts.length > 0) written.push({ indexNumber: index.number, parts: [], texts })
     }
     return written
   }

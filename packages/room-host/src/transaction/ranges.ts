@@ -1,4 +1,5 @@
 import type { Index } from '../store/catalog'
+import type { SearchRead } from '../store/search'
 import type { KeyRange } from '../store/store'
 import type { Json } from '../values/json'
 import { AFTER_ALL, keyOf } from '../values/keys'
@@ -6,7 +7,7 @@ import { AFTER_ALL, keyOf } from '../values/keys'
 export type Bound = { type: 'Eq' | 'Gt' | 'Gte' | 'Lt' | 'Lte'; fieldPath: string; value: Json }
 
 /** A stretch of one index. All its keys begin with `prefix`, the part that its equalities fix. */
-export type IndexRange = KeyRange & { indexNumber: number; prefix: string }
+export type IndexRange = KeyRange & { indexNumber: number; prefix: string; search?: SearchRead }
 
 export function rangeOf(index: Index, bounds: Bound[]): IndexRange {
   const equalities = bounds.filter((bound) => bound.type === 'Eq')

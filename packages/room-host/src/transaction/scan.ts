@@ -1,5 +1,5 @@
 import type { Index } from '../store/catalog'
-import { type SearchFilter, searchRows } from '../store/search'
+import { type SearchFilter, searchRead, searchRows } from '../store/search'
 import { type Order, parseDocument } from '../store/store'
 import { AFTER_ALL, justAfter, keyOf } from '../values/keys'
 import { type Expression, passes } from './filters'
@@ -99,12 +99,13 @@ function* readHits(
   const filters = terms.filter((term) => term.type === 'Eq')
   const stray = filters.find((filter) => !index.filterFields.includes(filter.fieldPath))
   if (stray) throw new Error(`The search index ${indexName} has no filter field "${stray.fieldPath}".`)
-  transaction.reads.push(wholeRange(index.number))
   const text = terms.find((term) => term.type === 'Search')?.value ?? ''
+  transaction.reads.push({ ...wholeRange(index.number), search: searchRead(text, filters) })
   for (const [place, row] of searchRows(store.sqlite, index, text, filters).entries()) {
     const key = keyOf(place)
     const json = key > after && key <= through ? store.jsonAt(row) : undefined
     if (json === undefined) continue
+    transaction.noteRead(parseDocument(json)._id)
     transaction.countRead(json)
     yield [key, json]
   }

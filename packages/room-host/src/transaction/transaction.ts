@@ -26,12 +26,17 @@ export class Transaction {
 
   /** The document as JSON text. */
   get(id: string): string | undefined {
-    const table = this.tableOf(id)
+    const table = this.noteRead(id)
     this.budget.spend('index ranges read')
-    this.reads.push(wholeRange(table.byId.number, keyOf(id)))
     const json = this.store.find(table, id)?.json
     if (json) this.countRead(json)
     return json
+  }
+
+  noteRead(id: string): Table {
+    const table = this.tableOf(id)
+    this.reads.push(wholeRange(table.byId.number, keyOf(id)))
+    return table
   }
 
   countRead(json: string): void {

@@ -1,4 +1,4 @@
-import { type ObjectType, v } from 'convex/values'
+import { getDocumentSize, type ObjectType, v } from 'convex/values'
 import type { Doc, Id } from '../../_generated/dataModel'
 import type { MutationCtx, QueryCtx } from '../../_generated/server'
 import { htmlWords } from '../../lib/htmlWords'
@@ -6,16 +6,20 @@ import { readableChannel, requireChannel } from '../channels/access'
 import { nameFor } from '../channels/listing'
 import { refuse } from '../functions/refuse'
 import { memberReader, type ReadMember } from '../members/memberRefs'
-import { remembered, whileFitting } from '../rows'
+import { remembered } from '../rows'
 import { showAttachments } from './attachments'
 import { readCursor } from './paging'
+import { daysOf, openEnd, type Stretch, startOfMonth, stretchesBetween, timeFields, UNDATED } from './searchTimes'
 import type { Message } from './showing'
 import { bodyWithNames } from './words'
 
 const PAGE_SIZE = 20
-// What Convex's text search takes, and gives.
+// What Convex's text search takes.
 const MAX_WORDS = 16
-const MAX_HITS = 1_000
+// So many in a month are told apart by their days.
+const FEW = 30
+// What one answer may read for its hits, below the room's limits.
+const ALLOWANCE = { rows: 8_000, bytes: 8_000_000 }
 // A word of a megabyte makes a pattern that takes seconds.
 const MAX_QUERY_LENGTH = 1_000
 // It passes over words from about 32 bytes on, so a commit hash or a line of Chinese goes by its start.
@@ -49,9 +53,7 @@ export async function searchMessages(ctx: QueryCtx, viewer: Doc<'members'>, choi
   if (choice.channelId) await requireChannel(ctx, viewer, choice.channelId)
   const start = readCursor(choice.cursor) ?? 0
   const end = start + PAGE_SIZE
-  // The index sorts by relevance alone, so the newest can be told only from all hits.
-  const hits = await findHits(ctx, viewer, choice, choice.sort ? MAX_HITS : end + 1)
-  if (choice.sort) hits.sort((a, b) => b.postedAt - a.postedAt)
+  const hits = await findHits(ctx, viewer, choice, end + 1)
   const readMember = memberReader(ctx)
   const results = await Promise.all(hits.slice(start, end).map((hit) => showHit(ctx, viewer, readMember, hit)))
   const isDone = hits.length <= end
@@ -64,7 +66,8 @@ export async function indexWords(ctx: MutationCtx, message: Doc<'messages'>): Pr
   const longStarts = (whole.match(WORD) ?? []).filter((word) => startOf(word) !== word).map(startOf)
   const text = [whole, ...new Set(longStarts)].join(' ')
   const facts = { hasFile: attachments.length > 0, hasLink: /https?:\/\//i.test(body) }
-  await ctx.db.insert('messageTexts', { messageId, text, postedAt, teamId, channelId, authorId, ...facts })
+  const fields = { messageId, text, postedAt, ...timeFields(postedAt), teamId, channelId, authorId, ...facts }
+  await ctx.db.insert('messageTexts', fields)
 }
 
 export async function forgetWords(ctx: MutationCtx, messageId: Id<'messages'>): Promise<void> {
@@ -83,8 +86,7 @@ async function findHits(ctx: QueryCtx, viewer: Doc<'members'>, choice: SearchCho
   const { from = -Infinity, to = Infinity } = choice
   const readChannel = remembered((channelId: Id<'channels'>) => readableChannel(ctx, viewer, channelId))
   const hits: Hit[] = []
-  const rows = whileFitting(lookUp(ctx, viewer.teamId, words, choice), MAX_HITS)
-  for await (const { messageId, channelId, postedAt, text } of rows) {
+  for await (const { messageId, channelId, postedAt, text } of await candidates(ctx, viewer.teamId, words, choice)) {
     if (postedAt < from || postedAt > to || !starts.every((start) => start.test(text))) continue
     const channel = await readChannel(channelId)
     if (channel) hits.push({ messageId, postedAt, channel })
@@ -93,12 +95,78 @@ async function findHits(ctx: QueryCtx, viewer: Doc<'members'>, choice: SearchCho
   return hits
 }
 
-function lookUp(ctx: QueryCtx, teamId: Id<'teams'>, words: string[], { channelId, authorId, has }: SearchChoice) {
+/**
+ * In the order asked for. The index gives only the thousand best of what it looks through, so newest hits and those
+ * within dates are looked for month by month.
+ */
+async function candidates(ctx: QueryCtx, teamId: Id<'teams'>, words: string[], choice: SearchChoice) {
+  const { sort, from, to } = choice
+  const left = { ...ALLOWANCE }
+  const find = (stretch?: Stretch) => within(left, lookUp(ctx, teamId, words, choice, stretch))
+  if (!sort && from === undefined && to === undefined) return find()
+  const oldest = await ctx.db
+    .query('messageTexts')
+    .withIndex('by_month', (q) => q.gt('month', undefined))
+    .first()
+  const start = Math.max(from ?? 0, startOfMonth(oldest?.month ?? Infinity))
+  const stretches = [...stretchesBetween(start, Math.min(to ?? Infinity, openEnd(Date.now()))), UNDATED]
+  return sort ? newestFirst(find, stretches) : bestFirst(stretches.map(find))
+}
+
+type Text = Doc<'messageTexts'>
+
+async function* newestFirst(
+  find: (stretch: Stretch) => AsyncIterable<Text>,
+  stretches: Stretch[],
+): AsyncIterable<Text> {
+  for (const stretch of stretches) {
+    const month = 'month' in stretch ? stretch.month : undefined
+    const texts: Text[] = []
+    for await (const text of find(stretch)) if (texts.push(text) === FEW && month !== undefined) break
+    if (texts.length === FEW && month !== undefined) yield* newestFirst(find, daysOf(month))
+    else yield* texts.sort((a, b) => b.postedAt - a.postedAt)
+  }
+}
+
+/** The best of each stretch, then the second best of each, and so on. */
+async function* bestFirst(stretches: AsyncIterable<Text>[]): AsyncIterable<Text> {
+  let open = stretches.map((texts) => texts[Symbol.asyncIterator]())
+  while (open.length > 0) {
+    const going: typeof open = []
+    for (const texts of open) {
+      const { done, value } = await texts.next()
+      if (done) continue
+      going.push(texts)
+      yield value
+    }
+    open = going
+  }
+}
+
+async function* within(left: typeof ALLOWANCE, texts: AsyncIterable<Text>): AsyncIterable<Text> {
+  if (left.rows <= 0 || left.bytes <= 0) return
+  for await (const text of texts) {
+    left.rows--
+    left.bytes -= getDocumentSize(text)
+    yield text
+    if (left.rows <= 0 || left.bytes <= 0) return
+  }
+}
+
+function lookUp(
+  ctx: QueryCtx,
+  teamId: Id<'teams'>,
+  words: string[],
+  { channelId, authorId, has }: SearchChoice,
+  stretch?: Stretch,
+) {
   return ctx.db.query('messageTexts').withSearchIndex('by_words', (q) => {
     let search = q.search('text', words.map(startOf).join(' ')).eq('teamId', teamId)
     if (channelId) search = search.eq('channelId', channelId)
     if (authorId) search = search.eq('authorId', authorId)
-    return has ? search.eq(has === 'link' ? 'hasLink' : 'hasFile', true) : search
+    if (has) search = search.eq(has === 'link' ? 'hasLink' : 'hasFile', true)
+    if (!stretch) return search
+    return 'day' in stretch ? search.eq('day', stretch.day) : search.eq('month', stretch.month)
   })
 }
 

@@ -116,11 +116,15 @@ export const messagesTables = {
     authorId: v.id('members'),
     hasFile: v.boolean(),
     hasLink: v.boolean(),
+    // See `searchTimes.ts`.
+    month: v.optional(v.number()),
+    day: v.optional(v.number()),
   })
     .index('by_message', ['messageId'])
+    .index('by_month', ['month'])
     .searchIndex('by_words', {
       searchField: 'text',
-      filterFields: ['teamId', 'channelId', 'authorId', 'hasFile', 'hasLink'],
+      filterFields: ['teamId', 'channelId', 'authorId', 'hasFile', 'hasLink', 'month', 'day'],
     }),
 
   deletedMarks: defineTable({ channelId: v.id('channels'), seq: v.number() }).index('by_channel_seq', [
