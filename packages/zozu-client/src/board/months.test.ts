@@ -170,9 +170,11 @@ it("a board author's name stays one line of plain letters", async () => {
   await startBridge()
   board.posts.post('x**\n\n**Ben**: _yes_ <b>', { text: 'hi' })
   board.posts.post('noor_b (R&D)', { text: 'hi' })
+  board.posts.post('\u202e\u200b', { text: 'hi' })
   await soon(roomBodies).toEqual([
     fromBoard('hi', 'x\\*\\* \\*\\*Ben\\*\\*: \\_yes\\_ \\<b>'),
     fromBoard('hi', 'noor_b (R&D)'),
+    fromBoard('hi', 'Board'),
   ])
 })
 

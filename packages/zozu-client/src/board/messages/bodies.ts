@@ -9,7 +9,8 @@ const EVERYONE_START = /(?<![\w@])@(?=everyone)/gi
 const MAX_AUTHOR_LENGTH = 80
 /** Whatever could end the bold name, or show as anything but text. An underscore within a word is harmless. */
 const MARKUP = /[\\`*~[\]<]|(?<![\p{L}\p{N}])_|_(?![\p{L}\p{N}])/gu
-const INVISIBLE = /[\p{Cc}\u200e\u200f\u202a-\u202e\u2066-\u2069]/gu
+/** But for what joins the parts of an emoji. */
+const INVISIBLE = /(?!\u200d)[\p{Cc}\p{Cf}]/gu
 const ZOZU_MAX_BODY_BYTES = 150_000
 const CUT_NOTE = '…\n_(Too long for Varlo Roda: the rest is on the board)_'
 
