@@ -14,17 +14,12 @@ export function openUnsavedTexts(): Promise<UnsavedTexts> {
 export class UnsavedTexts {
   private readonly changed = new Set<string>()
   private isWriting = false
-  private readonly others: BroadcastChannel | undefined
 
   /** Without a database it all lies in local storage. */
   constructor(
     private readonly texts: Map<string, string>,
     private readonly database?: IDBDatabase,
-  ) {
-    if (!database) return
-    this.others = new BroadcastChannel(NAME)
-    this.others.onmessage = ({ data: [key, text] }: MessageEvent<[string, string?]>) => this.take(key, text)
-  }
+  ) {}
 
   /** The next person who signs in on this computer gets none of it. */
   of(memberId: string): GuardedStorage {
@@ -44,18 +39,13 @@ export class UnsavedTexts {
   }
 
   private put(key: string, text?: string): void {
-    this.take(key, text)
+    if (text === undefined) this.texts.delete(key)
+    else this.texts.set(key, text)
     if (this.database) {
-      this.others?.postMessage([key, text])
       this.changed.add(key)
       this.persist(this.database)
     } else if (text === undefined) localStore.remove(key)
     else localStore.write(key, text)
-  }
-
-  private take(key: string, text?: string): void {
-    if (text === undefined) this.texts.delete(key)
-    else this.texts.set(key, text)
   }
 
   /** One write at a time: of a text that changes at each key, only the newest matters. */

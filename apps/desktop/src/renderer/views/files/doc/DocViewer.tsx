@@ -16,6 +16,7 @@ import { useSteadyHandler, useSteadyValue } from '../../../lib/react/useSteady'
 import type { ViewerPins } from '../comments/viewerPins'
 import { draftStore } from '../sync/draftStore'
 import { type EditingMode, foundReporter } from '../sync/quotes'
+import type { CarriedCaret } from './carriedCaret'
 import { DocNotices } from './DocNotices'
 import { DocSession, type DocState, type RoomText, type SaveDoc } from './docSession'
 import { RichEditor } from './RichEditor'
@@ -98,7 +99,7 @@ function OpenDoc({
     viewerPins.pins.flatMap(({ commentId, n, pin }) => (pin.kind === 'text' ? [{ ...pin, id: commentId, n }] : [])),
   )
 
-  const caret = useRef<number>(undefined)
+  const caret = useRef<CarriedCaret>(undefined)
   function takeKept(kept: boolean) {
     // Who was only here because of what has gone by now returns to the rich editor.
     if (kept && chosen === 'rich') switchTo('rich')
@@ -114,7 +115,7 @@ function OpenDoc({
     ...viewerPins,
     anchors,
     caret,
-    onChange: (text: string) => session.edited(text),
+    onChange: (text: () => string) => session.edited(text),
     onFound: (ids: string[]) => reporter.found(mode, ids),
   }
   return (

@@ -4,8 +4,9 @@ import { type RefObject, useEffect, useLayoutEffect, useRef, useState } from 're
 import { Button } from '../../../components/Button'
 import { useSteadyHandlers } from '../../../lib/react/useSteady'
 import { bringIntoSight, type ViewerPins } from '../comments/viewerPins'
+import { movedPlace } from '../sync/changes'
 import { caretEvents, goToEnd } from './caret'
-import { richPosition, sourcePlace } from './carriedCaret'
+import { type CarriedCaret, richPosition, sourcePlace } from './carriedCaret'
 import { type CommentMarks, commentsExtension, DRAFT_ID, showMarks } from './commentsExtension'
 import { DOC_EXTENSIONS, pinAt } from './docText'
 import { type RichDoc, writeMarkdown } from './richMarkdown'
@@ -16,10 +17,9 @@ const BUBBLE_WIDTH = 112
 const HIDE_BUBBLE_MS = 150
 
 export interface EditorProps extends ViewerPins {
-  /** Where in the source the person was writing when one editor took the place of the other. */
-  caret: RefObject<number | undefined>
+  caret: RefObject<CarriedCaret | undefined>
   anchors: CommentMarks['anchors']
-  onChange: (markdown: string) => void
+  onChange: (markdown: () => string) => void
   onFound: (commentIds: string[]) => void
 }
 
@@ -58,7 +58,9 @@ export function RichEditor({
         handleDOMEvents: { ...caretEvents(() => text.current?.finish()), click: followLink },
         handleKeyDown: goToEnd,
       },
-      onUpdate: () => on.change(writeMarkdown(made.state.doc)),
+      onUpdate({ editor: { state } }) {
+        on.change(() => writeMarkdown(state.doc))
+      },
       onSelectionUpdate: () => setBubble(bubblePlace(made, scroller.current)),
       onBlur: () => setTimeout(hideUnlessFocused, HIDE_BUBBLE_MS),
     })
@@ -68,7 +70,9 @@ export function RichEditor({
     editor.current = made
     text.current = shown
     return () => {
-      caret.current = made.isFocused ? sourcePlace(made.state.doc, made.state.selection.head) : undefined
+      const { doc, selection } = made.state
+      const place = made.isFocused ? sourcePlace(doc, selection.head) : undefined
+      caret.current = place === undefined ? undefined : { source: writeMarkdown(doc), place }
       shown.end()
       made.destroy()
     }
@@ -76,9 +80,11 @@ export function RichEditor({
 
   useLayoutEffect(() => text.current?.show(doc), [doc])
   useLayoutEffect(() => {
-    if (!editor.current || caret.current === undefined) return
+    if (!editor.current || !caret.current) return
     text.current?.finish()
-    editor.current.commands.focus(richPosition(editor.current.state.doc, caret.current))
+    const { doc } = editor.current.state
+    const place = movedPlace(caret.current.place, caret.current.source, writeMarkdown(doc))
+    editor.current.commands.focus(richPosition(doc, place))
   }, [caret])
   useEffect(() => on.mark(), [on, doc, anchors, selected, draft])
 

@@ -34,17 +34,20 @@ export function SourceEditor({ shown, anchors, caret, onChange, onFound, onKept,
   useEffect(() => reportFound(), [reportFound, shown, anchors])
   useLayoutEffect(() => {
     const element = box.current
-    if (element && caret.current !== undefined) {
+    if (!element) return
+    if (caret.current) {
+      const place = movedPlace(caret.current.place, caret.current.source, element.value)
       element.focus()
-      element.setSelectionRange(caret.current, caret.current)
+      element.setSelectionRange(place, place)
     }
     return () => {
-      caret.current = element && document.activeElement === element ? element.selectionStart : undefined
+      const isFocused = document.activeElement === element
+      caret.current = isFocused ? { source: element.value, place: element.selectionStart } : undefined
     }
   }, [caret])
 
   function change(text: string) {
-    onChange(text)
+    onChange(() => text)
     clearTimeout(timer.current)
     timer.current = setTimeout(() => recheck(text), RECHECK_MS)
   }

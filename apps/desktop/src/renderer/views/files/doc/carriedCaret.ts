@@ -1,6 +1,12 @@
 import type { Node } from '@tiptap/pm/model'
 import { spellBlocks, writeMarkdown } from './richMarkdown'
 
+/** Where someone was writing when one editor took the place of the other: the source that it showed, and the place there. */
+export interface CarriedCaret {
+  source: string
+  place: number
+}
+
 /** Where a position of the rich editor is in the Doc's source. */
 export function sourcePlace(doc: Node, position: number): number {
   const markdown = writeMarkdown(doc)

@@ -51,7 +51,7 @@ it.each([
   const { open, sent, storage } = openRoom()
   const session = open()
   for (const text of ['a', ...typed]) {
-    session.edited(text)
+    session.edited(() => text)
     await vi.advanceTimersByTimeAsync(1000)
   }
   await vi.runAllTimersAsync()
@@ -63,7 +63,7 @@ it("takes a teammate's text silently, but never in place of unsaved edits", asyn
   const session = open()
   write('theirs', 'Ben')
   expect(session.content).toBe('theirs')
-  session.edited('mine')
+  session.edited(() => 'mine')
   write('theirs again', 'Ben')
   await vi.runAllTimersAsync()
   expect([session.content, room.content, session.state.read().conflict]).toEqual(['mine', 'theirs again', NEWER])
@@ -73,9 +73,9 @@ it("takes a teammate's text silently, but never in place of unsaved edits", asyn
 
 it('offers a text again at each opening, whatever was typed and saved beside it', async () => {
   const { open, storage } = openRoom()
-  open().edited('lost once')
-  open().edited('lost twice')
-  open().edited('saved')
+  open().edited(() => 'lost once')
+  open().edited(() => 'lost twice')
+  open().edited(() => 'saved')
   await vi.runAllTimersAsync()
   const session = open()
   expect(offered(session)).toEqual(['lost twice', 'lost once'])
@@ -85,15 +85,15 @@ it('offers a text again at each opening, whatever was typed and saved beside it'
 
 it('restores an older text only into a conflict, and not while a save is out', async () => {
   const { open, room } = openRoom()
-  open().edited('old')
+  open().edited(() => 'old')
   const session = open()
-  session.edited('new')
+  session.edited(() => 'new')
   await vi.advanceTimersByTimeAsync(1000)
   restoreFirst(session)
   await vi.runAllTimersAsync()
   expect([room.content, offered(session)]).toEqual(['new', ['old']])
 
-  session.edited('newer')
+  session.edited(() => 'newer')
   restoreFirst(session)
   await vi.runAllTimersAsync()
   expect([room.content, session.content, offered(session)]).toEqual(['new', 'old', ['newer']])
@@ -102,7 +102,7 @@ it('restores an older text only into a conflict, and not while a save is out', a
 
 it("withdraws an offer that has become the room's text", () => {
   const { open, write, storage } = openRoom()
-  open().edited('same')
+  open().edited(() => 'same')
   const session = open()
   write('same', 'Ana')
   expect([offered(session), storage.texts.size]).toEqual([[], 0])

@@ -1,11 +1,12 @@
 import { createStore, type Store } from '../../../lib/react/store'
+import { mergedText } from '../sync/changes'
 import type { DocDraft, DraftStore } from '../sync/draftStore'
 import { type DocSaveResult, type SaveQueue, saveQueue } from '../sync/saveQueue'
 
 const AUTOSAVE_MS = 1000
 // Storing a long text at each key would hold its letter back.
 const LONG_TEXT_LENGTH = 20_000
-const LONG_DRAFT_MS = 150
+const LONG_DRAFT_MS = 400
 
 /** A Doc as the room holds it. */
 export interface RoomText {
@@ -29,12 +30,15 @@ export interface DocState {
 /** One opening of a Doc, without a screen: its text, drafts and saves, and what happens when others save too. */
 export class DocSession {
   readonly state: Store<DocState>
-  /** What was last shown or typed. */
-  content: string
+  private text: string
+  /** The text as it is by now, where working it out at each key would hold the letters back. */
+  private typed: (() => string) | undefined
   private rev = ''
   private timer: ReturnType<typeof setTimeout> | undefined
   private draftTimer: ReturnType<typeof setTimeout> | undefined
   private readonly queue: SaveQueue
+  /** The text that these edits started from, unless they come from an earlier opening. */
+  private baseText: string | undefined
 
   constructor(
     private readonly fileId: string,
@@ -42,7 +46,8 @@ export class DocSession {
     private readonly drafts: DraftStore,
     send: SaveDoc,
   ) {
-    this.content = room.content
+    this.text = room.content
+    this.baseText = room.content
     const aside = drafts.readAside(fileId)
     const draft = drafts.read(fileId)
     const offers = draft ? [draft, ...aside.filter(({ rev }) => rev !== draft.rev)] : aside
@@ -57,6 +62,7 @@ export class DocSession {
       },
       onResult: ({ result, content, rev, more }) => {
         if ('conflict' in result) return this.set({ conflict: this.state.read().isDirty ? result.conflict : undefined })
+        this.baseText = content
         if (this.draftTimer) this.writeDraft()
         drafts.settle(fileId, rev, content)
         this.set({ conflict: undefined, ...(!more && content === this.content && { isDirty: false }) })
@@ -65,21 +71,30 @@ export class DocSession {
     this.roomChanged(room)
   }
 
+  /** What was last shown or typed. */
+  get content(): string {
+    if (this.typed) {
+      const { content } = this.state.read().shown
+      // The editors end their lines with a line feed alone.
+      const hasReturns = content[content.indexOf('\n') - 1] === '\r'
+      this.text = hasReturns ? this.typed().replace(/\r?\n/g, '\r\n') : this.typed()
+      this.typed = undefined
+    }
+    return this.text
+  }
+
   roomChanged(room: RoomText): void {
     this.room = room
     for (const offer of this.state.read().offers) if (offer.content === room.content) this.discard(offer)
     this.followRoom()
   }
 
-  /** The editors end their lines with a line feed alone. */
-  edited(typed: string): void {
-    const { isDirty, offers, shown } = this.state.read()
-    const hasReturns = shown.content[shown.content.indexOf('\n') - 1] === '\r'
-    const content = hasReturns ? typed.replace(/\r?\n/g, '\r\n') : typed
+  edited(typed: () => string): void {
+    const { isDirty, offers } = this.state.read()
     // The write below would take the place of the only copy of an offered text.
     if (!isDirty && offers[0]) this.drafts.setAside(this.fileId, offers[0])
-    this.content = content
-    if (content.length < LONG_TEXT_LENGTH) this.writeDraft()
+    this.typed = typed
+    if (this.text.length < LONG_TEXT_LENGTH) this.writeDraft()
     else this.draftTimer ??= setTimeout(() => this.writeDraft(), LONG_DRAFT_MS)
     clearTimeout(this.timer)
     this.timer = setTimeout(() => void this.save(), AUTOSAVE_MS)
@@ -108,8 +123,9 @@ export class DocSession {
     this.set({ offers: [...unsaved, ...offers] })
     this.discard(offer)
     this.queue.setBase(offer.base)
+    this.baseText = undefined
     this.show(offer.content)
-    this.edited(offer.content)
+    this.edited(() => offer.content)
     this.followRoom()
   }
 
@@ -117,20 +133,20 @@ export class DocSession {
     if (this.queue.busy()) return
     clearTimeout(this.timer)
     this.drafts.settle(this.fileId, this.draftRev())
-    this.queue.setBase(this.room.version)
-    this.show(this.room.content)
+    this.showRoom()
     this.set({ isDirty: false, conflict: undefined })
   }
 
   async saveMine(): Promise<void> {
     if (this.queue.busy()) return
-    this.queue.setBase(this.room.version)
+    this.startFromRoom()
     await this.save()
   }
 
   /** The only way in which a text enters the Doc other than by typing. */
   show(content: string): void {
-    this.content = content
+    this.text = content
+    this.typed = undefined
     this.set({ shown: { content } })
   }
 
@@ -148,12 +164,28 @@ export class DocSession {
   private followRoom(): void {
     // The answer to a save may come before the view has heard of its version.
     if (this.queue.busy() || this.room.version <= this.queue.base()) return
-    if (this.state.read().isDirty) {
+    const { isDirty } = this.state.read()
+    const merged =
+      isDirty && this.baseText !== undefined ? mergedText(this.baseText, this.content, this.room.content) : undefined
+    if (!isDirty) this.showRoom()
+    else if (merged === undefined) {
       this.set({ conflict: `${this.room.updatedBy} saved a newer version while you were editing.` })
     } else {
-      this.queue.setBase(this.room.version)
-      this.show(this.room.content)
+      this.startFromRoom()
+      this.show(merged)
+      this.set({ conflict: undefined })
+      this.edited(() => merged)
     }
+  }
+
+  private showRoom(): void {
+    this.startFromRoom()
+    this.show(this.room.content)
+  }
+
+  private startFromRoom(): void {
+    this.queue.setBase(this.room.version)
+    this.baseText = this.room.content
   }
 
   private set(change: Partial<DocState>): void {

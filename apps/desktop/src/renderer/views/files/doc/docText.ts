@@ -57,15 +57,15 @@ export function pinAt(doc: Node, { from, to }: Range): CommentPin | undefined {
   return { kind: 'text', quote, prefix, suffix: cutWhole(after, CONTEXT) }
 }
 
-/** The Doc's text, with the position of each code unit. */
-export function textIndex(doc: Node): { text: string; positions: number[] } {
+/** The text in a Doc or a block, with the position of each code unit. */
+export function textIndex(holder: Node): { text: string; positions: number[] } {
   const pieces: string[] = []
   const positions: number[] = []
   function add(piece: string, position: number, step: number) {
     if (piece !== '') pieces.push(piece)
     for (let unit = 0; unit < piece.length; unit++) positions.push(position + unit * step)
   }
-  doc.descendants((node, position) => {
+  holder.descendants((node, position) => {
     if (node.isBlock && /\S/.test(pieces.at(-1)?.at(-1) ?? '')) add(BLOCK_SEPARATOR, NOT_IN_DOC, 0)
     if (node.text) add(node.text, position, 1)
     else if (node.isLeaf) add(leafText(node), position, 0)
@@ -75,15 +75,41 @@ export function textIndex(doc: Node): { text: string; positions: number[] } {
 
 /** Reads the Doc once, for any number of quotes. Case and spacing don't count, as in the room's check. */
 export function quoteFinder(doc: Node): (anchor: Omit<QuoteAnchor, 'id'>) => Range | undefined {
-  const { text, positions } = textIndex(doc)
-  const compared = comparableIndexed(text)
-  return ({ quote, prefix, suffix }) => {
-    const at = pickOccurrence(compared.text, quote, prefix, suffix)
+  const blocks: { start: number; position: number; block: Node }[] = []
+  const texts: string[] = []
+  let length = 0
+  doc.forEach((block, offset) => {
+    const text = comparedText(block)
+    if (text === '') return
+    blocks.push({ start: length, position: offset + 1, block })
+    texts.push(text)
+    length += text.length + 1
+  })
+  const whole = texts.join(' ')
+
+  function letterAt(index: number): Range | undefined {
+    const found = blocks.findLast(({ start }) => start <= index)
+    if (!found) return undefined
+    const { text, positions } = textIndex(found.block)
     // A comparable quote begins and ends with a letter of the Doc, never with a separator.
-    const first = compared.source[at]
-    const last = compared.source[at + comparable(quote).length - 1]
-    if (first === undefined || last === undefined) return undefined
-    const lastLength = (text.codePointAt(last) ?? 0) > 0xffff ? 2 : 1
-    return { from: positions[first] ?? 0, to: (positions[last] ?? 0) + lastLength }
+    const letter = comparableIndexed(text).source[index - found.start] ?? 0
+    const from = found.position + (positions[letter] ?? 0)
+    return { from, to: from + ((text.codePointAt(letter) ?? 0) > 0xffff ? 2 : 1) }
   }
+
+  return ({ quote, prefix, suffix }) => {
+    const at = pickOccurrence(whole, quote, prefix, suffix)
+    const first = at < 0 ? undefined : letterAt(at)
+    const last = first && letterAt(at + comparable(quote).length - 1)
+    return last && { from: first.from, to: last.to }
+  }
+}
+
+const comparedTexts = new WeakMap<Node, string>()
+
+/** Kept for each block: most are the same after an edit. */
+function comparedText(block: Node): string {
+  const text = comparedTexts.get(block) ?? comparable(textIndex(block).text)
+  comparedTexts.set(block, text)
+  return text
 }

@@ -6,7 +6,7 @@ import { readCaret } from './caret'
 import { keepSpelling, type RichBlock, type RichDoc, spellBlocks } from './richMarkdown'
 
 // What can be drawn without holding a frame back for long.
-const TURN_LENGTH = 6000
+const TURN_LENGTH = 12_000
 
 /** The room's text in the editor: a long one comes in turns, and a newer one changes only the blocks that differ. */
 export class ShownText {

@@ -1,6 +1,6 @@
 import { Extension } from '@tiptap/core'
 import { TableCell, TableHeader } from '@tiptap/extension-table'
-import { Fragment, type Node, Slice } from '@tiptap/pm/model'
+import { Fragment, DOMParser as HtmlReader, type Node, type Schema, Slice } from '@tiptap/pm/model'
 import { type EditorState, Plugin } from '@tiptap/pm/state'
 
 // In Markdown a cell is a part of one line.
@@ -17,10 +17,14 @@ const CellLines = Extension.create({
   addProseMirrorPlugins: () => [
     new Plugin({
       props: {
-        handlePaste(view, _event, slice) {
-          const isTable = slice.content.firstChild?.type.spec.tableRole !== undefined
-          if (isTable || !isInCell(view.state)) return false
-          view.dispatch(view.state.tr.replaceSelection(linesOf(slice)).scrollIntoView())
+        // The editor itself would read two paragraphs as two cells, and write them over those that are there.
+        handlePaste({ state, dispatch }, { clipboardData }) {
+          const html = clipboardData?.getData('text/html') ?? ''
+          if (!isInCell(state) || /<t[dhr]\b/i.test(html)) return false
+          const pasted = html
+            ? blocksOf(html, state.schema)
+            : (clipboardData?.getData('text/plain').split(/[\r\n]+/) ?? [])
+          dispatch(state.tr.replaceSelection(linesOf(pasted, state.schema)).scrollIntoView())
           return true
         },
       },
@@ -34,13 +38,24 @@ function isInCell({ selection: { $from, $to } }: EditorState): boolean {
   return $from.sameParent($to) && $from.depth > 1 && /cell/.test($from.node(-1).type.spec.tableRole ?? '')
 }
 
-function linesOf(slice: Slice): Slice {
-  const lines: Node[] = []
-  slice.content.descendants((node) => {
-    if (node.isBlock && !node.isTextblock) return true
-    if (node.isTextblock && lines.length > 0) lines.push(node.type.schema.node('hardBreak'))
-    lines.push(...(node.isTextblock ? node.children : [node]))
-    return false
-  })
-  return new Slice(Fragment.fromArray(lines), 0, 0)
+function blocksOf(html: string, schema: Schema): (readonly Node[])[] {
+  const blocks: (readonly Node[])[] = []
+  const { body } = new DOMParser().parseFromString(html, 'text/html')
+  HtmlReader.fromSchema(schema)
+    .parse(body)
+    .descendants((node) => {
+      if (node.isTextblock) blocks.push(node.children)
+      return !node.isTextblock
+    })
+  return blocks
+}
+
+function linesOf(lines: (string | readonly Node[])[], schema: Schema): Slice {
+  const content = lines
+    .filter((line) => line.length > 0)
+    .flatMap((line, index) => [
+      ...(index > 0 ? [schema.node('hardBreak')] : []),
+      ...(typeof line === 'string' ? [schema.text(line)] : line),
+    ])
+  return new Slice(Fragment.fromArray(content), 0, 0)
 }

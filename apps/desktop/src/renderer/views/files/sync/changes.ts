@@ -47,6 +47,30 @@ export function movedPlace(place: number, before: string, after: string): number
   return place + shift
 }
 
+/** What two people made of one text, both whole. Nothing where they changed the same line. */
+export function mergedText(base: string, mine: string, theirs: string): string | undefined {
+  const [lines, myLines, theirLines] = [base, mine, theirs].map((text) => linesOf(text && `${text.trimEnd()}\n`))
+  if (!lines || !myLines || !theirLines) return undefined
+  const changes = [
+    ...changesBetween(lines, theirLines).map((change) => ({ ...change, lines: theirLines })),
+    ...changesBetween(lines, myLines).map((change) => ({ ...change, lines: myLines })),
+  ].sort((a, b) => a.from - b.from || a.to - b.to)
+
+  const merged: string[] = []
+  let done = 0
+  for (const { from, to, newFrom, newTo, lines: changed } of changes) {
+    if (from < done) return undefined
+    merged.push(...lines.slice(done, from))
+    const added = changed.slice(newFrom, newTo)
+    // Else the one's new words would go on in the other's paragraph.
+    const isBeside = from === done && merged.length > 0 && (merged.at(-1) ?? '').trim() !== ''
+    if (isBeside && from === to && (added[0] ?? '').trim() !== '') merged.push('\n')
+    merged.push(...added)
+    done = to
+  }
+  return [...merged, ...lines.slice(done)].join('')
+}
+
 function placeWithin(place: number, before: string, after: string): number {
   const shorter = Math.min(before.length, after.length)
   let start = 0
@@ -58,7 +82,7 @@ function placeWithin(place: number, before: string, after: string): number {
 }
 
 function linesOf(text: string): string[] {
-  return text.split(/(?<=\n)/)
+  return text === '' ? [] : text.split(/(?<=\n)/)
 }
 
 /** The longest row of pieces that both lists have in the same order. */
