@@ -6,6 +6,7 @@ import { setTimeout as sleep } from 'node:timers/promises'
 import { api } from '@varlo/backend/api'
 import type { Id } from '@varlo/backend/dataModel'
 import { ptyHost } from '@varlo/bridge/terminals/ptyHost'
+import { slowLine } from '@varlo/bridge/testing/slowLine'
 import { teamWithBridge } from '@varlo/bridge/testing/teamWithBridge'
 import { teamWithVud } from '@varlo/bridge/testing/teamWithVud'
 import { isRecord } from '@varlo/protocol'
@@ -20,6 +21,8 @@ import { type Chunk, clientOf, follow } from './roomClients'
 const KEYS = 200
 const ECHO = 'stty raw -echo; echo ready; cat'
 const MB = 1_000_000
+/** As Claude Code draws while it works: its spinner, its status and the box around its prompt, ten times a second. */
+const PAINTS = `while :; do for s in '·' '✢' '✳' '✶' '✻' '✽'; do printf '\\033[5A\\r%s Working on it… (esc to interrupt)\\033[K\\r\\n\\r\\n%0120d\\r\\n❯ \\033[K\\r\\n%0120d\\r\\n' "$s" 0 0; sleep 0.1; done; done`
 
 it('echo', async () => {
   const samples = await echoThrough(await teamWithBridge(), KEYS)
@@ -36,6 +39,17 @@ it('echo in a Vud tab', async () => {
   const value = percentile(await echoIn(team, terminalId, KEYS), 95)
   const baseline = { name: 'in a plain terminal', value: percentile(await echoThrough(team, KEYS), 95) }
   report({ name: 'Key to its echo in a shared Vud tab, p95', value, unit: 'ms', atMost: 60, baseline })
+})
+
+it('far room', async () => {
+  const near = await farFrom(0, 0)
+  const far = await farFrom(40, 6)
+  const baseline = { name: 'beside nothing, with the room here', value: percentile(near.shells, 50) }
+  const shell = { name: 'A new shell beside six agents, with the room 80 ms away, slowest', unit: 'ms', atMost: 1500 }
+  report({ ...shell, value: Math.max(...far.shells), baseline })
+  const echoed = { name: 'with the room here', value: percentile(near.echoes, 95) }
+  const echo = { name: 'Key to its echo beside them, p95', unit: 'ms', atMost: 250, baseline: echoed }
+  report({ ...echo, value: percentile(far.echoes, 95) })
 })
 
 it('scrubbing', async () => {
@@ -119,6 +133,23 @@ it('terminal text', async () => {
   const baseline = { name: 'a tenth of the input', value: await speed(300) }
   report({ name: 'Terminal output to text', value: await speed(3000), unit: 'MB/s', atLeast: 20, baseline })
 })
+
+/** Before and after two minutes of work, since a bridge that falls behind does so slowly. */
+async function farFrom(delayMs: number, agents: number) {
+  const team = await teamWithBridge({ through: slowLine({ delayMs }).to, limits: { slots: 99 } })
+  for (let agent = 0; agent < agents; agent++) await team.start(PAINTS)
+  const shells: number[] = []
+  const echoes: number[] = []
+  for (const waitMs of agents ? [2000, 120_000] : [0]) {
+    await sleep(waitMs)
+    for (let round = 0; round < 3; round++) {
+      const [ms = 0] = await timeEach(1, async () => (await team.start('echo ready; cat')).printed('ready'))
+      shells.push(ms)
+    }
+    echoes.push(...(await echoThrough(team, 40)))
+  }
+  return { shells, echoes }
+}
 
 type Team = Awaited<ReturnType<typeof teamWithBridge>>
 

@@ -17,6 +17,7 @@ import type { Pairing } from './profiles/scope'
 import { RunInboxes } from './runMessages/runInboxes'
 import { RunKeys } from './runMessages/runKeys'
 import { say } from './runPosts/say'
+import { UnansweredPosts } from './runPosts/unansweredPosts'
 import type { Machine } from './sharing/machineRules'
 import type { BridgePart } from './sharing/part'
 import { SharingState } from './sharing/sharingState'
@@ -74,6 +75,7 @@ export class Bridge {
   readonly slowWork: SlowWork
   readonly terminals = new Terminals()
   readonly runKeys = new RunKeys()
+  readonly posts = new UnansweredPosts()
   readonly link: RoomLink
   readonly terminalHost: TerminalHost
   readonly socketPath: string

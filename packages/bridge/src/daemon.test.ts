@@ -41,6 +41,19 @@ it('after signal 9 a new bridge does what waited, and nothing twice', async () =
   expect(readFileSync(join(bridge.folder, 'started'), 'utf8')).toBe('first\nsecond\n')
 })
 
+it('a command says that the room is away, and leaves no terminal behind when it is given up', async () => {
+  const { host, ana, bridge } = await teamWithBridge()
+  await host.kill()
+  const shared = bridge.command(['share', '--', 'cat'])
+  expect((await shared).stdout).toContain("The room can't be reached. It shows this terminal as soon as it can be.")
+  const given = localRequest(bridge.socketPath, { type: 'share', command: 'touch up; cat' }, { timeoutMs: 1000 })
+  await expect(given).rejects.toThrow('timed out')
+  expect(existsSync(join(bridge.folder, 'up'))).toBe(true)
+  await host.restart()
+  const titles = async () => (await ana.query(api.terminals.list, {})).map(({ title }) => title)
+  await expect.poll(titles, PATIENTLY).toEqual(['cat'])
+})
+
 it('leaves what is asked of it while it closes to the next bridge', async () => {
   const { bridge, start } = await teamWithBridge()
   // Its hang-up takes as long as a close may last.

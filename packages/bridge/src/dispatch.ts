@@ -133,9 +133,9 @@ export function localRequests(
     },
     ack: (request) => inboxOf(request)?.acknowledge(String(request.claimId)),
     say: (request, { signal }) => say(bridge, request, signal),
-    async share({ command, cwd, access }) {
+    share({ command, cwd, access }, { signal }) {
       const asked = { command: optionalText(command), cwd: optionalText(cwd), access: optionalText(access) }
-      return { localRef: await shareTerminal(bridge, asked) }
+      return shareTerminal(bridge, asked, signal)
     },
     async limits(request) {
       const limits = await setLimits(bridge, request.limits)

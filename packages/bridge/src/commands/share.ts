@@ -9,4 +9,5 @@ export async function share(words: string[]): Promise<void> {
   const answer = await askBridge({ type: 'share', command: line, cwd: process.cwd() })
   if (!isRecord(answer) || typeof answer.localRef !== 'string') throw new Error('The bridge named no terminal.')
   console.log(`Sharing terminal ${answer.localRef}`)
+  if (answer.isHeard === false) console.log("The room can't be reached. It shows this terminal as soon as it can be.")
 }

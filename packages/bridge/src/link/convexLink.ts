@@ -1,3 +1,4 @@
+import { setTimeout as sleep } from 'node:timers/promises'
 import {
   acceptingRefusals,
   actsAtMostOnce,
@@ -18,6 +19,7 @@ import { isUnlinked } from './failures'
 export const HEARTBEAT_MS = 30_000
 const PAIR_WAIT_MS = 60_000
 const CLOSE_WAIT_MS = 2000
+const RECONNECT_MS = 2000
 const FIRST_PAUSE_MS = 250
 const LONGEST_PAUSE_MS = 10_000
 
@@ -37,6 +39,8 @@ export interface RoomLink {
   onMessage(handler: MessageHandler): void
   /** Listens and beats no more, so that the room shows the machine offline. What is sent still arrives. */
   fallSilent(): void
+  /** For what somebody waits for: a call that can't go out would wait until the room is back. */
+  isReachable(): Promise<boolean>
   claimRunMessages(request: ClaimRequest): Promise<unknown>
   holdRunMessages(claim: { claimId: string; deliveryIds: string[] }): Promise<unknown>
   say(post: RunPost): Promise<unknown>
@@ -102,6 +106,13 @@ export class ConvexLink implements RoomLink {
 
   holdRunMessages(claim: { claimId: string; deliveryIds: string[] }): Promise<unknown> {
     return this.call('holdRunMessages', claim)
+  }
+
+  async isReachable(): Promise<boolean> {
+    const isConnected = () => this.client.connectionState().isWebSocketConnected
+    // A connection that has just broken may be back in a moment.
+    for (const deadline = Date.now() + RECONNECT_MS; !isConnected() && Date.now() < deadline; ) await sleep(50)
+    return isConnected()
   }
 
   say(post: RunPost): Promise<unknown> {

@@ -65,6 +65,28 @@ it.each<[string, (session: Session) => unknown]>([
   expect(session.post).not.toHaveBeenCalled()
 })
 
+it('says at once that the room is out of reach, and posts once what was sent again while it was silent', async () => {
+  const { say, post, link } = await sessionWithTwoFiles()
+  link.isReachable = async () => false
+  await expect(say()).rejects.toThrow("The room can't be reached, so nothing was posted.")
+  link.isReachable = async () => true
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+  onTestFinished(() => void vi.useRealTimers())
+  let answer = (_said: { label: string; place: string; messageId: string }) => {}
+  post.mockReturnValueOnce(new Promise((resolve) => (answer = resolve)))
+  const tries = Array.from({ length: 3 }, () =>
+    expect(say({ files: undefined })).rejects.toThrow("won't post it twice"),
+  )
+  await vi.advanceTimersByTimeAsync(10_000)
+  await Promise.all(tries)
+  const last = say({ files: undefined })
+  const said = { label: 'Run', place: '#general', messageId: 'm' }
+  answer(said)
+  expect([await last, post.mock.calls.length]).toEqual([said, 1])
+  await say({ files: undefined })
+  expect(post).toHaveBeenCalledTimes(2)
+})
+
 it('sends a room that takes no files the text alone, and no room a run key', async () => {
   const { say, post, onUpload, start, printed } = await sessionWithTwoFiles('run_say_files')
   await expect(say()).rejects.toThrow('This room is too old to take files from runs.')

@@ -1,4 +1,5 @@
 import { refusalReason } from '@varlo/protocol'
+import { waitAtMost } from '@varlo/protocol/waitAtMost'
 import type { RoomLink, RunPost, RunRef } from '../link/convexLink'
 import type { Outbox } from '../link/outbox'
 import { LocalRequestError } from '../local/localErrors'
@@ -6,6 +7,7 @@ import type { RunKeys } from '../runMessages/runKeys'
 import type { SharingState } from '../sharing/sharingState'
 import type { BridgeTerminal } from '../terminals/terminal'
 import { type RunFile, runSayFiles } from './runFiles'
+import type { UnansweredPosts } from './unansweredPosts'
 import { uploadRunFiles } from './uploads'
 
 const REFUSALS = {
@@ -21,10 +23,17 @@ const REFUSALS = {
   noFiles:
     'This room is too old to take files from runs. Its backend needs an update first; send the text alone meanwhile.',
   notTaken: "The room didn't take the message. Try again.",
+  unreachable: "The room can't be reached, so nothing was posted. Send it again later.",
+  unanswered:
+    "The room doesn't answer. It gets the message as soon as it does, and sending it again meanwhile won't post it twice.",
 }
 
+// An agent that waits longer kills the command and tries again.
+const ANSWER_WAIT_MS = 10_000
+
 type PostNeeds = {
-  link: Pick<RoomLink, 'say' | 'attachUrl'>
+  link: Pick<RoomLink, 'say' | 'attachUrl' | 'isReachable'>
+  posts: UnansweredPosts
   outbox: Outbox
   sharing: SharingState
   runKeys: RunKeys
@@ -41,9 +50,15 @@ export async function say(needs: PostNeeds, request: Record<string, unknown>, si
     ...(typeof request.in === 'string' && { in: request.in }),
     ...(typeof request.replyTo === 'string' && { replyTo: request.replyTo }),
   })
+  const { link, posts } = needs
+  const key = JSON.stringify([post, files])
+  if (!(await link.isReachable())) refuse(posts.has(key) ? 'unanswered' : 'unreachable')
   try {
-    if (files.length > 0) post.attachments = await attach(needs, run, files, signal)
-    return await needs.link.say(post)
+    if (files.length > 0 && !posts.has(key)) post.attachments = await attach(needs, run, files, signal)
+    return await inTime(
+      posts.once(key, () => link.say(post)),
+      'unanswered',
+    )
   } catch (cause) {
     if (cause instanceof LocalRequestError) throw cause
     throw new LocalRequestError(refusalReason(cause)?.message ?? REFUSALS.notTaken, { cause })
@@ -67,7 +82,11 @@ function threadRun({ runKeys, sharing, outbox }: PostNeeds, { key, threadId }: R
 
 function attach({ outbox, link }: PostNeeds, run: RunRef, files: RunFile[], signal: AbortSignal) {
   if (!outbox.roomTakes('run_say_files')) refuse('noFiles')
-  return uploadRunFiles(files, () => link.attachUrl(run), signal)
+  return uploadRunFiles(files, () => inTime(link.attachUrl(run), 'unreachable'), signal)
+}
+
+async function inTime<Answer>(answer: Promise<Answer>, otherwise: keyof typeof REFUSALS): Promise<Answer> {
+  return (await waitAtMost(answer, ANSWER_WAIT_MS)) ? answer : refuse(otherwise)
 }
 
 function refuse(why: keyof typeof REFUSALS): never {

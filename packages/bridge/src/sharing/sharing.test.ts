@@ -21,7 +21,7 @@ it.each([
 it("a stop kills the room's terminals and only hides the person's own, which the close then ends", async () => {
   const { bridge, tell, start, output, printed, ended, sentOf } = await bridgeInProcess()
   const command = 'echo $$ is up; exec cat'
-  const own = await shareTerminal(bridge, { command })
+  const { localRef: own } = await shareTerminal(bridge, { command })
   await start('theirs', command)
   await Promise.all([printed(own, 'up'), printed('theirs', 'up')])
   const runs = (id: string) => isRunning(Number.parseInt(output(id), 10))

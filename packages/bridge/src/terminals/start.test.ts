@@ -69,7 +69,7 @@ describe('a start', () => {
 
   it('from the computer itself takes input under the id that the room gives it', async () => {
     const { bridge, tell, printed, sentOf } = await bridgeInProcess({ limits: { ...open, slots: 0 }, belongsTo: null })
-    const localRef = await shareTerminal(bridge, { command: 'cat' })
+    const { localRef } = await shareTerminal(bridge, { command: 'cat' })
     expect(sentOf('terminal_started')).toEqual([
       { v: 1, type: 'terminal_started', localRef, title: 'cat', tool: 'shell', access: 'drive' },
     ])

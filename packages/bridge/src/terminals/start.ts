@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import type { Received } from '@varlo/protocol'
 import type { Queue } from '@varlo/protocol/queue'
+import { waitAtMost } from '@varlo/protocol/waitAtMost'
 import { LocalRequestError } from '../local/localErrors'
 import type { Environment, ShellChoice } from '../platform'
 import type { ProfileKeeper } from '../profiles/keeper'
@@ -12,6 +13,8 @@ import { type LaunchNeeds, launch, prepareProgram, type TerminalRequest } from '
 export const SHARING_HAS_STOPPED =
   'Sharing has stopped. Restart the bridge, or resume sharing from the room if it was stopped there.'
 
+const ROOM_WAIT_MS = 3000
+
 export type StartNeeds = LaunchNeeds & { sharing: SharingState; commands: Queue; profiles: ProfileKeeper }
 
 type Refusal = 'sharing_stopped' | 'owner_only' | 'profile_not_supported' | 'no_free_slot' | 'profile_expired'
@@ -22,8 +25,12 @@ export async function startTerminal(needs: StartNeeds, message: Received<'start_
   if (reason) void needs.outbox.emit({ type: 'terminal_start_failed', terminalId: message.terminalId, reason })
 }
 
-/** Shares a terminal from this computer itself. Gives its local ref once the room has heard of it. */
-export async function shareTerminal(needs: StartNeeds, asked: { command?: string; cwd?: string; access?: string }) {
+/** Shares a terminal from this computer itself. `isHeard`: the room knows of it already. */
+export async function shareTerminal(
+  needs: StartNeeds,
+  asked: { command?: string; cwd?: string; access?: string },
+  signal?: AbortSignal,
+): Promise<{ localRef: string; isHeard: boolean }> {
   const terminalId = randomUUID()
   await needs.commands.run(async () => {
     const { linkedBy = 'local', limits } = needs.machine
@@ -33,8 +40,11 @@ export async function shareTerminal(needs: StartNeeds, asked: { command?: string
       throw new LocalRequestError(SHARING_HAS_STOPPED)
     }
   })
-  await needs.outbox.sent(terminalId)
-  return terminalId
+  const isHeard = await waitAtMost(needs.outbox.sent(terminalId), ROOM_WAIT_MS)
+  const terminal = needs.terminals.find(terminalId)
+  // Whoever gave up will try again, and would find two.
+  if (terminal && !isHeard && signal?.aborted) needs.terminals.end(terminal)
+  return { localRef: terminalId, isHeard }
 }
 
 function start(needs: StartNeeds, request: TerminalRequest): Promise<Refusal | undefined> {

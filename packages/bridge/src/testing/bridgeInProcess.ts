@@ -31,6 +31,10 @@ class ScriptedLink implements RoomLink {
 
   fallSilent(): void {}
 
+  async isReachable(): Promise<boolean> {
+    return true
+  }
+
   claimRunMessages: RoomLink['claimRunMessages'] = unscripted
   holdRunMessages: RoomLink['holdRunMessages'] = unscripted
   say: RoomLink['say'] = unscripted
