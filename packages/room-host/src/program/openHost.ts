@@ -15,7 +15,7 @@ import {
 import { roomProgram } from '../local/launch'
 import { notingProgress } from '../local/progress'
 import { proofsFor, STATUS_PATH } from '../local/status'
-import type { RoomError } from '../RoomError'
+import { RoomError } from '../RoomError'
 import { Room } from '../room'
 import { openFreePorts, openPorts, type Ports } from '../serve/ports'
 import { serve } from '../serve/serve'
@@ -31,7 +31,7 @@ import { checkInBackground, openDatabase } from './soundness'
 
 const USUAL_PORT = 3210
 const MARK_EVERY_MS = 60 * 60_000
-// What the second host in a row finds on the disk may be believed.
+// Damage that the second host in a row finds on the disk may be believed.
 const BELIEVE_FOR_MS = 60_000
 
 /** Opens the data folder and serves it. `onDamage` is told when its database turns out to be damaged. */
@@ -72,7 +72,7 @@ export async function openHost(options: HostOptions, onDamage: (error: RoomError
     void checkInBackground(room, databasePath, closing.signal).then((damage) => damage && onDamage(damage))
   }
   sqlite.onDoubt = (fault) => {
-    if (options.isRestart && performance.now() < BELIEVE_FOR_MS) return
+    if (fault.code === 'damaged' && options.isRestart && performance.now() < BELIEVE_FOR_MS) return
     log(`Opening the database anew. ${fault.message}`)
     process.kill(process.pid, 'SIGKILL')
   }
@@ -93,17 +93,19 @@ export async function openHost(options: HostOptions, onDamage: (error: RoomError
 /** Answers the first mark, unless the disk took none. Later ones tell copies of a running room from the room itself. */
 async function keepMarked({ engine }: Room, first: number): Promise<number | undefined> {
   let mark = first
-  const put = () =>
-    engine
-      .betweenTransactions((sqlite) => sqlite.mark(mark))
-      .then(
-        () => true,
-        () => false,
-      )
+  const put = async () => {
+    try {
+      await engine.betweenTransactions((sqlite) => sqlite.mark(mark))
+      return true
+    } catch (error) {
+      if (error instanceof RoomError && error.code === 'disk_full') return false
+      throw error
+    }
+  }
   const isMarked = await put()
   setInterval(() => {
     mark = nextMark(mark)
-    void put()
+    void put().catch(() => {})
   }, MARK_EVERY_MS).unref()
   return isMarked ? first : undefined
 }
