@@ -151,6 +151,18 @@ describe('the WebSocket client', () => {
     expect(received).toMatchObject([{ type: 'FatalError' }])
   })
 
+  it('is sent away when its queries answer more than the room can hold', async () => {
+    const add = (queryId: number) => {
+      const args = [{ length: 15_000_000, number: queryId }]
+      return { type: 'Add', queryId, udfPath: 'faults:large', args }
+    }
+    const modifications = Array.from({ length: 12 }, (_, queryId) => add(queryId))
+    const change = { type: 'ModifyQuerySet', baseVersion: 0, newVersion: 1, modifications }
+    const { socket, received } = await rawSocket({ type: 'Connect', sessionId: 'greedy' }, change)
+    await once(socket, 'close')
+    expect(received).toMatchObject([{ type: 'FatalError' }])
+  })
+
   it('is cut off in the middle of a large message, unless it has signed in', async () => {
     const large = { type: 'Action', requestId: 1, udfPath: 'a:b', args: [{ text: 'x'.repeat(5_000_000) }] }
     const connect = { type: 'Connect', sessionId: 'large' }

@@ -13,6 +13,9 @@ export interface Delivery {
   timestamp: bigint
 }
 
+// One client could fill the memory of the room otherwise.
+const MAX_HELD_LENGTH = 128 * 1024 * 1024
+
 interface Subscription extends WatchedQuery {
   queryId: number
   run?: SharedRun
@@ -30,6 +33,7 @@ export class Watcher {
   private readonly subscriptions = new Map<number, Subscription>()
   private stale = new Set<Subscription>()
   private round: Round | undefined
+  private heldLength = 0
   private identity: Identity = NOBODY
   private isAwaited = false
   private isPaused = false
@@ -38,6 +42,8 @@ export class Watcher {
   constructor(
     private readonly engine: Engine,
     private readonly deliver: (delivery: Delivery) => void,
+    /** Told when the results of all its queries together are too large. */
+    private readonly refuse: () => void = () => {},
   ) {}
 
   add(queryId: number, query: WatchedQuery): void {
@@ -54,6 +60,7 @@ export class Watcher {
     this.stale.delete(subscription)
     this.round?.left.delete(subscription)
     this.round?.updates.delete(queryId)
+    this.heldLength -= lengthOf(subscription.run)
     this.release(subscription)
   }
 
@@ -120,8 +127,10 @@ export class Watcher {
     const run = await this.engine.liveQueries.hold({ name, args, identity: this.identity }, journal, onStale)
     subscription.run = run
     subscription.journal = run.journal
-    if (this.subscriptions.get(queryId) !== subscription) this.release(subscription)
-    else if (!before || !isSameOutcome(before, run)) updates.set(queryId, { queryId, name, ...run })
+    if (this.subscriptions.get(queryId) !== subscription) return this.release(subscription)
+    this.heldLength += lengthOf(run) - lengthOf(before)
+    if (this.heldLength > MAX_HELD_LENGTH) this.refuse()
+    if (!before || !isSameOutcome(before, run)) updates.set(queryId, { queryId, name, ...run })
   }
 
   private markStale(subscription: Subscription): void {
@@ -137,6 +146,10 @@ export class Watcher {
   private release({ run, onStale }: Subscription): void {
     if (run) this.engine.liveQueries.release(run, onStale)
   }
+}
+
+function lengthOf(run: QueryRun | undefined): number {
+  return typeof run?.result === 'string' ? run.result.length : 0
 }
 
 function isSameOutcome({ result: before, journal }: QueryRun, { result: after, journal: nextJournal }: QueryRun) {

@@ -37,7 +37,9 @@ export class Session {
     private readonly socket: WebSocket,
     private readonly connection: Duplex,
   ) {
-    this.watcher = new Watcher(room.engine, (delivery) => this.sendTransition(delivery))
+    const refuse = () =>
+      this.sendLast({ type: 'FatalError', error: 'These queries answer more than the room can hold.' })
+    this.watcher = new Watcher(room.engine, (delivery) => this.sendTransition(delivery), refuse)
     socket.on('message', (data) => this.receive(data.toString()))
     this.limitUnsigned()
     socket.on('error', () => socket.terminate())
