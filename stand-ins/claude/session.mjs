@@ -20,6 +20,8 @@ export class Session {
   #wakeTexts = []
   #wakesInRow = 0
   #backgroundHooks = []
+  /** The hooks' answer to a prompt that was typed during the turn before its own. */
+  #answerAhead
   #ending
 
   constructor(options) {
@@ -87,7 +89,14 @@ export class Session {
     this.note({ type: 'prompt', text: prompt })
     this.#wakesInRow = 0
     this.status.set('working')
-    const { isBlocked } = await this.fire('UserPromptSubmit', { prompt })
+    const answerAhead = this.#answerAhead
+    this.#answerAhead = undefined
+    if (prompt.startsWith('!')) {
+      // No hook tells of a command that the person runs, but a turn follows it.
+      await runProgram({ command: prompt.slice(1), env: this.env })
+      return this.#takeTurn('')
+    }
+    const { isBlocked } = answerAhead ?? (await this.fire('UserPromptSubmit', { prompt }))
     if (!isBlocked) await this.#takeTurn(prompt)
   }
 
@@ -112,13 +121,22 @@ export class Session {
       return this.note({ type: 'interrupted' }, 'Interrupted.')
     }
     const hasFailed = end === 'failed'
-    if (hasFailed) this.status.set('error')
+    const goesOn = await this.#submitAhead()
+    if (hasFailed && !goesOn) this.status.set('error')
     this.note({ type: 'turn', hasFailed }, hasFailed ? '✗ The turn failed.' : '● Done.')
     if (hasFailed) return void (await this.fire('StopFailure', { error: 'server_error' }))
     // A Stop hook that blocks keeps the turn going; `stop_hook_active` tells it so, that it may let go.
     let isHeld = false
     while ((await this.fire('Stop', { stop_hook_active: isHeld })).isBlocked) isHeld = true
-    this.status.set('done')
+    if (!goesOn) this.status.set('done')
+  }
+
+  /** A prompt typed ahead is submitted during the turn before its own, whose start then tells nobody anything. */
+  async #submitAhead() {
+    const line = this.lines.typedAhead?.trim()
+    if (!line || line === ESCAPE || line === '/exit') return false
+    if (!line.startsWith('!')) this.#answerAhead = await this.fire('UserPromptSubmit', { prompt: line })
+    return true
   }
 
   async #runHook({ command, args, timeout = DEFAULT_TIMEOUT_S, asyncRewake }, event, input, signal) {

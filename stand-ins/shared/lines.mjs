@@ -20,6 +20,10 @@ export class Lines {
     }
   }
 
+  get typedAhead() {
+    return this.#waiting[0]
+  }
+
   get isTypedAhead() {
     return this.#waiting.length > 0 || this.#isClosed
   }

@@ -127,8 +127,11 @@ export function localRequests(
     'codex-server': (request) => bridge.codex.codexServer(request),
     'inbox-wait'(request, { signal, waitWithoutLimit }) {
       waitWithoutLimit()
-      // Claude Code raises SessionStart in the middle of a turn too, after compacting.
-      const endsTurn = request.event !== 'SessionStart' && request.event !== 'UserPromptSubmit'
+      // Claude Code raises SessionStart in the middle of a turn too, after compacting. Its status knows better than both.
+      const endsTurn =
+        request.event !== 'SessionStart' &&
+        request.event !== 'UserPromptSubmit' &&
+        !bridge.asTerminal(request)?.signals.tellsStatus
       return inboxOf(request)?.inboxWait(signal, { endsTurn })
     },
     ack: (request) => inboxOf(request)?.acknowledge(String(request.claimId)),

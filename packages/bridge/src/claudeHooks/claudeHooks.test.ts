@@ -109,6 +109,33 @@ describe('a hook', () => {
     ])
   })
 
+  it('leaves the state to the status of a session that tells one', async () => {
+    const { hook, write, bridge, sentOf, results } = await sessionInProcess()
+    const terminal = bridge.terminals.find('t')
+    if (terminal) bridge.claude.follow(terminal)
+    const tell = (state: string) => terminal?.signals.read(`\x1b]7501;state=${state}\x1b\\`)
+    const shown = async () => {
+      await bridge.outbox.sent()
+      return sentOf('run_state_changed').at(-1)?.state
+    }
+    tell('idle')
+    expect(await shown()).toBe('unknown')
+    tell('working')
+    expect(await shown()).toBe('working')
+    // A prompt typed ahead has its only hook before the end of the turn that it waits for.
+    for (const event of ['UserPromptSubmit', 'UserPromptSubmit', 'Stop']) await hook(event)
+    expect(await shown()).toBe('working')
+    await write('Hello')
+    expect(await hook('PostToolUse')).toHaveProperty('varloAck')
+    tell('error')
+    await hook('StopFailure')
+    expect(await shown()).toBe('failed')
+    tell('working')
+    tell('idle')
+    await hook('PostToolUse')
+    expect([await shown(), await results()]).toEqual(['done', []])
+  })
+
   const read = (file_path: string) => ({ tool_name: 'Read', tool_input: { file_path } })
   it.each([
     ['PostToolUse', read('b'), 'a'],

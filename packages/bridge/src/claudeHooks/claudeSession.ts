@@ -20,14 +20,13 @@ type Payload = Record<string, unknown>
 type Dialog = { text: string; update: RunUpdate; grace: NodeJS.Timeout | undefined }
 
 /**
- * What one Claude Code does, from its hooks and from the status that it tells its terminal. The room sees a waiting
- * approval before an open dialog, and that before the turn's state.
+ * What one Claude Code does. The status that it tells its terminal decides: no hook tells of the start of a prompt that
+ * was typed ahead, of a `!` command or of Escape. Without a status, the hooks do. The room sees a waiting approval before
+ * an open dialog, and that before the turn's state.
  */
 export class ClaudeSession {
   private turn: RunUpdate = { state: 'unknown' }
   private isInTurn = false
-  /** From an Escape until the session does something again. */
-  private isInterrupted = false
   private dialog: Dialog | undefined
 
   constructor(
@@ -39,42 +38,37 @@ export class ClaudeSession {
     const hadApproval = this.terminal.approvals.isWaiting
     this.withdrawPassed(event, payload)
     const update = hookUpdate(event, payload)
-    // A result that was on its way when Escape was pressed must not open the turn again.
-    if (!update || (this.isInterrupted && RESULT_HOOKS.includes(event))) {
+    const { tellsStatus } = this.terminal.signals
+    // Nobody reads the answer to a result that was on its way when Escape was pressed.
+    if (!update || (tellsStatus && !this.isInTurn && RESULT_HOOKS.includes(event))) {
       if (hadApproval) this.show()
       return {}
     }
 
     const inbox = isFromSubagent(payload) ? undefined : this.inbox
-    this.isInterrupted = false
-    this.isInTurn = update.state === 'working' || event === 'PermissionRequest'
-    inbox?.setIdle(!this.isInTurn)
+    if (!tellsStatus) {
+      this.isInTurn = update.state === 'working' || event === 'PermissionRequest'
+      inbox?.setIdle(!this.isInTurn)
+    }
     if (update.prompt?.kind === 'approval') return this.approve(update.prompt, payload, signal)
     if (event === 'PermissionRequest' && this.dialog) this.replaceDialog({ ...this.dialog, update, grace: undefined })
-    else this.turn = update
+    else if (!tellsStatus || update.state === 'waiting') this.turn = update
     this.show()
     const how = DELIVERING_HOOKS[event]
     const handed = how && (await inbox?.takeForHook(how, signal))
     return handed ? { ...hookContext(event, handed.text), [ACK_FIELD]: handed.ack } : {}
   }
 
-  /** No hook tells of Escape, of a dialog, or of an answer given in the terminal. */
   statusChanged(record: StatusRecord): void {
-    this.isInterrupted &&= record.state === 'idle'
-    const endsTurn = record.state === 'idle' && this.isInTurn
-    if (record.state === 'blocked') this.dialogOpened(record)
-    else if (this.dialog || endsTurn) this.movedOn(endsTurn)
-  }
-
-  private movedOn(endsTurn: boolean): void {
+    if (record.state === 'blocked') return void this.dialogOpened(record)
+    const wasInTurn = this.isInTurn
+    this.isInTurn = record.state === 'working'
+    this.inbox.setIdle(!this.isInTurn)
+    const turn = this.isInTurn || wasInTurn ? turnOf(record) : this.turn
+    if (!this.dialog && turn.state === this.turn.state) return
+    this.turn = turn
     this.replaceDialog(undefined)
     this.terminal.approvals.withdraw()
-    if (endsTurn) {
-      this.turn = { state: 'done' }
-      this.isInTurn = false
-      this.isInterrupted = true
-      this.inbox.setIdle(true)
-    } else if (this.isInTurn) this.turn = { state: 'working' }
     this.show()
   }
 
@@ -121,6 +115,11 @@ export class ClaudeSession {
     if (this.terminal.approvals.isWaiting) return
     this.terminal.report(this.dialog && !this.dialog.grace ? this.dialog.update : this.turn)
   }
+}
+
+function turnOf(record: StatusRecord): RunUpdate {
+  // Escape leaves the session idle instead of done.
+  return record.state === 'idle' ? { state: 'done' } : programStatus(record)
 }
 
 /** A permission request carries no id of its call, so a call is known by who makes it and what it does. */

@@ -6,6 +6,8 @@ import { bridgeSocketPath } from './runningBridge'
 
 export async function run(): Promise<void> {
   const home = bridgeHome()
+  // A relative one would mean another folder to the programs in terminals.
+  if (process.env.VARLO_BRIDGE_HOME) process.env.VARLO_BRIDGE_HOME = home
   const config = await loadConfig(home)
   const { url, token } = config
   if (!url || !token) throw new Error('Pair this machine first.')

@@ -1,6 +1,6 @@
 import { spawnSync } from 'node:child_process'
 import { readdirSync, readFileSync, statSync, utimesSync, writeFileSync } from 'node:fs'
-import { join } from 'node:path'
+import { join, resolve } from 'node:path'
 import { describe, expect, it } from 'vitest'
 import { temporaryFolder } from '../testing/temporaryFolder'
 import { bridgeHome, DEFAULT_LIMITS, forgetPairing, loadConfig, updateConfig, withConfigLock } from './index'
@@ -9,6 +9,7 @@ const set = (fields: object) => (config: object) => void Object.assign(config, f
 
 it('finds the home', () => {
   expect(bridgeHome({ VARLO_BRIDGE_HOME: '' }, 'linux')).toMatch(/\/\.varlo-zozu$/)
+  expect(bridgeHome({ VARLO_BRIDGE_HOME: 'here' })).toBe(resolve('here'))
   expect(bridgeHome({ LOCALAPPDATA: 'C:\\Local' }, 'win32')).toBe('C:\\Local\\Varlo Roda\\bridge')
 })
 

@@ -1,13 +1,13 @@
 import { rm } from 'node:fs/promises'
 import { homedir } from 'node:os'
-import { join, win32 } from 'node:path'
+import { join, resolve, win32 } from 'node:path'
 import type { Environment, Platform } from '../platform/environment'
 
 export const PROFILES_FOLDER = 'profiles'
 const PAIRING_FILES = ['threads.json', 't3-threads.json', PROFILES_FOLDER]
 
 export function bridgeHome(env: Environment = process.env, platform: Platform = process.platform): string {
-  if (env.VARLO_BRIDGE_HOME) return env.VARLO_BRIDGE_HOME
+  if (env.VARLO_BRIDGE_HOME) return resolve(env.VARLO_BRIDGE_HOME)
   if (platform !== 'win32') return join(homedir(), '.varlo-zozu')
   return win32.join(env.LOCALAPPDATA ?? win32.join(homedir(), 'AppData', 'Local'), 'Varlo Roda', 'bridge')
 }

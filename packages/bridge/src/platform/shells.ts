@@ -1,6 +1,9 @@
 import { posix, win32 } from 'node:path'
+import { shQuote } from '@varlo/protocol/quoting'
 import { type Environment, envValue, type Platform } from './environment'
 import { isFile, resolveExecutable } from './executables'
+
+const SHELLS_WITH_EXPORT = ['sh', 'bash', 'zsh', 'dash', 'ksh', 'fish']
 
 export type ShellChoice = {
   file: string
@@ -22,10 +25,16 @@ export function terminalShell(
   if (platform === 'win32') return windowsTerminalShell(command, env)
   if (command && userShell) {
     const file = env.SHELL && posix.isAbsolute(env.SHELL) ? env.SHELL : '/bin/sh'
-    return { file, args: ['-l', '-i', '-c', command], label: command }
+    return { file, args: ['-l', '-i', '-c', withLaunchersFirst(command, file, env)], label: command }
   }
   const label = command || env.SHELL || '/bin/sh'
   return { file: '/bin/sh', args: ['-c', label], label }
+}
+
+/** The start-up files of a login shell often set PATH anew, and agents call our programs by their names. */
+function withLaunchersFirst(command: string, shell: string, { VARLO_BRIDGE_BIN_DIR: folder }: Environment): string {
+  const isUnderstood = folder && SHELLS_WITH_EXPORT.includes(posix.basename(shell))
+  return isUnderstood ? `export PATH=${shQuote(folder)}:"$PATH"; ${command}` : command
 }
 
 export function windowsShell(env: Environment = process.env): string {

@@ -118,6 +118,24 @@ describe('Claude Code', () => {
     }
   })
 
+  it('is working until the end of a prompt that was typed ahead, and during a command of the person', async () => {
+    const { model, type, run, becomes } = await start('claude-code')
+    await type('First')
+    const first = await model.next()
+    await type('Second')
+    await sleep(1500)
+    first.answer('Done.')
+    const second = await model.next()
+    await sleep(1500)
+    expect(await run()).toMatchObject({ state: 'working' })
+    second.answer('Done.')
+    await becomes('done')
+    await type('!sleep 3')
+    await becomes('working')
+    ;(await model.next()).answer('Seen.')
+    await becomes('done')
+  })
+
   it('ends in print mode', async () => {
     const { bridge, model, workspace, ana } = await start('claude-code')
     await bridge.command(['share', '--', 'claude', '-p', 'Hello', '--add-dir', workspace])

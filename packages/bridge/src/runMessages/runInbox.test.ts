@@ -12,6 +12,8 @@ const handed = (varloAck: string, text: string) => ({
   hookSpecificOutput: { additionalContext: expect.stringContaining(text) },
 })
 
+const sleep = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms))
+
 function replaceClock(): void {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'Date'] })
   onTestFinished(() => void vi.useRealTimers())
@@ -48,6 +50,19 @@ describe('a claim', () => {
     expect(await hook('PostToolUse')).toEqual({})
     expect(await hook('PostToolUse')).toMatchObject(handed('c2', '2 new messages'))
     expect(await results()).toEqual(['c1 released'])
+  })
+
+  it('that a silent room is slow to answer goes to a later hook', async () => {
+    const { write, hook, claim } = await sessionInProcess()
+    await write('One')
+    const answer = claim.getMockImplementation()
+    replaceClock()
+    claim.mockImplementationOnce((request) => sleep(60_000).then(() => answer?.(request)))
+    const held = hook('PostToolUse')
+    await vi.advanceTimersByTimeAsync(3000)
+    expect([await held, await hook('PostToolUse')]).toEqual([{}, {}])
+    await vi.advanceTimersByTimeAsync(57_000)
+    expect(await hook('PostToolUse')).toMatchObject(handed('c1', 'One'))
   })
 
   it.each([

@@ -1,4 +1,5 @@
 import { formatRunMessages, type RunDelivery, type RunMessageHow } from '@varlo/protocol'
+import { waitAtMost } from '@varlo/protocol/waitAtMost'
 import type { BridgeTerminal } from '../terminals/terminal'
 import type { SavedFiles } from '../zozuFiles/savedFiles'
 import { ANSWER_HINT } from './answerHints'
@@ -6,6 +7,8 @@ import type { ClaimNeeds } from './claim'
 import { askForClaim, type Claim } from './claim'
 import { type ClaimHold, holdClaim } from './claimHold'
 
+// The agent waits for this, and a silent room may not answer for minutes.
+const HOOK_WAIT_MS = 3000
 const NATIVE_IMAGE_TYPES = ['image/png', 'image/jpeg', 'image/gif', 'image/webp']
 
 export type InboxNeeds = ClaimNeeds & { savedFiles: SavedFiles }
@@ -50,7 +53,7 @@ export class TerminalClaims {
     if (!this.acquiring && !this.ready) void this.acquire('mid_task', { isAhead: true })
   }
 
-  /** Waits neither for another claim nor for files: those go to whoever asks once they are in. */
+  /** Waits neither for another claim, nor for files, nor long: what is late goes to whoever asks once it is in. */
   async takeAtOnce(how: RunMessageHow): Promise<TakenClaim | undefined> {
     return this.acquiring ? undefined : (this.takeReady(how) ?? this.acquire(how))
   }
@@ -90,14 +93,16 @@ export class TerminalClaims {
     const { outbox } = this.needs
     if (!this.isWaiting || !this.isShared || !outbox.roomTakes('run_messages')) return undefined
     const hint = outbox.roomTakes('run_say') ? this.hint : ''
-    const isKept = (claim: Claim) => isAhead || claim.hasFiles
+    let isLate = false
+    const isKept = (claim: Claim) => isAhead || isLate || claim.hasFiles
     const asked = this.ask(how, hint)
     this.acquiring = asked.then(async (claim) => {
       if (claim && isKept(claim)) await this.saveClaimFiles(claim, hint)
       this.acquiring = undefined
       if (this.ready) this.onReady()
     })
-    const claim = await asked
+    isLate = !(await waitAtMost(asked, HOOK_WAIT_MS))
+    const claim = isLate ? undefined : await asked
     return claim && !isKept(claim) ? { claim, text: formatRunMessages(claim.deliveries, hint), images: [] } : undefined
   }
 

@@ -18,6 +18,8 @@ export class ProgramSignals {
   pastesFromLength: number | undefined
   onStatusQuestion: (() => void) | undefined
   onStatus: ((record: StatusRecord) => void) | undefined
+  /** Somebody follows the status. From the program's first until it ends, and with it the mode that takes pastes. */
+  tellsStatus = false
   private takesPastes = false
   private hasAskedForStatus = false
   private unfinished = ''
@@ -28,10 +30,14 @@ export class ProgramSignals {
       if (pasteMode) {
         this.takesPastes = pasteMode === 'h'
         this.hasAskedForStatus &&= this.takesPastes
+        this.tellsStatus &&= this.takesPastes
       } else if (status === '?') {
         this.hasAskedForStatus = true
         this.onStatusQuestion?.()
-      } else this.onStatus?.(statusRecord(status))
+      } else if (this.onStatus) {
+        this.tellsStatus = true
+        this.onStatus(statusRecord(status))
+      }
     }
     this.unfinished = unfinishedSignal(text)
   }

@@ -12,6 +12,8 @@ const PAIR_ANSWER_HINT =
   `and in a place with: varlo say --in "#place" "text". ${FILES_HINT}`
 // The room packs a claim so that it leaves this much free for the hint and the blank line before it.
 const HINT_RESERVE = Math.max(ANSWER_HINT.length, PAIR_ANSWER_HINT.length) + 2
+// A lost connection may never fail by itself, and whoever asks would be deaf from then on.
+const ANSWER_MS = 30_000
 
 const vTake = v.object({
   claimId: v.optional(v.union(v.string(), v.null())),
@@ -30,14 +32,18 @@ export function runEnded(error: unknown): error is ZozuApiError {
   return hasCode(error, 'unauthenticated')
 }
 
-export function claimMessages(client: ZozuClient, how: RunMessageHow): Promise<Take> {
-  return client.ask('joined.take', { how, reserve: HINT_RESERVE }, vTake)
+export function claimMessages(client: ZozuClient, how: RunMessageHow, signal?: AbortSignal): Promise<Take> {
+  return client.ask('joined.take', { how, reserve: HINT_RESERVE }, vTake, signal)
 }
 
 /** For callers that must never fail. */
-export async function take(client: ZozuClient, how: RunMessageHow): Promise<Take | 'nothing' | 'failed' | 'ended'> {
+export async function take(
+  client: ZozuClient,
+  how: RunMessageHow,
+  signal = AbortSignal.timeout(ANSWER_MS),
+): Promise<Take | 'nothing' | 'failed' | 'ended'> {
   try {
-    const taken = await claimMessages(client, how)
+    const taken = await claimMessages(client, how, signal)
     return taken.messages.length > 0 ? taken : 'nothing'
   } catch (error) {
     return runEnded(error) ? 'ended' : 'failed'
@@ -48,8 +54,13 @@ export async function take(client: ZozuClient, how: RunMessageHow): Promise<Take
  * Acknowledge only once the messages are in front of the session. A failure here loses nothing: the room gives an
  * unsettled claim's messages back after two minutes.
  */
-export async function settleTaken(client: ZozuClient, { claimId }: Take, how: 'ack' | 'release'): Promise<void> {
-  await client.call(`joined.${how}`, { claimId }).catch(() => {})
+export async function settleTaken(
+  client: ZozuClient,
+  { claimId }: Take,
+  how: 'ack' | 'release',
+  signal = AbortSignal.timeout(ANSWER_MS),
+): Promise<void> {
+  await client.call(`joined.${how}`, { claimId }, signal).catch(() => {})
 }
 
 export function formatDeliveries({ messages }: Take): string {

@@ -12,6 +12,9 @@ import { isStillJoined, type Join, readTurn, readWaiting, writeTurn } from './se
 
 const LOOK_MS = 500
 const NO_COUNT_POLL_MS = 5000
+// The agent waits for both, at each of its tool calls.
+const TAKE_MS = 2000
+const ACK_MS = 1000
 const ENDED_NOTE =
   "Varlo Roda: this session's joined run ended (it left, its sign-in was revoked, someone stopped it, or its " +
   'heartbeat stopped), so messages no longer reach it. `varlo join --team <team>` joins it again.'
@@ -19,14 +22,15 @@ const ENDED_NOTE =
 /** Hands a working session its messages as context added to what it reads next. */
 export async function deliverInTurn(join: Join, how: RunMessageHow, hookEventName: string): Promise<HookAnswer> {
   const client = runClient(join.session)
-  const taken = await take(client, how)
+  const taken = await take(client, how, AbortSignal.timeout(TAKE_MS))
   const context = (text: string) => jsonLine(hookContext(hookEventName, text))
   if (taken === 'nothing' || taken === 'failed') return SILENCE
   if (taken === 'ended') {
     await forgetJoin(join)
     return { code: 0, stdout: context(ENDED_NOTE) }
   }
-  return { code: 0, stdout: context(formatDeliveries(taken)), ack: () => settleTaken(client, taken, 'ack') }
+  const ack = () => settleTaken(client, taken, 'ack', AbortSignal.timeout(ACK_MS))
+  return { code: 0, stdout: context(formatDeliveries(taken)), ack }
 }
 
 /** A wake uses its waiter up, and a turn that ends with Escape starts no new one. So every turn begins with one. */

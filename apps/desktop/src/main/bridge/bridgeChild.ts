@@ -94,7 +94,13 @@ export class BridgeChild {
   private runBridge(words: string[]): ChildProcess {
     const { executable, scriptMode, script, launchers } = this.program
     const child = spawn(executable, [script, ...words], {
-      env: { ...process.env, ...scriptMode, ...(launchers && { VARLO_BRIDGE_BIN_DIR: launchers }) },
+      env: {
+        ...process.env,
+        ...scriptMode,
+        ...(launchers && { VARLO_BRIDGE_BIN_DIR: launchers }),
+        // A relative one would mean another folder there.
+        ...(process.env.VARLO_BRIDGE_HOME && { VARLO_BRIDGE_HOME: bridgeHome() }),
+      },
       // A run that names no folder starts in the bridge's own.
       cwd: homedir(),
       // By the channel's end the bridge notices that the app is gone.
