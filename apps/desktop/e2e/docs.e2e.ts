@@ -7,6 +7,7 @@ import { button, docText, fileRow, openFiles, openTeam, shows, type Teammate, ty
 const LINES = [
   'Ferries in winter',
   'Call me before 8, please.',
+  '1986. That was a winter.',
   'The first one leaves at eight. It takes 40 minutes.',
   'A second one follows.',
 ]
@@ -69,7 +70,7 @@ it('keeps every word where it was typed, on busy computers and beside a second w
     write(ben, 'Ben writes'),
     editAsAgent(cy, fileId, ['One.', 'Two.', 'Three.', 'Four.', 'Five.', 'Six.']),
   ])
-  const typed = LINES.join('\n\n')
+  const typed = LINES.join('\n\n').replace('1986.', '1986\\.')
   await expect
     .poll(async () => (await ana.query(api.files.get, { fileId }))?.content, { timeout: 20_000 })
     .toBe(`Ana writes\n\n${typed}\n\nBen writes\n\n${typed}\n\nScout writes One. Two. Three. Four. Five. Six.\n`)

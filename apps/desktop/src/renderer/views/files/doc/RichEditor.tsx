@@ -58,8 +58,11 @@ export function RichEditor({
         handleDOMEvents: { ...caretEvents(() => text.current?.finish()), click: followLink },
         handleKeyDown: goToEnd,
       },
-      onUpdate({ editor: { state } }) {
-        on.change(() => writeMarkdown(state.doc))
+      onUpdate() {
+        // The box of a task can be ticked before the whole text is there.
+        text.current?.finish()
+        const { doc } = made.state
+        on.change(() => writeMarkdown(doc))
       },
       onSelectionUpdate: () => setBubble(bubblePlace(made, scroller.current)),
       onBlur: () => setTimeout(hideUnlessFocused, HIDE_BUBBLE_MS),

@@ -7,6 +7,8 @@ const AUTOSAVE_MS = 1000
 // Storing a long text at each key would hold its letter back.
 const LONG_TEXT_LENGTH = 20_000
 const LONG_DRAFT_MS = 400
+// The newer text that a save was refused for comes a moment later, and mostly fits together with what is typed here.
+const CONFLICT_MS = 300
 
 /** A Doc as the room holds it. */
 export interface RoomText {
@@ -36,6 +38,7 @@ export class DocSession {
   private rev = ''
   private timer: ReturnType<typeof setTimeout> | undefined
   private draftTimer: ReturnType<typeof setTimeout> | undefined
+  private conflictTimer: ReturnType<typeof setTimeout> | undefined
   private readonly queue: SaveQueue
   /** The text that these edits started from, unless they come from an earlier opening. */
   private baseText: string | undefined
@@ -61,7 +64,11 @@ export class DocSession {
         this.followRoom()
       },
       onResult: ({ result, content, rev, more }) => {
-        if ('conflict' in result) return this.set({ conflict: this.state.read().isDirty ? result.conflict : undefined })
+        clearTimeout(this.conflictTimer)
+        if ('conflict' in result) {
+          this.conflictTimer = setTimeout(() => this.set({ conflict: result.conflict }), CONFLICT_MS)
+          return
+        }
         this.baseText = content
         if (this.draftTimer) this.writeDraft()
         drafts.settle(fileId, rev, content)
@@ -164,6 +171,7 @@ export class DocSession {
   private followRoom(): void {
     // The answer to a save may come before the view has heard of its version.
     if (this.queue.busy() || this.room.version <= this.queue.base()) return
+    clearTimeout(this.conflictTimer)
     const { isDirty } = this.state.read()
     const merged =
       isDirty && this.baseText !== undefined ? mergedText(this.baseText, this.content, this.room.content) : undefined
@@ -184,6 +192,7 @@ export class DocSession {
   }
 
   private startFromRoom(): void {
+    clearTimeout(this.conflictTimer)
     this.queue.setBase(this.room.version)
     this.baseText = this.room.content
   }

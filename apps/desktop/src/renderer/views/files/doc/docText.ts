@@ -1,4 +1,4 @@
-import type { AnyExtension, Mark as MarkExtension } from '@tiptap/core'
+import type { AnyExtension, Mark as MarkExtension, Node as NodeExtension } from '@tiptap/core'
 import { Image } from '@tiptap/extension-image'
 import { TaskItem, TaskList } from '@tiptap/extension-list'
 import { TableKit } from '@tiptap/extension-table'
@@ -21,11 +21,23 @@ export interface Range {
   to: number
 }
 
+// "1986. " begins a sentence rather than a list.
+const LIST_NUMBER = /^(\d{1,2})\.\s$/
+
 const Basics = StarterKit.extend({
   addExtensions() {
     // In Markdown, code may be bold or a link's text.
     const combinable = (mark: AnyExtension) => (mark as MarkExtension).extend({ excludes: 'code' })
-    return (this.parent?.() ?? []).map((extension) => (extension.name === 'code' ? combinable(extension) : extension))
+    const ofShortNumbers = (list: AnyExtension) =>
+      (list as NodeExtension).extend({
+        addInputRules() {
+          return (this.parent?.() ?? []).map((rule) => Object.assign(rule, { find: LIST_NUMBER }))
+        },
+      })
+    return (this.parent?.() ?? []).map((extension) => {
+      if (extension.name === 'code') return combinable(extension)
+      return extension.name === 'orderedList' ? ofShortNumbers(extension) : extension
+    })
   },
 })
 

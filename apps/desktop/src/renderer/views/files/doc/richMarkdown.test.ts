@@ -88,6 +88,13 @@ it('opens the READMEs of the installed packages, changes only what is edited, an
   }
 })
 
+it('closes the code at the end of a text before it goes on', () => {
+  const doc = docOf('```\ncode')
+  expect(writeMarkdown(new Transform(doc).insert(doc.content.size, paragraph('New')).doc)).toBe(
+    '```\ncode\n```\n\nNew\n',
+  )
+})
+
 it('rewrites only the block that was edited', () => {
   const untouched = '* one\n* two\n\n\nA __wrapped__\nline.\n\n|a|\n|-|\n|1|\n\n'
   const doc = docOf(`${untouched}The\nend`)

@@ -88,7 +88,7 @@ export function keepSpelling(doc: Node, { blocks, end }: RichDoc): void {
   }
 }
 
-/** It runs at every key, so only the blocks that changed are written again. */
+/** Only the blocks that changed are written again. */
 export function writeMarkdown(doc: Node): string {
   const { children } = doc
   const markdown = spellBlocks(doc)
@@ -108,7 +108,9 @@ export function spellBlocks(doc: Node): string[] {
     // Behind another list than before, an indented block would become a part of it.
     const isMoved =
       spelling?.markdown.startsWith(' ') && isList(after?.block) && spelling.after !== doc.children[index - 1]
-    const markdown = writeBehind(block, after, isMoved ? undefined : spelling?.markdown)
+    // Code at the end of a text needs no closing fence there.
+    const isOpen = spelling?.isLast && block.type.name === 'codeBlock' && index < doc.childCount - 1
+    const markdown = writeBehind(block, after, isMoved || isOpen ? undefined : spelling?.markdown)
     if (markdown !== '') after = { block, markdown }
     return markdown
   })

@@ -37,6 +37,8 @@ const DELIMITERS: Record<string, string> = { bold: '**', italic: '*', strike: '~
 const [BEFORE_EDGE, AFTER_EDGE] = ['\uFDD0', '\uFDD1']
 const SIGNS = /[\\`*[\]<>~]|(?<![\p{L}\p{N}])_|_(?![\p{L}\p{N}])|&(?=#?\w+;)|!$/gu
 const HEADING_SIGNS = new RegExp(`#|${SIGNS.source}`, 'gu')
+/** Without any sign that could mean something else. */
+const PLAIN = /^\p{L}[\p{L}\p{N} ,.;'"()?–—…]*$/u
 const SPACE = /([ \t\n]+)/
 
 const written: Record<Place, WeakMap<Node, string>> = {
@@ -49,6 +51,10 @@ const written: Record<Place, WeakMap<Node, string>> = {
 export function writeInline(block: Node, place: Place): string {
   const known = written[place].get(block)
   if (known !== undefined) return known
+  const { firstChild } = block
+  if (block.childCount === 1 && firstChild?.marks.length === 0 && PLAIN.test(firstChild.text ?? '')) {
+    return firstChild.text?.trimEnd() ?? ''
+  }
   const pieces = piecesOf(block)
   const wanted = shownBy(block.toJSON().content ?? [])
   let text = ''
