@@ -133,8 +133,8 @@ describe('the conversation', () => {
   })
 
   it('keeps nothing of what its person does in the thread after the run has ended', async () => {
-    const { room, ana, cleo, machine, thread, runId, items } = await openThread()
-    const at = await room.run(async () => Date.now())
+    const { ana, cleo, machine, thread, runId, run, items } = await openThread()
+    const at = (await run())?.startedAt ?? 0
     await thread.report('done')
     await cleo.mutation(api.runs.stop, { runId })
     const checkpoint = (turn: number, time: number): ThreadItem => ({
@@ -149,6 +149,24 @@ describe('the conversation', () => {
     expect(orders(await items())).toEqual([1])
     const ask = (turn: number) => refusalOf(ana.mutation(api.threads.requestDiff, { runId, turn }))
     expect([await ask(1), await ask(2)]).toEqual(['accepted', 'invalid'])
+  })
+
+  it.each([
+    ['nothing that its person types', 'next', [1, 2]],
+    ['the rest of its last turn', 'last', [1, 2, 3]],
+  ])("shows its watchers after its run's end %s, whatever the clocks say", async (_, turnRef, seen) => {
+    const { ana, cleo, thread, runId, items } = await openThread()
+    const item = (order: number, turn: string): ThreadItem => ({
+      ...{ itemId: `i${order}`, order, kind: 'message', turnRef: turn, at: 0 },
+    })
+    await ana.mutation(api.threads.watch, { runId })
+    await thread.show([item(1, 'first'), item(2, 'last')], { reset: true })
+    await thread.report('done')
+    await cleo.mutation(api.runs.stop, { runId })
+    await thread.show([item(3, turnRef)])
+    expect(orders(await items()).reverse()).toEqual(seen)
+    await thread.show([item(1, 'first'), item(2, 'last'), item(3, turnRef)], { reset: true })
+    expect(orders(await items()).reverse()).toEqual(seen)
   })
 
   it("goes a month after the run's end, and again after someone has opened it since", async () => {

@@ -10,7 +10,7 @@ import { dropWheelRequests } from '../surfaces/control'
 import { dropSuggestions } from '../surfaces/suggestions'
 import { queuedRunDidNotStart } from '../tasks/queue'
 import { forgetLater } from './forgetting'
-import { bridgeTakes, isOpen, type Thread } from './threads'
+import { bridgeTakes, changeThread, isOpen, type Thread } from './threads'
 
 const STOP_WAIT_MS = MINUTE_MS
 
@@ -27,6 +27,7 @@ export async function endThread(ctx: MutationCtx, thread: Thread, state: LastRun
   await dropWheelRequests(ctx, runId)
   await dropSuggestions(ctx, runId)
   await forgetLater(ctx, thread)
+  await changeThread(ctx, thread, { lastTurnKnown: thread.watched })
   await ctx.db.patch(runId, { stopConfirmation: undefined, stopRequestId: undefined, stopFailure: undefined })
   await endRun(ctx, await getRow(ctx, runId), state, failReason)
 }

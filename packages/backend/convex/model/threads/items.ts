@@ -2,20 +2,17 @@ import { type BridgeMessageOf, THREAD_ITEM_LIMITS as LIMITS, type ThreadItem, we
 import { cutWhole } from '@varlo/protocol/cutWhole'
 import type { Doc, Id } from '../../_generated/dataModel'
 import type { MutationCtx, QueryCtx } from '../../_generated/server'
-import { MINUTE_MS } from '../../lib/durations'
 import { differs, takeFitting } from '../rows'
 import { findSentMessage } from './messages'
-import { changeThread, type Thread } from './threads'
+import { changeThread, isOpen, type Thread } from './threads'
 
 const MOST_ITEMS_AT_ONCE = 500
 const MOST_READ_BYTES = 4_000_000
 const LINE_LENGTH = 500
-// Allows for the lines that a stop itself adds, and for the machine's clock.
-const AFTER_END_MS = MINUTE_MS
 
 export async function takeItems(ctx: MutationCtx, thread: Thread, report: BridgeMessageOf<'thread_items'>) {
   const { runId, wholeFrom } = thread
-  const items = storable(thread, report.items)
+  const items = storable(await ofRun(ctx, thread, report.items))
   const earliest = Math.min(...items.map(({ order }) => order))
   const fields: Partial<Doc<'threads'>> = {}
   if (report.reset) {
@@ -25,6 +22,7 @@ export async function takeItems(ctx: MutationCtx, thread: Thread, report: Bridge
     const joinsHeld = report.older && items[0] && (await findItem(ctx, runId, items[0].itemId))
     await dropOthers(ctx, runId, items, items.length > 0 ? earliest : -Infinity, Infinity)
     fields.older = report.older ?? false
+    fields.lastTurnKnown = !isOpen(thread) || undefined
     if (items.length > 0) fields.wholeFrom = joinsHeld ? Math.min(wholeFrom ?? earliest, earliest) : earliest
   } else if (report.removed && wholeFrom !== undefined) {
     // In place of a turn that was rolled back, the bridge sends the items before it.
@@ -43,7 +41,7 @@ export async function takeHistoryPage(ctx: MutationCtx, thread: Thread, page: Br
   if (page.error !== undefined) {
     return changeThread(ctx, thread, { history: { ...history, status: 'failed', error: shortened(page.error) } })
   }
-  const items = storable(thread, page.items)
+  const items = storable(await ofRun(ctx, thread, page.items))
   const earliest = Math.min(wholeFrom, ...items.map(({ order }) => order))
   if (thread.wholeFrom !== undefined) await dropOthers(ctx, thread.runId, items, earliest, wholeFrom)
   await keepItems(ctx, thread, items, {
@@ -64,14 +62,27 @@ export function shortened(text: string, length = LINE_LENGTH): string {
   return cutWhole(text, length)
 }
 
-/** What its person does in the thread after the run's end is their own. */
-function storable({ run: { endedAt } }: Thread, items: ThreadItem[]): ThreadItem[] {
-  const isOfRun = ({ at = Infinity }: ThreadItem) => endedAt === undefined || at <= endedAt + AFTER_END_MS
+/**
+ * What its person does in the thread after the run's end is their own. That begins with a turn, and the last turn of the
+ * run may go on after its end: only where nobody watched that do the clocks say which one it was.
+ */
+async function ofRun(ctx: QueryCtx, thread: Thread, items: ThreadItem[]): Promise<ThreadItem[]> {
+  const { endedAt } = thread.run
+  if (endedAt === undefined) return items
+  const newest = await itemsBetween(ctx, thread.runId).order('desc').first()
+  const turnOf = ({ turnRef, itemId }: ThreadItem) => turnRef ?? itemId
+  const ownTurns = new Set(newest && [turnOf(newest.item)])
+  for (const item of items) {
+    const isBeforeEnd = !(newest && thread.lastTurnKnown) && item.at !== undefined && item.at <= endedAt
+    // The room sends no message into a thread whose run has ended.
+    if (isBeforeEnd || (await findSentMessage(ctx, thread.runId, item.messageRef))) ownTurns.add(turnOf(item))
+  }
+  return items.filter((item) => item.order <= (newest?.order ?? -Infinity) || ownTurns.has(turnOf(item)))
+}
+
+function storable(items: ThreadItem[]): ThreadItem[] {
   const fits = ({ order, itemId }: ThreadItem) => Number.isFinite(order) && itemId.length <= LINE_LENGTH
-  return items
-    .filter((item) => fits(item) && isOfRun(item))
-    .slice(-MOST_ITEMS_AT_ONCE)
-    .map(withinLimits)
+  return items.filter(fits).slice(-MOST_ITEMS_AT_ONCE).map(withinLimits)
 }
 
 function withinLimits(item: ThreadItem): ThreadItem {

@@ -36,6 +36,8 @@ export const threadsTables = {
     /** Items before this order aren't shown: between them and the rest some may be missing. */
     wholeFrom: v.optional(v.number()),
     lastTurn: v.optional(v.number()),
+    /** Its run has ended, and the newest item is of its last turn. */
+    lastTurnKnown: v.optional(v.boolean()),
     /** When its conversation goes, after its run's end. */
     forgetAt: v.optional(v.number()),
     older: v.boolean(),
