@@ -65,13 +65,16 @@ export interface ThreadControl {
   /** With a request id it gives a status, without one a refusal or nothing. */
   answer(ref: string, promptId: string, answer: 'allow' | 'deny', requestId?: string): Promise<ApprovalOutcome>
   shares?(ref: string): boolean
-  send?(ref: string, message: ThreadText & { messageId: string }): Promise<'sent' | 'queued'>
+  /** `busy`: a turn is running, and nothing was sent. */
+  send?(ref: string, message: ThreadText & { messageId: string }): Promise<'sent' | 'busy'>
+  /** Settles once no turn is running, and when sharing stops. */
+  turnEnd?(ref: string): Promise<void>
   setMode?(ref: string, mode: RuntimeMode): Promise<void>
   /** False when no turn was running. */
   interrupt?(ref: string): Promise<boolean>
   answerQuestion?(ref: string, promptId: string, answers: Answers): Promise<QuestionRefusal | undefined>
-  /** Fails with a `ThreadDeliveryError`. */
-  deliver?(ref: string, delivery: ThreadText & { id: string }): Promise<RunMessageHow>
+  /** Fails with a `ThreadDeliveryError`. `busy`: it can't join the running turn, and nothing was sent. */
+  deliver?(ref: string, delivery: ThreadText & { id: string }): Promise<RunMessageHow | 'busy'>
   watch?(ref: string, send: (update: ThreadUpdate) => void): void
   unwatch?(ref: string): void
   history?(ref: string, beforeItemId: string): Promise<ThreadPage>

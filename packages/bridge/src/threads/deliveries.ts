@@ -60,11 +60,13 @@ export class ThreadDeliveries {
   private async loop(threadId: string, state: State, deliver: Deliver): Promise<void> {
     const wanted = () => this.needs.sharing.isOn && this.states.get(threadId) === state
     state.isBusy = true
-    let outcome: 'failed' | 'more' | 'done'
+    let outcome: 'failed' | 'busy' | 'more' | 'done'
     do {
       state.again = false
       outcome = await this.deliverOnce(threadId, deliver, wanted)
-    } while (wanted() && outcome !== 'failed' && (outcome === 'more' || state.again))
+      // Claimed anew after the turn, so that the room judges then who may still be heard.
+      if (outcome === 'busy') await this.needs.control()?.turnEnd?.(threadId)
+    } while (wanted() && outcome !== 'failed' && (outcome !== 'done' || state.again))
     state.isBusy = false
     if (!wanted()) return
     if (outcome !== 'failed') return void this.states.delete(threadId)
@@ -83,8 +85,9 @@ export class ThreadDeliveries {
     const claim = answer?.claim
     const status = claim && (wanted() ? await this.handOver(threadRef, claim, hint, deliver, wanted) : 'released')
     // Where the text may have arrived, the agent has the key in its conversation.
-    if (key && (!status || status === 'released')) needs.runKeys.drop(key)
-    if (status) await claim.settle(status)
+    if (key && (!status || status === 'released' || status === 'busy')) needs.runKeys.drop(key)
+    if (status) await claim.settle(status === 'busy' ? 'released' : status)
+    if (status === 'busy') return 'busy'
     if (!answer || (status && status !== 'delivered')) return 'failed'
     return answer.more ? 'more' : 'done'
   }
@@ -95,12 +98,14 @@ export class ThreadDeliveries {
     )
     const hold = holdClaim(this.needs, claim)
     try {
-      claim.how = await deliver(threadRef, {
+      const how = await deliver(threadRef, {
         id: claim.id,
         text: formatRunMessages(worded, hint),
         files: claim.deliveries.flatMap(({ files = [] }) => files),
         wanted: () => wanted() && hold.held(),
       })
+      if (how === 'busy') return 'busy'
+      claim.how = how
       return 'delivered'
     } catch (error) {
       return error instanceof ThreadDeliveryError && error.maybeSent ? 'unsure' : 'released'

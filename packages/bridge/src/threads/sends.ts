@@ -6,7 +6,7 @@ import { errorText, type ThreadNeeds, tell } from './needs'
 const FILES_MAX = 10
 
 type Send = Received<'send_thread_message'>
-type Outcome = { status: 'sent' | 'queued' | 'failed'; error?: string }
+type Outcome = { status: 'sent' } | { status: 'failed'; error: string }
 
 /** What drivers write into their threads, one message after another for each thread. */
 export class ThreadSends {
@@ -26,14 +26,27 @@ export class ThreadSends {
 
     const threadId = this.needs.tables.threadId(threadRef)
     const before = this.inFlight.get(threadId)
-    const work = async () => this.answer(message, await this.handOver(message, whyUnwanted))
-    if (!before && attachments.length === 0) return work()
-    // Files can take minutes to move, and the room's other messages must not wait for them.
+    let letGo = () => {}
+    const heldUp = new Promise<void>((resolve) => {
+      letGo = resolve
+    })
     const last: Promise<void> = Promise.resolve(before)
-      .then(work)
+      .then(() => this.sendInTurn(message, whyUnwanted, letGo))
       .catch(() => {})
       .then(() => void (this.inFlight.get(threadId) === last && this.inFlight.delete(threadId)))
     this.inFlight.set(threadId, last)
+    // Files can take minutes to move and a turn hours to end, and a bridge that closes must not wait for them.
+    if (!before && attachments.length === 0) await Promise.race([last, heldUp])
+  }
+
+  /** Held here until the running turn ends: its writer may have lost the control, or the team, by then. */
+  private async sendInTurn(message: Send, whyUnwanted: () => string | undefined, letGo: () => void): Promise<void> {
+    for (;;) {
+      const outcome = await this.handOver(message, whyUnwanted)
+      if (outcome.status !== 'busy') return this.answer(message, outcome)
+      letGo()
+      await this.needs.control()?.turnEnd?.(message.threadRef)
+    }
   }
 
   /** A stop counts even when sharing has resumed since. */
@@ -47,7 +60,7 @@ export class ThreadSends {
     }
   }
 
-  private async handOver(message: Send, whyUnwanted: () => string | undefined): Promise<Outcome> {
+  private async handOver(message: Send, whyUnwanted: () => string | undefined): Promise<Outcome | { status: 'busy' }> {
     const { threadRef, messageId, text, attachments } = message
     const control = this.needs.control()
     if (whyUnwanted() || !control?.send) return { status: 'failed', error: whyUnwanted() ?? 't3_unavailable' }

@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, readFileSync, rmSync } from 'node:fs'
+import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { describe, expect, it } from 'vitest'
 import { DEFAULT_LIMITS } from '../config'
@@ -150,25 +150,80 @@ it('a conversation follows a rollback, pages back to its start, and survives hal
 
 it("a driver's files go with their message, unless the run is stopped while they move", async () => {
   const { t3, tell, launch, told } = await threadsInProcess()
-  const thread = await launch('wait')
+  const thread = await launch('say Ready')
   const url = await serveHttp((_request, response) => response.end('picture'))
   const attachments = [{ name: 'a.png', kind: 'image', mimeType: 'image/png', size: 7, url }]
   const send = (messageId: string) =>
-    tell('send_thread_message', { threadRef, from: OWNER, messageId, text: 'wait', attachments })
-  await told('run_state_changed', { state: 'working' })
+    tell('send_thread_message', { threadRef, from: OWNER, messageId, text: 'say Done', attachments })
+  await told('run_state_changed', { state: 'done' })
   await send('first')
-  await told('thread_message_result', { messageId: 'first', status: 'queued' })
+  await told('thread_message_result', { messageId: 'first', status: 'sent' })
   expect(thread.heard[1]).toMatchObject({
     messageId: 'varlo-room:first',
     attachments: [{ type: 'image', name: 'a.png' }],
   })
   expect(String(t3.uploads.get(thread.heard[1]?.attachments[0].id))).toBe('picture')
 
+  await told('run_state_changed', { state: 'done' })
   t3.faults.set('attachments.createUploadUrl', 300)
   await send('second')
   await tell('stop_thread', { threadRef, requestId: 'stop' })
   await told('thread_message_result', { messageId: 'second', status: 'failed', error: 'run_stopped' })
   expect(thread.heard).toHaveLength(2)
+})
+
+describe('while a turn is running', () => {
+  const UNTIL_GO = 'run until [ -e go ]; do sleep 0.05; done'
+  const send = (messageId: string) => ({ threadRef, from: TEAMMATE, messageId, text: `say ${messageId}` })
+
+  async function busyThread(fields: object = {}) {
+    const setting = await threadsInProcess()
+    await setLimits(setting.bridge, { ...DEFAULT_LIMITS, mostOpenAccess: 'drive' })
+    const thread = await setting.launch(UNTIL_GO, { access: 'drive', ...fields })
+    await setting.tell('thread_driver_changed', { threadRef, driver: TEAMMATE })
+    await setting.told('run_state_changed', { state: 'working' })
+    return { ...setting, thread, endTurn: () => writeFileSync(join(thread.repository.root, 'go'), '') }
+  }
+
+  it.each([
+    ['their writer still drives', undefined, ['sent', 'sent'], 3],
+    ['their writer was removed', 'thread_driver_changed', ['not_driver', 'not_driver'], 1],
+    ['the run was stopped', 'stop_thread', ['run_stopped', 'run_stopped'], 1],
+  ])('messages wait here for its end: %s', async (_when, happens, outcomes, heard) => {
+    const { tell, thread, endTurn, sentOf } = await busyThread()
+    await tell('send_thread_message', send('one'))
+    await tell('send_thread_message', send('two'))
+    expect([thread.heard.length, sentOf('thread_message_result')]).toEqual([1, []])
+    if (happens) await tell(happens, { threadRef, driver: OWNER, requestId: 'r' })
+    endTurn()
+    const results = () => sentOf('thread_message_result').map(({ status, error }) => error ?? status)
+    await expect.poll(results, PATIENTLY).toEqual(outcomes)
+    expect(thread.heard.map(({ text }) => text)).toEqual([UNTIL_GO, 'say one', 'say two'].slice(0, heard))
+  })
+
+  it("what people wrote to an agent that can't take it yet goes back to the room, which is asked anew", async () => {
+    const { link, tell, thread, endTurn, sentOf } = await busyThread({ harness: 'codex' })
+    const from = { name: 'Ben', kind: 'person' }
+    const about = {
+      deliveryId: 'd',
+      messageId: 'm',
+      place: '#a',
+      from,
+      accountable: { name: 'Ben' },
+      fromDriver: false,
+    }
+    const texts = ['Hi from someone removed since', 'Hi']
+    link.claimRunMessages = async () => {
+      const text = texts.shift()
+      return { claimId: text ?? '', deliveries: text ? [{ ...about, text }] : [], more: false }
+    }
+    await tell('run_messages_waiting', { source })
+    await expect.poll(() => sentOf('run_message_result'), PATIENTLY).toMatchObject([{ status: 'released' }])
+    expect(thread.heard).toHaveLength(1)
+    endTurn()
+    await expect.poll(() => thread.heard.length, PATIENTLY).toBe(2)
+    expect(thread.heard[1]?.text).toMatch(/> Hi$/m)
+  })
 })
 
 it('room messages wait again when T3 Code refuses them, and are unsure when its answer is lost', async () => {

@@ -11,6 +11,7 @@ import { RunStates } from './runStates'
 import { ThreadScope } from './scope'
 import { interruptTurn, setThreadMode, stopThread } from './steering'
 import type { T3Session } from './t3client'
+import { Turns } from './turns'
 
 /** What each of the adapter's three ways of running is given. */
 export type T3Start = {
@@ -29,7 +30,13 @@ export interface T3Mode<Control extends ThreadControl = ThreadControl> {
   close(): void
 }
 
-export type T3Client = T3Start & { connection: T3Connection; scope: ThreadScope; states: RunStates; follows: Follows }
+export type T3Client = T3Start & {
+  connection: T3Connection
+  scope: ThreadScope
+  states: RunStates
+  follows: Follows
+  turns: Turns
+}
 
 /** The usual way: a client of T3 Code's server. */
 export function startClient(session: T3Session, start: T3Start): T3Mode<Required<ThreadControl>> {
@@ -37,13 +44,17 @@ export function startClient(session: T3Session, start: T3Start): T3Mode<Required
   const connection: T3Connection = new T3Connection(session, settings, events, {
     onConfig: reconcile,
     onOpen: () => follows.subscribeAll(),
-    onShell: (value) => states.onShell(value),
+    onShell(value) {
+      states.onShell(value)
+      turns.look()
+    },
     onLost: () => states.lost(),
   })
   const scope = new ThreadScope(start.launched)
   const states = new RunStates(connection, scope, report, events)
   const follows = new Follows(connection, scope, settings.threadFlushMs)
-  const client = { ...start, connection, scope, states, follows }
+  const turns = new Turns(connection, states.environment)
+  const client = { ...start, connection, scope, states, follows, turns }
 
   function reconcile(): void {
     const { withdrawn, admitted } = scope.apply(start.selection(), connection.environmentId)
@@ -71,12 +82,13 @@ export function startClient(session: T3Session, start: T3Start): T3Mode<Required
     close() {
       follows.close()
       connection.close()
+      turns.look()
     },
   }
 }
 
 function controlOf(client: T3Client): Required<ThreadControl> {
-  const { scope, follows } = client
+  const { scope, follows, turns } = client
   return {
     shares: (ref) => scope.allows(scope.threadId(ref)),
     start: (request, bind) => launchThread(client, request, bind),
@@ -84,6 +96,7 @@ function controlOf(client: T3Client): Required<ThreadControl> {
     answer: (ref, promptId, answer, requestId) => answerApproval(client, ref, { promptId, answer, requestId }),
     answerQuestion: (ref, promptId, answers) => answerQuestion(client, ref, promptId, answers),
     send: (ref, message) => sendMessage(client, ref, message),
+    turnEnd: (ref) => turns.end(scope.threadId(ref)),
     deliver: (ref, delivery) => deliverMessages(client, ref, delivery),
     setMode: (ref, mode) => setThreadMode(client, ref, mode),
     interrupt: (ref) => interruptTurn(client, ref),

@@ -4,7 +4,7 @@ import { ThreadDeliveryError, type ThreadText } from '../threadTypes'
 import type { T3Client } from './client'
 import type { T3Projection } from './records'
 import { isT3Error } from './t3client'
-import { stateOf, steersCleanly } from './threadRules'
+import { steersCleanly } from './threadRules'
 import { uploadToT3 } from './uploads'
 
 const ACTIVE_RUN = ['preparing', 'starting', 'running', 'waiting']
@@ -12,35 +12,39 @@ const FROM_PERSON = { type: 'message.dispatch', createdBy: 'user', creationSourc
 
 type DispatchMode = { type: 'start_immediately' | 'queue_after_active' | 'steer_active'; targetRunId?: string }
 
-/** A driver's own message. Its ids are made from the room's, so that T3 Code takes a repeat only once. */
+/**
+ * A driver's own message. Its ids are made from the room's, so that T3 Code takes a repeat only once. None goes into T3
+ * Code's own queue: it would run at the end of the turn, whoever may still write by then.
+ */
 export async function sendMessage(client: T3Client, ref: string, message: ThreadText & { messageId: string }) {
-  const { connection, scope, states } = client
+  const { connection, scope, turns } = client
   const { messageId, text, files = [] } = message
   await connection.ready()
-  scope.sharedId(ref)
-  const attachments = await uploadToT3(connection.require(), connection.session.url, files)
+  const rpc = connection.require()
+  if (turns.isRunning(scope.sharedId(ref))) return 'busy'
+  const attachments = await uploadToT3(rpc, connection.session.url, files)
   if (!message.wanted()) throw new Error('The message was no longer wanted when its files were in.')
   const threadId = scope.sharedId(ref)
-  const thread = states.environment.threads.get(threadId)
-  const isBusy = thread && (thread.activeRunId || stateOf(thread) === 'working')
-  await connection.dispatch({
+  if (turns.isRunning(threadId)) return 'busy'
+  const command = {
     ...FROM_PERSON,
     commandId: `varlo-room:message:${messageId}`,
     threadId,
     messageId: ZOZU_MESSAGE_PREFIX + messageId,
     text,
     attachments,
-    dispatchMode: { type: isBusy ? 'queue_after_active' : 'start_immediately' },
-  })
-  return isBusy ? 'queued' : 'sent'
+    dispatchMode: { type: 'start_immediately' },
+  }
+  await turns.begin(threadId, () => connection.dispatch(command))
+  return 'sent'
 }
 
 /** One claim of the messages that people wrote to the run. */
 export async function deliverMessages(
-  { connection, scope, states }: T3Client,
+  { connection, scope, states, turns }: T3Client,
   ref: string,
   { id, text, files = [], wanted }: ThreadText & { id: string },
-): Promise<RunMessageHow> {
+): Promise<RunMessageHow | 'busy'> {
   let hasLeft = false
   try {
     await connection.ready()
@@ -48,6 +52,7 @@ export async function deliverMessages(
     const projection = await connection.projection(scope.sharedId(ref))
     states.hearing.learn(projection, states.environment.threads.get(scope.sharedId(ref)))
     const dispatchMode = dispatchModeFor(projection, files.length > 0)
+    if (dispatchMode.type === 'queue_after_active' && turns.isRunning(scope.sharedId(ref))) return 'busy'
     const attachments = await uploadToT3(rpc, connection.session.url, files)
     if (!wanted()) throw new Error('The run was stopped before its messages were sent.')
     const ids = { commandId: `varlo-room:run-message:${id}`, messageId: `${ZOZU_MESSAGE_PREFIX}run:${id}` }
