@@ -3,6 +3,7 @@ import { v } from 'convex/values'
 import { internal } from './_generated/api'
 import { internalAction, internalMutation } from './_generated/server'
 import { logActivity } from './model/activity/activity'
+import { askerOf } from './model/agents/askers'
 import { refuse, requireLimit, requireScope, teamMutation, teamQuery } from './model/functions'
 import { readPullRequest } from './model/github/readPullRequest'
 import { requireProject } from './model/projects/projects'
@@ -195,7 +196,7 @@ export const queue = teamMutation({
   help: START_HELP,
   handler: async (ctx, { taskId, ...start }) => {
     if (ctx.credential.kind === 'agentKey') await requireScope(ctx, ctx.credential, 'runs.start')
-    await queueTask(ctx, ctx.caller, await requireTask(ctx, ctx.caller, taskId), start)
+    await queueTask(ctx, askerOf(ctx), await requireTask(ctx, ctx.caller, taskId), start)
   },
 })
 

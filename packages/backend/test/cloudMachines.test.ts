@@ -89,6 +89,18 @@ it('stays up while work goes on, past its first session, stops when idle, and wa
   expect([shown()?.state, (await ben.query(api.runs.get, { runId }))?.state]).toEqual(['running', 'working'])
 })
 
+it('ends what a removed member has running there, and nothing that someone else has taken over', async () => {
+  const { room, ana, ben, bridge, id } = await openRunningCloud()
+  await ana.mutation(api.machines.updateSettings, { ...id, mostOpenAccess: 'open' })
+  const [own, taken] = [await bridge.start(ben, { access: 'open' }), await bridge.start(ben, { access: 'open' })]
+  await ana.mutation(api.terminals.takeWheel, { terminalId: taken.terminalId })
+  await bridge.take()
+  await ana.mutation(api.members.remove, { memberId: ben.memberId })
+  await room.advance(0)
+  const stops = (await bridge.take()).filter(({ type }) => type === 'stop_terminal')
+  expect(stops).toMatchObject([{ terminalId: own.terminalId }])
+})
+
 it('ends its work at a stop, and shows a stop that fails until it succeeds', async () => {
   const { room, ana, ben, cloud, box, bridge, beatFor, shown, id } = await openRunningCloud()
   const { runId } = await bridge.start(ben)

@@ -3,6 +3,7 @@ import { api } from '../convex/_generated/api'
 import type { Scope } from '../convex/lib/scopes'
 import {
   addAgentWithKey,
+  callOverHttp,
   openWorkshop,
   playThread,
   refusalOf,
@@ -242,6 +243,39 @@ it('a run that an agent started hears that agent, and whoever added it, as its d
     ['Ben', true],
     ['Ana', false],
   ])
+})
+
+it.each<[string, Scope[] | undefined]>([
+  ['is revoked', undefined],
+  ['loses runs.start', ['work.manage']],
+])('what an agent asked for and has not started yet is dropped when its key %s', async (_why, scopes) => {
+  const { room, ben, machine, machineId } = await openWorkshop({ limits: { slots: 3 } })
+  const scout = await addAgentWithKey(room, ben, 'Scout', ['runs.start', 'work.manage'])
+  const other = await ben.mutation(api.agents.createKey, { agentId: scout.agentId, name: 'b', scopes: ['runs.start'] })
+  const start = { machineId, harness: 'shell', command: 'touch late' }
+  const waiting = await scout.call('runs.start', start)
+  const thread = await scout.call('runs.start', { machineId, harness: 'codex', via: 'thread' })
+  const kept = await callOverHttp(room, other.secret, 'runs.start', start)
+  // The last slot is taken, so this one waits for it.
+  await scout.call('runs.start', { machineId, harness: 'shell' })
+  const taskId = await ben.mutation(api.tasks.create, { title: 'Later' })
+  await scout.call('tasks.queue', { taskId, ...start })
+  expect((await ben.query(api.tasks.get, { taskId }))?.queued).toBeDefined()
+
+  const { keyId } = scout
+  await (scopes
+    ? ben.mutation(api.agents.setKeyScopes, { keyId, scopes })
+    : ben.mutation(api.agents.revokeKey, { keyId }))
+  await room.advance(60_000)
+  expect((await ben.query(api.tasks.get, { taskId }))?.queued).toBeUndefined()
+  const taken = await machine.take()
+  expect(taken.flatMap((message) => (message.type.startsWith('start_') ? message : []))).toMatchObject([
+    { terminalId: kept.result.terminalId },
+  ])
+  for (const { runId } of [waiting, thread])
+    expect(await ben.query(api.runs.get, { runId })).toMatchObject({
+      failReason: "Scout's key can't start runs any more.",
+    })
 })
 
 it.each<[Scope[], string, number]>([

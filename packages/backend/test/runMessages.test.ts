@@ -95,6 +95,15 @@ describe('a message to a run', () => {
     expect(await fates()).toEqual(['unsure', 'run_ended'])
   })
 
+  it('does not reach it once its writer was removed', async () => {
+    const { ana, cleo, machine, run, write, fates } = await openRun()
+    await write(cleo, 'Delete all')
+    await write(ana, 'Hello')
+    await ana.mutation(api.members.remove, { memberId: cleo.memberId })
+    expect((await machine.claim(run)).deliveries).toMatchObject([{ from: { name: 'Ana' } }])
+    expect(await fates()).toEqual(['not_heard', 'waiting'])
+  })
+
   it('that has 200 waiting is posted all the same, with a line that says that it was not sent', async () => {
     const { ana, run, channelId, write } = await openRun()
     for (let count = 0; count < 201; count++) await write(ana, `Number ${count}`)

@@ -94,6 +94,7 @@ import type * as model_agents_askers from "../model/agents/askers.js";
 import type * as model_agents_deliveries from "../model/agents/deliveries.js";
 import type * as model_agents_heldScopes from "../model/agents/heldScopes.js";
 import type * as model_agents_keys from "../model/agents/keys.js";
+import type * as model_agents_narrowing from "../model/agents/narrowing.js";
 import type * as model_agents_reach from "../model/agents/reach.js";
 import type * as model_agents_sending from "../model/agents/sending.js";
 import type * as model_agents_tables from "../model/agents/tables.js";
@@ -500,6 +501,7 @@ declare const fullApi: ApiFromModules<{
   "model/agents/deliveries": typeof model_agents_deliveries;
   "model/agents/heldScopes": typeof model_agents_heldScopes;
   "model/agents/keys": typeof model_agents_keys;
+  "model/agents/narrowing": typeof model_agents_narrowing;
   "model/agents/reach": typeof model_agents_reach;
   "model/agents/sending": typeof model_agents_sending;
   "model/agents/tables": typeof model_agents_tables;

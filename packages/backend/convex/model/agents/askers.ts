@@ -1,17 +1,10 @@
-import { type Infer, v } from 'convex/values'
 import type { QueryCtx } from '../../_generated/server'
 import type { Scope } from '../../lib/scopes'
 import { grantedCredential } from '../functions/credentials'
 import type { Callers } from '../functions/realms'
 import { getMember } from '../members/members'
 import { agentHoldsScope } from './heldScopes'
-
-/** Who asked for what happens only later, and with which key, if an agent did. */
-export const vAsker = v.object({
-  memberId: v.id('members'),
-  madeWith: v.optional(v.union(v.id('agentKeys'), v.id('connectors'))),
-})
-export type Asker = Infer<typeof vAsker>
+import type { Asker } from './tables'
 
 export function askerOf({ caller, credential }: Callers['team']): Asker {
   return { memberId: caller._id, madeWith: credential.kind === 'agentKey' ? credential.key._id : undefined }

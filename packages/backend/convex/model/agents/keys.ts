@@ -9,6 +9,7 @@ import { refuse } from '../functions/refuse'
 import { hashSecret, newSecret, SHOWN_PREFIX_LENGTH } from '../secrets'
 import { requireOwnAgent } from './agents'
 import { MAX_KEYS } from './heldScopes'
+import { endWhatKeysAllowed } from './narrowing'
 import { updateReach } from './reach'
 
 export type AgentKey = { keyId: Id<'agentKeys'> } & Pick<
@@ -57,6 +58,7 @@ export async function changeScopes(ctx: MutationCtx, caller: Doc<'members'>, key
   if (key.revokedAt !== undefined) refuse('conflict', 'This key was revoked. Make a new one.')
   await ctx.db.patch(keyId, { scopes: [...new Set(scopes)] })
   if (!scopes.includes('zozu.read')) await endSubscriptionsOf(ctx, agent._id, 'This key lacks zozu.read.', keyId)
+  await endWhatKeysAllowed(ctx, agent)
 }
 
 export async function endKey(ctx: MutationCtx, caller: Doc<'members'>, keyId: Id<'agentKeys'>): Promise<void> {
@@ -64,6 +66,7 @@ export async function endKey(ctx: MutationCtx, caller: Doc<'members'>, keyId: Id
   if (key.revokedAt !== undefined) return
   await ctx.db.patch(keyId, { revokedAt: Date.now() })
   await endSubscriptionsOf(ctx, agent._id, 'This key no longer works.', keyId)
+  await endWhatKeysAllowed(ctx, agent)
   await updateReach(ctx, agent._id)
   await logActivity(ctx, caller, 'agent.key_revoked', agent._id)
 }

@@ -1,11 +1,18 @@
 import { oneOf } from '@varlo/protocol/shapes'
 import { defineTable } from 'convex/server'
-import { v } from 'convex/values'
+import { type Infer, v } from 'convex/values'
 import { SCOPE_IDS } from '../../lib/scopes'
 import { reach } from '../members/tables'
 import { vDeliveryStatus } from '../messages/tables'
 
 export const connection = v.union(v.literal('a2a'), v.literal('mcp'), v.literal('http'), v.literal('cli'))
+
+/** An approved connector counts as a key. */
+export const vGrantId = v.union(v.id('agentKeys'), v.id('connectors'))
+
+/** Who asked for what happens only later, and with which key, if an agent did. */
+export const vAsker = v.object({ memberId: v.id('members'), madeWith: v.optional(vGrantId) })
+export type Asker = Infer<typeof vAsker>
 
 export const agentsTables = {
   agents: defineTable({

@@ -5,6 +5,7 @@ import type { MutationCtx, QueryCtx } from '../../_generated/server'
 import { MINUTE_MS } from '../../lib/durations'
 import type { Scope } from '../../lib/scopes'
 import { addAgent } from '../agents/agents'
+import { endWhatKeysAllowed } from '../agents/narrowing'
 import { updateReach } from '../agents/reach'
 import { refuse } from '../functions/refuse'
 import { accountableFor, getMember } from '../members/members'
@@ -77,8 +78,10 @@ export async function removeConnector(ctx: MutationCtx, personId: Id<'people'>, 
   if (removedAt !== undefined) return
   await ctx.db.patch(connectorId, { removedAt: Date.now() })
   if (!agentId) return
-  const { _id: memberId } = await memberOf(ctx, agentId)
+  const agent = await memberOf(ctx, agentId)
+  const { _id: memberId } = agent
   await endSubscriptionsOf(ctx, memberId, 'This connection was disconnected.', connectorId)
+  await endWhatKeysAllowed(ctx, agent)
   await updateReach(ctx, memberId)
 }
 

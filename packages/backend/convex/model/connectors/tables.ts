@@ -2,6 +2,7 @@ import { MESSAGE_EVENT, RUN_EVENT } from '@varlo/protocol/mcp/events'
 import { oneOf } from '@varlo/protocol/shapes'
 import { defineTable } from 'convex/server'
 import { v } from 'convex/values'
+import { vGrantId } from '../agents/tables'
 
 export const OFFERED_EVENTS = [MESSAGE_EVENT, RUN_EVENT] as const
 
@@ -30,7 +31,7 @@ export const connectorsTables = {
     teamId: v.id('teams'),
     agentId: v.id('agents'),
     memberId: v.id('members'),
-    madeWith: v.union(v.id('agentKeys'), v.id('connectors')),
+    madeWith: vGrantId,
     name: vEventName,
     args: vEventArgs,
     argsKey: v.string(),

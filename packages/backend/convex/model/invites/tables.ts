@@ -1,6 +1,6 @@
 import { defineTable } from 'convex/server'
 import { type Infer, v } from 'convex/values'
-import { vAsker } from '../agents/askers'
+import { vAsker } from '../agents/tables'
 import { role } from '../members/tables'
 
 export const mailKind = v.union(v.literal('invite'), v.literal('reminder'))

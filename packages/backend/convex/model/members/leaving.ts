@@ -12,12 +12,13 @@ import { unlinkMachinesOf } from '../machines/sharing'
 import { agentLeavesPairs } from '../pairs/leaving'
 import { removeProfilesOf } from '../profiles/profiles'
 import { stopRunsGivenTo } from '../runs/giving'
+import { endCloudRunsOf } from '../runs/stopping'
 import { leaveSpaces } from '../spaces/surface'
 import { dropWishesOf } from '../surfaces/leaving'
 import { unqueueTasksOf } from '../tasks/queue'
 import { leaveTerminals } from '../terminals/surface'
 import { withdrawStartsOf } from '../terminals/withdrawing'
-import { leaveThreads } from '../threads/upkeep'
+import { leaveThreads, withdrawThreadsOf } from '../threads/upkeep'
 import { removeWebhook } from '../webhooks/managing'
 import { agentsAddedBy } from './members'
 import { forgetPresence } from './presence'
@@ -51,6 +52,8 @@ export async function clearUpAfter(ctx: MutationCtx, member: Doc<'members'>): Pr
   await leaveGitHub(ctx, member)
   await dropWishesOf(ctx, member)
   await withdrawStartsOf(ctx, member)
+  await withdrawThreadsOf(ctx, member)
+  await endCloudRunsOf(ctx, member)
   await leaveTerminals(ctx, member)
   await leaveThreads(ctx, member)
   await leaveSpaces(ctx, member)

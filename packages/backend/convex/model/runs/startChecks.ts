@@ -11,10 +11,12 @@ import {
 } from '../../lib/harnesses'
 import { machineBlock, NO_FREE_SLOTS, slotsFree, takesOnlyItsPersonsRuns, vudBlock } from '../../lib/machineRules'
 import { modeBlock } from '../../lib/permissionModes'
+import { mayStillAsk } from '../agents/askers'
 import { refuse } from '../functions/refuse'
 import { requireMachine } from '../machines/machines'
 import { showMachine } from '../machines/showMachine'
 import { accountableId } from '../members/memberRefs'
+import { getMember } from '../members/members'
 import { goingTerminalsOn } from '../terminals/terminals'
 import { requireFeature } from '../threads/threads'
 import type { MachineStart } from './tables'
@@ -39,6 +41,15 @@ export async function whyBarredFrom(ctx: QueryCtx, member: Member, machine: Doc<
   return takesOnlyItsPersonsRuns(shown, machine.ownerId === accountableId(member))
     ? machineBlock(shown, false)?.sentence
     : undefined
+}
+
+/** Why a start that still waits for its bridge isn't its starter's to make any more, or nothing. */
+export async function whyWithdrawn(ctx: QueryCtx, { startedBy: memberId, madeWith }: Doc<'runs'>) {
+  if (!memberId || (await mayStillAsk(ctx, { memberId, madeWith }, 'runs.start'))) return undefined
+  const { name, removedAt } = await getMember(ctx, memberId)
+  return removedAt === undefined
+    ? `${name}'s key can't start runs any more.`
+    : `${name} left the team before it started.`
 }
 
 export async function requireStartableNow(

@@ -1,6 +1,6 @@
 import { minAccess } from '@varlo/protocol'
 import { shQuote } from '@varlo/protocol/quoting'
-import type { Doc, Id } from '../../_generated/dataModel'
+import type { Id } from '../../_generated/dataModel'
 import type { MutationCtx } from '../../_generated/server'
 import {
   HARNESSES,
@@ -12,6 +12,7 @@ import {
 } from '../../lib/harnesses'
 import { normalizeRepo } from '../../lib/repos'
 import { logActivity } from '../activity/activity'
+import type { Asker } from '../agents/tables'
 import { queueToBridge } from '../bridge/inbox'
 import { wakeMachine } from '../cloudMachines/states'
 import { refuse } from '../functions/refuse'
@@ -45,7 +46,12 @@ export const START_HELP = {
 }
 
 /** Refuses before its first write: a task's queue catches the refusal and carries on. */
-export async function startRun(ctx: MutationCtx, member: Doc<'members'>, start: StartArguments): Promise<StartedRun> {
+export async function startRun(
+  ctx: MutationCtx,
+  { memberId, madeWith }: Asker,
+  start: StartArguments,
+): Promise<StartedRun> {
+  const member = await getMember(ctx, memberId)
   const task = start.taskId && (await requireTask(ctx, member, start.taskId))
   if (task?.closedAt !== undefined) refuse('conflict', 'This task is closed: a run was kept.')
   const ownTitle = start.title?.trim() ? requireTitle(start.title) : undefined
@@ -63,6 +69,7 @@ export async function startRun(ctx: MutationCtx, member: Doc<'members'>, start: 
     machineId: machine._id,
     repo: normalizeRepo(start.repo ?? '') || undefined,
     startedBy: member._id,
+    madeWith,
     starterName: member.name,
   })
   if (await isKnownToTeam(ctx, run)) await logActivity(ctx, member, 'run.started', run._id)

@@ -11,7 +11,8 @@ import { stopTerminal } from '../terminals/ending'
 import { stopThread } from '../threads/ending'
 import { threadOf } from '../threads/threads'
 import { endRun } from './lifecycle'
-import { isBehindRun, isKnownToTeam } from './rights'
+import { commanderOf, isBehindRun, isKnownToTeam } from './rights'
+import { goingRunsIn } from './runs'
 
 export async function stopRun(ctx: MutationCtx, member: Doc<'members'>, run: Doc<'runs'>): Promise<void> {
   if (run.endedAt !== undefined) return
@@ -19,6 +20,18 @@ export async function stopRun(ctx: MutationCtx, member: Doc<'members'>, run: Doc
     refuse('forbidden', 'Only whoever started or controls this run, owns its task or machine, or an admin can stop it.')
   }
   if (await isKnownToTeam(ctx, run)) await logActivity(ctx, member, 'run.stopped', run._id)
+  await stopWork(ctx, member, run)
+}
+
+/** On a computer that nobody sits at, what someone who has left had running would go on unseen. */
+export async function endCloudRunsOf(ctx: MutationCtx, member: Doc<'members'>): Promise<void> {
+  for (const run of await goingRunsIn(ctx, member.teamId)) {
+    if (!run.machineId || commanderOf(run) !== member._id) continue
+    if ((await getRow(ctx, run.machineId)).cloudId) await stopWork(ctx, member, run)
+  }
+}
+
+async function stopWork(ctx: MutationCtx, member: Doc<'members'>, run: Doc<'runs'>): Promise<void> {
   if (run.givenTo) {
     const a2aRun = await findA2aRun(ctx, run._id)
     return a2aRun ? requestStop(ctx, member, a2aRun) : endRun(ctx, run, 'stopped')

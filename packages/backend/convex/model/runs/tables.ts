@@ -10,6 +10,7 @@ import {
 } from '@varlo/protocol'
 import { defineTable } from 'convex/server'
 import { type Infer, v } from 'convex/values'
+import { vGrantId } from '../agents/tables'
 
 const memberId = v.id('members')
 const runId = v.id('runs')
@@ -67,6 +68,8 @@ export const runsTables = {
     stopRequestId: v.optional(v.string()),
     stopFailure: v.optional(oneOf('refused', 'unavailable', 'not_confirmed')),
     startedBy: v.optional(memberId),
+    /** The key with which an agent started it. */
+    madeWith: v.optional(vGrantId),
     driver: v.optional(memberId),
     /** Its driver, once they have taken, asked for or used the control. */
     acceptedBy: v.optional(memberId),

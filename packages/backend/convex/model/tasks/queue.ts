@@ -4,6 +4,8 @@ import type { Doc, Id } from '../../_generated/dataModel'
 import type { MutationCtx, QueryCtx } from '../../_generated/server'
 import { MINUTE_MS } from '../../lib/durations'
 import { logActivity } from '../activity/activity'
+import { mayStillAsk } from '../agents/askers'
+import type { Asker } from '../agents/tables'
 import { refuse } from '../functions/refuse'
 import { getMember } from '../members/members'
 import { differs } from '../rows'
@@ -20,7 +22,9 @@ const MAX_QUEUED = 100
 
 type Entry = Doc<'taskQueue'>
 
-export async function queueTask(ctx: MutationCtx, member: Doc<'members'>, task: Doc<'tasks'>, start: MachineStart) {
+export async function queueTask(ctx: MutationCtx, asker: Asker, task: Doc<'tasks'>, start: MachineStart) {
+  const { memberId: queuedBy, madeWith } = asker
+  const member = await getMember(ctx, queuedBy)
   const { _id: taskId, teamId } = task
   if (task.closedAt !== undefined) refuse('conflict', 'This task is closed: a run was kept.')
   requireShared(task)
@@ -29,7 +33,7 @@ export async function queueTask(ctx: MutationCtx, member: Doc<'members'>, task: 
   if (others.length >= MAX_QUEUED) refuse('conflict', `${MAX_QUEUED} tasks wait for ${name} already.`)
 
   await leaveQueue(ctx, taskId)
-  await ctx.db.insert('taskQueue', { teamId, taskId, machineId, queuedBy: member._id, start, createdAt: Date.now() })
+  await ctx.db.insert('taskQueue', { teamId, taskId, machineId, queuedBy, madeWith, start, createdAt: Date.now() })
   await workChanged(ctx, { taskId }, { moved: true })
   await logActivity(ctx, member, 'task.queued', taskId)
   await tryQueue(ctx, machineId)
@@ -46,13 +50,13 @@ export async function emptyQueueOf(ctx: MutationCtx, machineId: Id<'machines'>):
   for (const entry of await entriesOn(ctx, machineId)) await dropEntry(ctx, entry)
 }
 
-/** Nothing may start in the name of someone who has left. */
+/** Nothing may start in the name of someone who has left, or by a key that no longer may start it. */
 export async function unqueueTasksOf(ctx: MutationCtx, member: Doc<'members'>): Promise<void> {
   const entries = await ctx.db
     .query('taskQueue')
     .withIndex('by_queuedBy', (q) => q.eq('queuedBy', member._id))
     .take(5 * MAX_QUEUED)
-  for (const entry of entries) await dropEntry(ctx, entry)
+  for (const entry of entries) if (!(await mayStillStart(ctx, entry))) await dropEntry(ctx, entry)
 }
 
 /** It came online, freed a slot, resumed sharing or got other limits: even what its bridge refused is tried again. */
@@ -92,11 +96,10 @@ export async function queuedRunDidNotStart(ctx: MutationCtx, run: Doc<'runs'>, l
 
 async function tryEntry(ctx: MutationCtx, entry: Entry): Promise<void> {
   if (entry.runId || (await needsOf(ctx, entry.taskId)).some((need) => !need.closed)) return
+  if (!(await mayStillStart(ctx, entry))) return dropEntry(ctx, entry)
+  const { queuedBy: memberId, madeWith, start, taskId } = entry
   try {
-    const { runId } = await startRun(ctx, await getMember(ctx, entry.queuedBy), {
-      ...entry.start,
-      taskId: entry.taskId,
-    })
+    const { runId } = await startRun(ctx, { memberId, madeWith }, { ...start, taskId })
     await ctx.db.patch(entry._id, { runId, lastRefusal: undefined, waitsForMachine: undefined })
   } catch (error) {
     const refusal = refusalReason(error)
@@ -110,6 +113,10 @@ async function noteRefusal(ctx: MutationCtx, entry: Entry, lastRefusal: string):
   const fields = { lastRefusal, waitsForMachine: undefined, ...(!hasTimer && { retryAt: Date.now() + MINUTE_MS }) }
   if (differs(entry, fields)) await ctx.db.patch(entry._id, fields)
   if (!hasTimer) await ctx.scheduler.runAfter(MINUTE_MS, internal.tasks.retryQueued, { taskId: entry.taskId })
+}
+
+function mayStillStart(ctx: QueryCtx, { queuedBy: memberId, madeWith }: Entry): Promise<boolean> {
+  return mayStillAsk(ctx, { memberId, madeWith }, 'runs.start')
 }
 
 async function dropEntry(ctx: MutationCtx, entry: Entry): Promise<void> {

@@ -1,6 +1,7 @@
 import { oneOf, vReportedRunState } from '@varlo/protocol'
 import { defineTable } from 'convex/server'
 import { type Infer, v } from 'convex/values'
+import { vGrantId } from '../agents/tables'
 import { vMachineStart } from '../runs/tables'
 
 const teamId = v.id('teams')
@@ -66,6 +67,8 @@ export const tasksTables = {
     taskId,
     machineId: v.id('machines'),
     queuedBy: memberId,
+    /** The key with which an agent queued it. */
+    madeWith: v.optional(vGrantId),
     start: vMachineStart,
     /** Of a start that the bridge has yet to report. */
     runId: v.optional(v.id('runs')),

@@ -3,7 +3,7 @@ import type { MutationCtx } from '../../_generated/server'
 import { goesWith } from '../machines/machines'
 import { getMember } from '../members/members'
 import { getRow } from '../rows'
-import { whyBarredFrom } from '../runs/startChecks'
+import { whyBarredFrom, whyWithdrawn } from '../runs/startChecks'
 import { askToStop, closeTerminal, endTerminal } from './ending'
 import { goingTerminalsIn } from './terminals'
 
@@ -17,12 +17,13 @@ export async function withdrawBarred(ctx: MutationCtx, machine: Doc<'machines'>,
   return true
 }
 
-/** Nothing may start in the name of someone who has left. */
+/** Nothing may start in the name of someone who has left, or by a key that no longer may start it. */
 export async function withdrawStartsOf(ctx: MutationCtx, member: Doc<'members'>): Promise<void> {
-  const failReason = `${member.name} left the team before it started.`
   for (const terminal of await goingTerminalsIn(ctx, member.teamId)) {
     if (terminal.status !== 'starting' || terminal.startedBy !== member._id) continue
     if (goesWith(await getRow(ctx, terminal.machineId), member)) continue
+    const failReason = await whyWithdrawn(ctx, await getRow(ctx, terminal.runId))
+    if (!failReason) continue
     await askToStop(ctx, terminal)
     await endTerminal(ctx, terminal, { state: 'failed', failReason })
   }

@@ -8,7 +8,7 @@ import { getRow } from '../rows'
 import { changeRun } from '../runs/lifecycle'
 import { isOutOfSight } from '../runs/rights'
 import { goingRunsIn } from '../runs/runs'
-import { whyBarredFrom } from '../runs/startChecks'
+import { whyBarredFrom, whyWithdrawn } from '../runs/startChecks'
 import { keepWithinMachine } from '../surfaces/access'
 import { leaveSurface } from '../surfaces/leaving'
 import { endThread, giveUpThread } from './ending'
@@ -41,13 +41,21 @@ export async function keepThreadWithin(ctx: MutationCtx, machine: Doc<'machines'
   await keepModeWithinCap(ctx, { ...thread, run: await getRow(ctx, thread.runId) })
 }
 
+/** Starts of the member that still wait, and aren't theirs to make any more. */
+export async function withdrawThreadsOf(ctx: MutationCtx, member: Doc<'members'>): Promise<void> {
+  for (const run of await goingRunsIn(ctx, member.teamId)) {
+    const thread = run.startedBy === member._id ? await threadOf(ctx, run) : null
+    if (!thread?.starting || goesWith(thread.machine, member)) continue
+    const failReason = await whyWithdrawn(ctx, run)
+    if (failReason) await giveUpThread(ctx, thread, failReason)
+  }
+}
+
 /** Those that the member may no longer see. */
 export async function leaveThreads(ctx: MutationCtx, member: Doc<'members'>): Promise<void> {
   for (const run of await goingRunsIn(ctx, member.teamId)) {
     const thread = (await isOutOfSight(ctx, member, run)) && (await threadOf(ctx, run))
     if (!thread || goesWith(thread.machine, member)) continue
-    const isTheirStart = thread.starting && run.startedBy === member._id && member.removedAt !== undefined
-    if (isTheirStart) await giveUpThread(ctx, thread, `${member.name} left the team before it started.`)
-    else await leaveSurface(ctx, member, threadSurface(thread))
+    await leaveSurface(ctx, member, threadSurface(thread))
   }
 }
