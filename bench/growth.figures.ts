@@ -10,6 +10,7 @@ import {
 } from '@varlo/backend/testing'
 import { it } from 'vitest'
 import { report } from './figures'
+import { growRoom, NINE_MONTHS } from './grownRoom'
 
 const MEMBERS = 50
 const MACHINES = 10
@@ -99,6 +100,53 @@ it('what a team of 50 with 100 live runs costs the room', async () => {
   })
   idle.figure('runs', 'function runs', 300)
 })
+
+it('what nine months of work add to what the room reads', async () => {
+  const grown = await readsAfter(NINE_MONTHS)
+  const fresh = await readsAfter({ days: 1, messages: 840, runs: 60 })
+  for (const [name, reads] of grown) {
+    const baseline = { name: 'in a new room', value: fresh.get(name) ?? 0 }
+    report({
+      name: `${name} after nine months`,
+      value: reads,
+      unit: 'documents read',
+      atMost: 2 * baseline.value,
+      baseline,
+    })
+  }
+})
+
+async function readsAfter(growth: typeof NINE_MONTHS): Promise<Map<string, number>> {
+  const room = await openRoom()
+  const { ana, ben } = await makeTeam(room, ['Ana', 'Ben'])
+  const create = (name: string) => ana.mutation(api.channels.create, { name })
+  const channelIds = [await create('maps'), await create('charts'), await create('harbour')]
+  const [channelId] = channelIds as [Id<'channels'>, ...Id<'channels'>[]]
+  const machine = await pairMachine(room, ben)
+  const run = await machine.start(ben, { taskId: await ben.mutation(api.tasks.create, { title: 'A chart' }) })
+  await run.exit()
+  await growRoom(room, { writer: ben, channelIds, runId: run.runId }, growth)
+  await machine.start(ben)
+
+  const lastWeek = { query: 'charts', from: room.now() - 7 * 24 * 60 * 60_000 }
+  const works: [string, () => Promise<unknown>][] = [
+    ['Opening a window', () => openWindow(ana, channelId)],
+    ['A post', () => ben.mutation(api.messages.post, { channelId, body: 'One more' })],
+    ["The Inbox's Team view", () => ana.query(api.inbox.get, { view: 'team' })],
+    ['A search within dates', () => ana.query(api.messages.search, lastWeek)],
+    ['The newest within dates', () => ana.query(api.messages.search, { ...lastWeek, sort: 'newest' })],
+  ]
+  const reads = new Map<string, number>()
+  for (const [name, work] of works) {
+    const usage = await room.usageOf(work)
+    reads.set(
+      name,
+      [...usage.values()].reduce((sum, { documentsRead }) => sum + documentsRead, 0),
+    )
+  }
+  await room.close()
+  return reads
+}
 
 /** What a window holds with a channel open and the people panel beside it. */
 async function openWindow({ watch }: TestMember, channelId: Id<'channels'>) {
