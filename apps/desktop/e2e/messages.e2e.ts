@@ -29,7 +29,8 @@ it('runs a posted page where it reaches nothing of the app, at its own height an
   const { ana, ben, page, channelId } = await openTalk()
   const messageId = await ben.mutation(api.messages.post, { channelId, format: 'html', body: NOSY_PAGE })
   const frame = page.getByTitle('Message from Ben')
-  const height = () => expect.poll(async () => (await frame.boundingBox())?.height)
+  const place = page.locator('.html-frame').filter({ has: frame })
+  const height = () => expect.poll(async () => (await place.boundingBox())?.height)
   expect(await frame.contentFrame().locator('div').textContent()).toBe(
     'refused,refused,refused,refused,nothing,nothing,refused',
   )
@@ -45,18 +46,18 @@ it('runs a posted page where it reaches nothing of the app, at its own height an
 
   // Under a picture that ends a page lies a gap, which must not make the frame shrink and grow for ever. Without the
   // doctype there is none.
-  await ben.mutation(api.messages.edit, { messageId, body: '<!doctype html><p>A chart</p><canvas></canvas>' })
+  await ben.mutation(api.messages.edit, {
+    messageId,
+    body: '<!doctype html><p>A chart</p><canvas height="560"></canvas>',
+  })
   await frame.contentFrame().locator('canvas').waitFor()
-  await page.evaluate(
-    () =>
-      new Promise<void>((resolve) => {
-        const told: number[] = []
-        addEventListener('message', ({ data }) => {
-          if (data.type === 'height') told.push(data.height)
-          if (told.length > 3 && new Set(told.slice(-4)).size === 1) resolve()
-        })
-      }),
-  )
+  const heightsFor = (box: HTMLElement, ms: number) =>
+    new Promise<number>((resolve) => {
+      const seen = new Set<number>()
+      new ResizeObserver(() => seen.add(box.clientHeight)).observe(box)
+      setTimeout(() => resolve(seen.size), ms)
+    })
+  await expect.poll(() => place.evaluate(heightsFor, 1000)).toBe(1)
 
   await page.evaluate(() => document.documentElement.setAttribute('data-theme', 'light'))
   const ground = () =>
@@ -76,15 +77,13 @@ it('runs a posted page where it reaches nothing of the app, at its own height an
 
 it('keeps a posted page from taking the keyboard', async () => {
   const { ben, page, channelId } = await openTalk()
+  // The page tells by its height, since a test's look into a frame counts there as a click of the person's.
   const body = `<input><script>
-    setInterval(() => { focus(); document.querySelector('input').focus(); parent.postMessage('tried', '*') }, 10)
+    setInterval(() => { focus(); document.querySelector('input').focus() }, 10)
+    setTimeout(() => document.body.append(Object.assign(document.createElement('div'), { style: 'height: 300px' })), 500)
   </script>`
-  // The page has to tell: a test's look into a frame counts there as a click of the person's.
-  const hasTried = page.evaluate(
-    () => new Promise((resolve) => addEventListener('message', ({ data }) => data === 'tried' && resolve(true))),
-  )
   await ben.mutation(api.messages.post, { channelId, format: 'html', body })
-  await hasTried
+  await expect.poll(() => page.locator('.html-frame').evaluate((place) => place.clientHeight)).toBeGreaterThan(300)
   await page.keyboard.type('my secret')
   expect(await page.getByRole('textbox').inputValue()).toBe('my secret')
 

@@ -6,21 +6,28 @@ import {
 } from '../shared/permissionsSpec'
 import { APP_NAME } from './buildSettings'
 import type { DesktopShell, MediaRules } from './shell/desktopShell'
+import { isInSandbox, isOnThisComputer } from './shell/keptFrames'
 
 const KNOWN_STATUSES = ['granted', 'denied', 'not-determined', 'restricted'] as const
 const CAPTURE_PERMISSIONS = ['media', 'display-capture']
 // The browser engine asks before a page reaches this computer, where the room may be.
 const LOOPBACK_PERMISSIONS = ['loopback-network', 'local-network-access']
 
-/** Only the app's own frame gets a call's media and the screen; a posted page never does. */
+// A desktop that someone drives may take the whole screen and the pointer. What may ask for them at all, its frame says.
+const SCREEN_PERMISSIONS = ['fullscreen', 'pointerLock']
+
+/** Only the app's own frame gets a call's media and the screen; a posted page never gets or holds anything. */
 export const MEDIA_RULES: MediaRules = {
-  grants({ permission, fromAppFrame, mediaTypes = [] }) {
+  grants({ permission, fromAppFrame, origin, mediaTypes = [] }) {
+    if (SCREEN_PERMISSIONS.includes(permission)) return fromAppFrame || isOnThisComputer(origin)
     if (!fromAppFrame) return false
     if (permission === 'media') return mediaTypes.every((type) => type === 'audio' || type === 'video')
     return permission === 'display-capture' || LOOPBACK_PERMISSIONS.includes(permission)
   },
-  holds({ permission, fromAppFrame }) {
-    return fromAppFrame || ![...CAPTURE_PERMISSIONS, ...LOOPBACK_PERMISSIONS].includes(permission)
+  holds({ permission, fromAppFrame, origin }) {
+    if (fromAppFrame) return true
+    const isPosted = origin === undefined || isInSandbox(origin)
+    return !isPosted && ![...CAPTURE_PERMISSIONS, ...LOOPBACK_PERMISSIONS].includes(permission)
   },
 }
 

@@ -58,6 +58,8 @@ export function appCsp(signInHost: string | undefined, ownRoom?: RoomAddresses, 
     'form-action': ["'self'"],
     'object-src': ["'none'"],
     'base-uri': ["'self'"],
+    // A frame that the page holds must not hold the page in turn.
+    'frame-ancestors': ["'none'"],
   }
   return Object.entries(directives)
     .map(([name, sources]) => [name, ...sources].join(' '))

@@ -10,6 +10,9 @@ const FRAME_CSP = [
   "form-action 'none'",
   "base-uri 'none'",
 ].join('; ')
+// Any such list forbids WebRTC, by which a page would learn this network's addresses and reach its ports. The policy
+// above says what else is forbidden.
+const FRAME_CONNECTIONS = '(response-origin "https://*:*/*" "http://*:*/*")'
 
 const FRAME_HTML = `<!doctype html>
 <html>
@@ -20,8 +23,11 @@ const FRAME_HTML = `<!doctype html>
 // In a block, so that its names don't clash with those of the page that it writes.
 const FRAME_SCRIPT = `{
   const LINE_GAP = 24
+  const LEAST_PAUSE_MS = 250
   const app = window.parent
-  const tell = (message) => app.postMessage({ source: 'varlo-frame', ...message }, '*')
+  // The app reads nothing that the page itself sends. Bound here, the port can't fall into the page's hands.
+  const { port1, port2 } = new MessageChannel()
+  const tell = port1.postMessage.bind(port1)
   const pixels = (length) => parseFloat(length) || 0
 
   // The scroll height is never less than the frame's own, so by it alone a frame could only grow.
@@ -36,13 +42,44 @@ const FRAME_SCRIPT = `{
       const { bottom, height } = element.getBoundingClientRect()
       if (height > 0) lowest = Math.max(lowest, bottom + pixels(getComputedStyle(element).marginBottom))
     }
-    const { paddingBottom, marginBottom } = getComputedStyle(body)
-    const needed = lowest + pixels(paddingBottom) + pixels(marginBottom)
+    const { display, paddingBottom, marginBottom } = getComputedStyle(body)
+    const bodyEnd = body.getBoundingClientRect().bottom + pixels(marginBottom)
+    const onlyFillsWindow = Math.abs(bodyEnd - visualViewport.height) < 1
+    let needed = lowest + pixels(paddingBottom) + pixels(marginBottom)
+    // A flexible body may place its content in the middle of the window, and then needs the whole of it.
+    if (!onlyFillsWindow || /flex|grid/.test(display)) needed = Math.max(needed, bodyEnd)
     // No box shows the gap that a line leaves under a picture. Without it the frame would shrink and grow for ever.
     return needed < scrollHeight - LINE_GAP ? needed : scrollHeight
   }
 
-  const report = () => tell({ type: 'height', height: Math.ceil(pageHeight()) })
+  let measured = 0
+  let measuredAt = -Infinity
+  let width = innerWidth
+  let told
+  let due
+  // How much of the height is there only because the frame is higher than at first: a page that fills its window would
+  // otherwise grow with it for ever.
+  let filled = 0
+
+  const report = () => {
+    due = undefined
+    measured = pageHeight()
+    measuredAt = performance.now()
+    width = innerWidth
+    const scrollbar = innerHeight - visualViewport.height
+    const height = Math.ceil(measured - filled + scrollbar)
+    if (height !== told) tell({ type: 'height', height, isWide: scrollbar > 0 })
+    told = height
+  }
+  // Only when something has changed: a page that rests costs nothing.
+  const reportSoon = () => {
+    due ??= setTimeout(report, Math.max(0, measuredAt + LEAST_PAUSE_MS - performance.now()))
+  }
+  const takeSize = () => {
+    const isMoving = document.getAnimations().some((animation) => animation instanceof CSSTransition)
+    if (due === undefined && !isMoving && innerWidth === width) filled += pageHeight() - measured
+    reportSoon()
+  }
 
   // The frame may go nowhere else, so following a link would leave an error in the page's place.
   const stay = (event) => {
@@ -57,13 +94,26 @@ const FRAME_SCRIPT = `{
     document.close()
     report()
     addEventListener('click', stay)
+    addEventListener('resize', takeSize, true)
     addEventListener('load', report)
-    new ResizeObserver(report).observe(document.documentElement)
-    setInterval(report, 750)
+    for (const change of ['load', 'loadedmetadata', 'transitionend', 'animationend']) {
+      document.addEventListener(change, reportSoon, true)
+    }
+    document.fonts.addEventListener('loadingdone', reportSoon)
+    // The first call only tells that it has begun.
+    let hasBegun = false
+    const sizes = new ResizeObserver(() => (hasBegun ? reportSoon() : (hasBegun = true)))
+    for (const box of [document.documentElement, document.body]) if (box) sizes.observe(box)
+    new MutationObserver(reportSoon).observe(document, {
+      subtree: true,
+      childList: true,
+      attributes: true,
+      characterData: true,
+    })
   }
 
   addEventListener('message', render)
-  tell({ type: 'ready' })
+  app.postMessage({ source: 'varlo-frame', type: 'ready' }, '*', [port2])
 }`
 
 const PAGE = { body: FRAME_HTML, type: 'text/html' }
@@ -82,6 +132,7 @@ export function frameResponse(path: string): Response | undefined {
     'cache-control': 'no-store',
     'x-content-type-options': 'nosniff',
     'content-security-policy': FRAME_CSP,
+    'connection-allowlist': FRAME_CONNECTIONS,
   }
   return new Response(file.body, { headers })
 }

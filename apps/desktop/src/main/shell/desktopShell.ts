@@ -181,6 +181,8 @@ export interface PermissionAsk {
   permission: string
   /** The top frame of a window, at the origin that the window was opened on. */
   fromAppFrame: boolean
+  /** Of whoever asks. A sandboxed frame may have none. */
+  origin?: string
   mediaTypes?: string[]
 }
 

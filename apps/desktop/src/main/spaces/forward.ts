@@ -2,6 +2,7 @@ import { once } from 'node:events'
 import { get } from 'node:http'
 import { connect, createServer, type Socket } from 'node:net'
 import { isRecord } from '@varlo/protocol/isRecord'
+import { isSpaceViewPath } from '@varlo/protocol/spaceViewPath'
 
 const MOST_ADDRESSES = 8
 const PROBE_MS = 1500
@@ -15,7 +16,8 @@ export interface Forward {
 export async function firstReachable(addresses: string[], timeoutMs = PROBE_MS): Promise<string | undefined> {
   for (const address of addresses.slice(0, MOST_ADDRESSES)) {
     const url = URL.canParse(address) ? new URL(address) : undefined
-    if (url?.protocol === 'http:' && (await servesView(url, timeoutMs))) return address
+    const isView = url?.protocol === 'http:' && isSpaceViewPath(url.pathname + url.search)
+    if (isView && (await servesView(url, timeoutMs))) return address
   }
   return undefined
 }

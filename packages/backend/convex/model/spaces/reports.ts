@@ -1,5 +1,6 @@
 import type { BridgeMessage, BridgeMessageOf, FoundSpace } from '@varlo/protocol'
 import { cutWhole } from '@varlo/protocol/cutWhole'
+import { isSpaceViewPath } from '@varlo/protocol/spaceViewPath'
 import type { Id } from '../../_generated/dataModel'
 import type { MutationCtx } from '../../_generated/server'
 import { queueToBridge } from '../bridge/inbox'
@@ -14,9 +15,7 @@ import { closeViews } from './views'
 
 const MAX_NAME_LENGTH = 200
 const MAX_GATEWAYS = 32
-// A window asks for whatever address these make up, so a bridge can name nothing but a gateway's view.
 const GATEWAY = /^http:\/\/[^/?#@\s]{1,260}$/
-const VIEW_PATH = /^\/v\/[\w-]{16,64}\//
 
 type SpaceReport = Extract<BridgeMessage, { spaceId: string }>
 
@@ -84,7 +83,7 @@ async function takeViewReport(
   }
   const { viewId, path, ticket, interactive } = report
   if (view?.status === 'opening' || view?.status === 'ready') {
-    if (VIEW_PATH.test(path)) return ctx.db.patch(view._id, { status: 'ready', path, ticket, interactive })
+    if (isSpaceViewPath(path)) return ctx.db.patch(view._id, { status: 'ready', path, ticket, interactive })
     await ctx.db.patch(view._id, { status: 'failed', failReason: 'cua_failed' })
   }
   await queueToBridge(ctx, await getRow(ctx, machineId), { type: 'close_space_view', spaceId, viewId })

@@ -1,5 +1,5 @@
 import type { RequestFilter, ResponseHeaders } from '../desktopShell'
-import { isInSandbox, SandboxFrames } from '../sandboxFrames'
+import { isInSandbox, KeptFrames } from '../keptFrames'
 import { ourAddress, REAL_ORIGINS, realPolicy } from './addresses'
 import type { DevToolsPipe, PausedRequest } from './devToolsPipe'
 
@@ -18,7 +18,7 @@ export interface RequestRules {
 
 /** No server stands behind our origins: their requests are answered over the pipe. */
 export async function answerRequests(pipe: DevToolsPipe, rules: RequestRules): Promise<void> {
-  const sandboxFrames = new SandboxFrames<string>()
+  const keptFrames = new KeptFrames<string>()
   pipe.on('Fetch.requestPaused', (paused) => {
     const { requestId, request, frameId, resourceType } = paused
     const address = ourAddress(request.url)
@@ -28,7 +28,7 @@ export async function answerRequests(pipe: DevToolsPipe, rules: RequestRules): P
     } else if (isLeaving(paused, rules)) {
       pipe.tell('Fetch.failRequest', { requestId, errorReason: 'Aborted' })
       if (!paused.redirectedRequestId) rules.onLeave(request.url + (request.urlFragment ?? ''))
-    } else if (resourceType === 'Document' && !sandboxFrames.mayNavigate(frameId, address ?? request.url)) {
+    } else if (resourceType === 'Document' && !keptFrames.mayNavigate(frameId, address ?? request.url)) {
       pipe.tell('Fetch.failRequest', { requestId, errorReason: 'Aborted' })
     } else if (address) void fulfil(pipe, requestId, address, rules)
     else pipe.tell('Fetch.continueRequest', { requestId })

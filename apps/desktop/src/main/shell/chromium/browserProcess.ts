@@ -44,7 +44,7 @@ const APP_SWITCHES = [
   // With the last one on, each picture from the room on this computer logs a warning with its signed address.
   '--disable-features=Translate,MediaRouter,BackForwardCache,AutofillServerCommunication,OptimizationHints,AutoupgradeMixedContent',
   `--enable-features=${FRAME_FEATURES}`,
-  '--autoplay-policy=no-user-gesture-required',
+  '--autoplay-policy=document-user-activation-required',
   // Only all three together keep the timers of a hidden window running.
   '--disable-background-timer-throttling',
   '--disable-renderer-backgrounding',

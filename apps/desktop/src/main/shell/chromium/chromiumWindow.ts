@@ -133,6 +133,8 @@ export class ChromiumWindow implements ShellWindow {
       // Else "Back" would lead to the empty page that the window opened on.
       if (isFirstLoad) page.send('Page.resetNavigationHistory').catch(() => {})
       isFirstLoad = false
+      // The app rings and chimes before anyone has pressed anything. Frames stay silent until someone presses them.
+      page.run(page.world(), '0', { userGesture: true }).catch(() => {})
       this.options.onEvent({ name: 'loaded' })
     })
     pipe.on('Page.windowOpen', ({ url }) => this.options.onLeave(url))

@@ -15,7 +15,7 @@ import {
   type WebContents,
 } from 'electron'
 import { POWER_EVENTS, type PowerEvent } from '../../../shared/desktopInterface'
-import { APP_SCHEME, FRAME_FEATURES, FRAME_SCHEME } from '../../../shared/origins'
+import { APP_SCHEME, FRAME_FEATURES, FRAME_SCHEME, originOf } from '../../../shared/origins'
 import type { IdleState } from '../../../shared/updateSpec'
 import { APP_ID, APP_NAME } from '../../buildSettings'
 import { registerScheme } from '../desktopEntry'
@@ -223,11 +223,11 @@ export class ElectronShell implements DesktopShell {
     session.defaultSession.setPermissionRequestHandler((contents, permission, answer, details) => {
       const fromAppFrame = this.isAppFrame(contents, details.requestingUrl, details.isMainFrame)
       const mediaTypes = 'mediaTypes' in details ? details.mediaTypes : undefined
-      answer(rules.grants({ permission, fromAppFrame, mediaTypes }))
+      answer(rules.grants({ permission, fromAppFrame, origin: originOf(details.requestingUrl), mediaTypes }))
     })
     session.defaultSession.setPermissionCheckHandler((contents, permission, origin, details) => {
       const fromAppFrame = this.isAppFrame(contents, details.requestingUrl ?? origin, details.isMainFrame)
-      return rules.holds({ permission, fromAppFrame })
+      return rules.holds({ permission, fromAppFrame, origin: originOf(details.requestingUrl ?? origin) })
     })
   }
 

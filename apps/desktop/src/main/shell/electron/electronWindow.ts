@@ -3,7 +3,7 @@ import { join } from 'node:path'
 import { app, BrowserWindow, nativeImage, type WebContents } from 'electron'
 import { originOf } from '../../../shared/origins'
 import { type ShellWindow, WINDOW_STATES, type WindowOptions } from '../desktopShell'
-import { SandboxFrames } from '../sandboxFrames'
+import { KeptFrames } from '../keptFrames'
 import { PUSH, SURFACES_SWITCH } from './channels'
 
 export class ElectronWindow implements ShellWindow {
@@ -17,7 +17,8 @@ export class ElectronWindow implements ShellWindow {
     this.window.webContents.setUserAgent(`${app.userAgentFallback} ${options.userAgent}`)
     this.reportEvents(options)
     this.keepAtHome(options)
-    this.keepSandboxFramesAtHome()
+    this.keepFramesAtHome()
+    this.allowOwnSound()
     // A failure is reported through `did-fail-load`.
     this.window.loadURL(options.address).catch(() => {})
   }
@@ -82,15 +83,24 @@ export class ElectronWindow implements ShellWindow {
     })
   }
 
-  private keepSandboxFramesAtHome(): void {
-    const frames = new SandboxFrames<number>()
-    this.window.webContents.on('will-frame-navigate', (event) => {
+  private keepFramesAtHome(): void {
+    const frames = new KeptFrames<number>()
+    const { webContents } = this.window
+    const keep = (event: Electron.Event<Electron.WebContentsWillFrameNavigateEventParams>) => {
       const { frame, url, isMainFrame } = event
       if (isMainFrame) return
       const around: number[] = []
       for (let outer = frame?.parent; outer; outer = outer.parent) around.push(outer.frameTreeNodeId)
       if (!frame || !frames.mayNavigate(frame.frameTreeNodeId, url, around)) event.preventDefault()
-    })
+    }
+    webContents.on('will-frame-navigate', keep)
+    webContents.on('will-redirect', keep)
+  }
+
+  /** The app rings and chimes before anyone has pressed anything. Frames stay silent until someone presses them. */
+  private allowOwnSound(): void {
+    const { webContents } = this.window
+    webContents.on('dom-ready', () => void webContents.executeJavaScript('0', true).catch(() => {}))
   }
 }
 
@@ -112,7 +122,7 @@ function browserWindowOptions(options: WindowOptions): Electron.BrowserWindowCon
       nodeIntegration: false,
       webSecurity: true,
       spellcheck: false,
-      autoplayPolicy: 'no-user-gesture-required',
+      autoplayPolicy: 'document-user-activation-required',
       backgroundThrottling: false,
     },
   }

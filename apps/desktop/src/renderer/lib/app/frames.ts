@@ -24,13 +24,29 @@ export function postToFrame(frame: HTMLIFrameElement | null, message: Record<str
   frame?.contentWindow?.postMessage({ source: 'varlo-room', ...message }, '*')
 }
 
-/** Returns its end. */
+/** Hears one of our own pages. Returns its end. */
 export function listenToFrame(frame: HTMLIFrameElement, hear: (message: Record<string, unknown>) => void): () => void {
-  function receive({ source, data }: MessageEvent<unknown>) {
-    if (source === frame.contentWindow && isRecord(data) && data.source === 'varlo-frame') hear(data)
-  }
-  window.addEventListener('message', receive)
-  return () => window.removeEventListener('message', receive)
+  return takeMessages(frame, ({ data }) => {
+    if (isRecord(data) && data.source === 'varlo-frame') hear(data)
+  })
+}
+
+const takers = new Map<MessageEventSource, (event: MessageEvent<unknown>) => void>()
+
+/** Returns its end. */
+export function takeMessages(frame: HTMLIFrameElement, take: (event: MessageEvent<unknown>) => void): () => void {
+  const { contentWindow } = frame
+  if (!contentWindow) return () => {}
+  takers.set(contentWindow, take)
+  // One for all frames, and ahead of any other.
+  window.addEventListener('message', passOn, { capture: true })
+  return () => takers.delete(contentWindow)
+}
+
+function passOn(event: MessageEvent<unknown>): void {
+  // What is still on its way from a frame that has gone comes from nowhere.
+  if (event.source === null) event.stopImmediatePropagation()
+  else takers.get(event.source)?.(event)
 }
 
 export function isDark(): boolean {

@@ -37,7 +37,7 @@ export function SpaceStage({ stage, name, isDriver, driverName, onRetry }: Space
             title={isDriver ? `${name}, you're in control` : `${name}, watching`}
             tabIndex={-1}
             sandbox="allow-scripts allow-same-origin allow-pointer-lock"
-            allow={`loopback-network; fullscreen${takesInput ? '; clipboard-read; clipboard-write' : ''}`}
+            allow={`loopback-network; autoplay; fullscreen${takesInput ? '; clipboard-read; clipboard-write' : ''}`}
           />
           <p className="space-input" role="status">
             <Icon name={isDriver ? 'wheel' : 'eye'} size={14} />
