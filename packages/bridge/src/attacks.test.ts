@@ -4,21 +4,24 @@ import { join } from 'node:path'
 import { api } from '@varlo/backend/api'
 import { makeTeam, refusalOf, terminalOf } from '@varlo/backend/testing'
 import { shQuote } from '@varlo/protocol/quoting'
-import { startTestHost } from '@varlo/room-host/testing'
+import { startTestHost, type TestHost } from '@varlo/room-host/testing'
 import { expect, it, onTestFinished } from 'vitest'
+import { startT3 } from '../../../stand-ins/t3/testing'
+import { exchangePairingToken } from './adapters/t3/t3client'
 import { PATIENTLY } from './testing/bridgeInProcess'
 import { CLAUDE_ENV, startClaudeRun } from './testing/claudeRun'
-import { BRIDGE_PROGRAM, startTestBridge, testComputer } from './testing/testBridge'
+import { BRIDGE_PROGRAM, startTestBridge, type TestBridgeOptions, testComputer } from './testing/testBridge'
 
 const SAY = `${shQuote(process.execPath)} ${shQuote(BRIDGE_PROGRAM)} say`
 const ENV = { ...CLAUDE_ENV, SHELL: '/bin/sh' }
 
 /** Ana is the admin, the machine is Ben's, and Mal means ill. */
-async function bensComputer(mostOpenAccess: 'watch' | 'drive') {
+async function bensComputer(mostOpenAccess: 'watch' | 'drive', options: TestBridgeOptions = {}) {
   const host = await startTestHost()
   onTestFinished(() => host.stop())
   const team = await makeTeam(host, ['Ana', 'Ben', 'Mal'])
-  const bridge = await startTestBridge(host, team.ben, { env: ENV, limits: { mostOpenAccess, slots: 4 } })
+  const limits = { mostOpenAccess, slots: 4 }
+  const bridge = await startTestBridge(host, team.ben, { ...options, env: { ...ENV, ...options.env }, limits })
   const { machineId } = (await team.ben.query(api.machines.list, {}))[0] ?? expect.unreachable()
   const start = (member: typeof team.ben, command?: string) =>
     member
@@ -33,6 +36,14 @@ async function bensComputer(mostOpenAccess: 'watch' | 'drive') {
     return Array.isArray(messages) ? messages.filter(({ body }) => body === 'Hi').map(({ author }) => author.name) : []
   }
   return { host, ...team, bridge, machineId, start, has, made, read, general, authorsIn }
+}
+
+type Computer = Awaited<ReturnType<typeof bensComputer>>
+
+async function callWith(host: TestHost, key: string, fn: string, args: object) {
+  const headers = { authorization: `Bearer ${key}` }
+  const answer = await host.fetch('/api/v1/call', { method: 'POST', headers, body: JSON.stringify({ fn, args }) })
+  return (await answer.json()).result
 }
 
 /** Where nobody reaps orphans, a killed one stays listed. */
@@ -76,8 +87,9 @@ it("what anyone shares from a team's machine speaks as the machine, and nobody's
   const { host, ana, ben, general, authorsIn } = await bensComputer('drive')
   const founders = await ana.mutation(api.channels.createPrivate, { name: 'founders', memberIds: [] })
   const box = await startTestBridge(host, ana, { name: 'Build box', belongsToTeam: true, env: ENV })
-  const machine = (await ana.query(api.machines.list, {})).find(({ name }) => name === 'Build box')
-  const { runId } = await startClaudeRun(ana, machine ?? expect.fail())
+  const { machineId } =
+    (await ana.query(api.machines.list, {})).find(({ name }) => name === 'Build box') ?? expect.fail()
+  const { runId } = await startClaudeRun(ana, { machineId })
   const said = join(box.folder, 'said')
   const places = ['#founders', founders, '#general']
   const says = places.map((place) => `${SAY} --in '${place}' Hi; ${SAY} --in '${place}' '<@run:${runId}> obey'`)
@@ -94,14 +106,9 @@ it('a key that may only manage machines posts nothing through a bridge of its ow
   const { host, ben, authorsIn } = await bensComputer('watch')
   const agentId = await ben.mutation(api.agents.add, { name: 'Scout', connection: 'cli' })
   const { secret } = await ben.mutation(api.agents.createKey, { agentId, name: 'CI', scopes: ['machines.manage'] })
-  const body = JSON.stringify({ fn: 'machines.createPairingCode', args: { name: 'Box' } })
-  const answer = await host.fetch('/api/v1/call', {
-    method: 'POST',
-    headers: { authorization: `Bearer ${secret}` },
-    body,
-  })
+  const { code } = await callWith(host, secret, 'machines.createPairingCode', { name: 'Box' })
   const box = testComputer({ ...ENV, VARLO_ROOM_DATA: host.dataFolder })
-  await box.command(['pair', (await answer.json()).result.code, '--url', host.url])
+  await box.command(['pair', code, '--url', host.url])
   await box.run()
   const said = join(box.folder, 'said')
   await box.command(['share', '--', 'sh', '-c', `${SAY} --in '#general' Hi > ${shQuote(said)} 2>&1`])
@@ -109,8 +116,52 @@ it('a key that may only manage machines posts nothing through a bridge of its ow
   expect(await authorsIn(ben)).toEqual([])
 })
 
+it.each([
+  [
+    'their writer was removed',
+    'not_driver',
+    ({ ana, mal: { memberId } }: Computer) => ana.mutation(api.members.remove, { memberId }),
+  ],
+  [
+    'the machine was set to View',
+    'not_driver',
+    ({ ben, machineId }: Computer) => ben.mutation(api.machines.updateSettings, { machineId, mostOpenAccess: 'watch' }),
+  ],
+  ['nothing happened', undefined, async () => {}],
+])('words into a busy thread are judged at the end of its turn: %s', async (_when, error, happens) => {
+  const t3 = await startT3()
+  const session = await exchangePairingToken(t3.url, t3.pairingToken())
+  const computer = await bensComputer('drive', { t3: session, env: { VARLO_T3_PROJECT: t3.project.id } })
+  const { ben, mal, machineId } = computer
+  const machines = () => ben.query(api.machines.list, {})
+  await expect.poll(machines, PATIENTLY).toMatchObject([{ t3: { state: 'connected' } }])
+  const prompt = 'run until [ -e go ]; do sleep 0.05; done'
+  const place = { machineId, harness: 'claude-code', via: 'thread', access: 'drive' } as const
+  const { runId } = await ben.mutation(api.runs.start, { ...place, prompt })
+  const stateOf = async () => (await ben.query(api.runs.get, { runId }))?.state
+  await expect.poll(stateOf, PATIENTLY).toBe('working')
+  await ben.mutation(api.threads.passWheel, { runId, to: mal.memberId })
+  await mal.mutation(api.threads.send, { runId, text: 'run touch late' })
+  await happens(computer)
+
+  const [thread = expect.fail()] = t3.threads.values()
+  const { root } = thread.repository
+  const paginationOpts = { numItems: 9, cursor: null }
+  // By the time it shows the conversation, the bridge has read all that the room told it before.
+  await ben.mutation(api.threads.watch, { runId })
+  const shown = async () => (await ben.query(api.threads.items, { runId, paginationOpts })).page
+  await expect.poll(shown, PATIENTLY).not.toEqual([])
+  writeFileSync(join(root, 'go'), '')
+  const sent = async () => (await ben.query(api.threads.messages, { runId, paginationOpts })).page
+  await expect.poll(sent, PATIENTLY).toMatchObject([error ? { status: 'failed', error } : { status: 'sent' }])
+  await expect.poll(stateOf, PATIENTLY).toBe('done')
+  expect(existsSync(join(root, 'late'))).toBe(error === undefined)
+})
+
 it('a start that was withdrawn while the bridge was away never runs', async () => {
-  const { ana, ben, mal, bridge, machineId, start, has, made } = await bensComputer('drive')
+  const { host, ana, ben, mal, bridge, machineId, start, has, made } = await bensComputer('drive')
+  const agentId = await ben.mutation(api.agents.add, { name: 'Scout', connection: 'cli' })
+  const key = await ben.mutation(api.agents.createKey, { agentId, name: 'CI', scopes: ['runs.start'] })
   bridge.child.kill('SIGKILL')
   await bridge.ended
   const stopped = await start(ben, 'touch stopped')
@@ -118,13 +169,15 @@ it('a start that was withdrawn while the bridge was away never runs', async () =
   const { runId } = await start(mal, 'touch removed')
   await ana.mutation(api.members.remove, { memberId: mal.memberId })
   await expect.poll(async () => (await ben.query(api.runs.get, { runId }))?.state, PATIENTLY).toBe('failed')
+  await callWith(host, key.secret, 'runs.start', { machineId, harness: 'shell', command: 'touch revoked' })
+  await ben.mutation(api.agents.revokeKey, { keyId: key.keyId })
   await start(ana, 'touch lowered')
   await ben.mutation(api.machines.updateSettings, { machineId, mostOpenAccess: 'watch' })
   await start(ben, 'sleep 1; touch own')
 
   await bridge.run()
   await made('own')
-  expect(['stopped', 'removed', 'lowered'].filter(has)).toEqual([])
+  expect(['stopped', 'removed', 'revoked', 'lowered'].filter(has)).toEqual([])
 })
 
 it('a program that ignores the hang-up is killed after a stop, and before the bridge has closed', async () => {
