@@ -6,6 +6,7 @@ import { setTimeout as sleep } from 'node:timers/promises'
 import { api } from '@varlo/backend/api'
 import type { Id } from '@varlo/backend/dataModel'
 import { ptyHost } from '@varlo/bridge/terminals/ptyHost'
+import { bridgeInProcess } from '@varlo/bridge/testing/bridgeInProcess'
 import { slowLine } from '@varlo/bridge/testing/slowLine'
 import { teamWithBridge } from '@varlo/bridge/testing/teamWithBridge'
 import { teamWithVud } from '@varlo/bridge/testing/teamWithVud'
@@ -50,6 +51,28 @@ it('far room', async () => {
   const echoed = { name: 'with the room here', value: percentile(near.echoes, 95) }
   const echo = { name: 'Key to its echo beside them, p95', unit: 'ms', atMost: 250, baseline: echoed }
   report({ ...echo, value: percentile(far.echoes, 95) })
+})
+
+it('unwatched', async () => {
+  const { bridge, link, start } = await bridgeInProcess()
+  await start('agent', PAINTS)
+  const perHour = async () => {
+    const before = link.sent.length
+    await sleep(20_000)
+    return ((link.sent.length - before) * 3600) / 20
+  }
+  const baseline = { name: 'watched', value: await perHour() }
+  const now = performance.now.bind(performance)
+  // As if its start, which counts as watching, lay some minutes back.
+  performance.now = () => now() + 300_000
+  report({
+    name: 'Calls for a working agent nobody watches',
+    value: await perHour(),
+    unit: 'an hour',
+    atMost: 4000,
+    baseline,
+  })
+  await bridge.close()
 })
 
 it('scrubbing', async () => {

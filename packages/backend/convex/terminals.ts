@@ -25,6 +25,7 @@ import { replyTo, resizeTerminal, typeInto } from './model/terminals/input'
 import { inputLogPage, judgeTyped } from './model/terminals/inputLog'
 import { outputPage, statusOf } from './model/terminals/output'
 import { readFrom, readShown } from './model/terminals/plainText'
+import { outputIsRead } from './model/terminals/reading'
 import { drivenTerminals, listTerminals, showTerminal } from './model/terminals/showTerminal'
 import { requireCommand, requireDriversSuggestion, suggestCommand } from './model/terminals/suggestions'
 import { requireTerminalSurface } from './model/terminals/surface'
@@ -149,10 +150,13 @@ export const resize = teamMutation({
 export const watch = teamMutation({
   scope: 'zozu.read',
   description: 'Show as watching a terminal. Repeat it every 15 seconds while you do.',
-  args: { terminalId },
-  handler: async (ctx, { terminalId }) => {
-    if (!isOver(await requireTerminal(ctx, ctx.caller, terminalId)))
-      await recordWatching(ctx, ctx.caller._id, terminalId)
+  args: { terminalId, quietly: v.optional(v.boolean()) },
+  help: { quietly: "Get its output without delay, but don't show as watching." },
+  handler: async (ctx, { terminalId, quietly }) => {
+    const terminal = await requireTerminal(ctx, ctx.caller, terminalId)
+    if (isOver(terminal)) return
+    if (!quietly) await recordWatching(ctx, ctx.caller._id, terminalId)
+    await outputIsRead(ctx, terminal)
   },
 })
 

@@ -289,3 +289,17 @@ it('shows a watcher until 45 seconds after their last beat', async () => {
   await room.advance(1_000)
   expect(terminal.values.map(({ watching }) => watching.length)).toEqual([0, 1, 0])
 })
+
+it("tells the bridge that someone reads a terminal's output, also when they only look at its card, but not at each beat", async () => {
+  const { room, ana, machine, terminalId } = await openTerminal()
+  await ana.mutation(api.terminals.watch, { terminalId, quietly: true })
+  expect((await ana.query(api.terminals.get, { terminalId })).watching).toEqual([])
+  expect(await machine.take()).toEqual([{ v: 1, type: 'terminal_watched', terminalId }])
+  const told = []
+  for (let beat = 0; beat < 4; beat++) {
+    await room.advance(15_000)
+    await ana.mutation(api.terminals.watch, { terminalId })
+    told.push((await machine.take()).length)
+  }
+  expect(told).toEqual([0, 1, 0, 1])
+})

@@ -82,6 +82,8 @@ export async function receive(bridge: Bridge, value: unknown, isKept = true): Pr
 
   if (!bridge.sharing.isOn) return
   switch (message.type) {
+    case 'terminal_watched':
+      return bridge.terminals.find(message.terminalId)?.watched()
     case 'terminal_linked':
       return bridge.terminals.link(message.localRef, message.terminalId)
     case 'run_messages_waiting':

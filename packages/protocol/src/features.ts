@@ -14,6 +14,7 @@ export const BRIDGE_FEATURES = [
   'run_message_files',
   'thread_stop_confirmation',
   'thread_approval_confirmation',
+  'terminal_watched',
 ] as const
 export type BridgeFeature = (typeof BRIDGE_FEATURES)[number]
 
@@ -35,6 +36,7 @@ export const ROOM_FEATURES = [
   'run_message_files',
   'thread_modes',
   'tools_changed',
+  'terminal_watched',
 ] as const
 export type RoomFeature = (typeof ROOM_FEATURES)[number]
 

@@ -114,6 +114,8 @@ function zozuMessages<Level extends string, Mode extends string>(
       title: optionalText,
     }),
     says('share_vud_tab', 'starts', 'version_1', { terminalId: text, tabRef: text, sharedBy: vActorRef, access }),
+    /** Someone reads its output now, and the room repeats this for as long as they do. */
+    says('terminal_watched', 'may_repeat', 'terminal_watched', { terminalId: text }),
     says('terminal_linked', 'may_repeat', 'version_1', { localRef: text, terminalId: text }),
     says('input', 'acts_once', 'version_1', { terminalId: text, from: vActorRef, data: text, reply: optionalFlag }),
     says('resize_terminal', 'may_repeat', 'version_1', {

@@ -6,7 +6,7 @@ function openOutput() {
   onTestFinished(() => void vi.useRealTimers())
   const program = { isPaused: false }
   const batches: { seq: number; data: string; isPressing: boolean; arrive(): void }[] = []
-  const room = { answers: 0 }
+  const room = { answers: 0, isWatched: true }
   const output = new TerminalOutput(
     {
       pause: () => Object.assign(program, { isPaused: true }),
@@ -15,6 +15,7 @@ function openOutput() {
     {
       send: (batch, isPressing) => new Promise((arrive) => batches.push({ ...batch, isPressing, arrive })),
       answers: () => room.answers,
+      isWatched: () => room.isWatched,
     },
   )
   return { output, program, batches, room }
@@ -53,6 +54,23 @@ it('gathers what comes while the room has not answered, up to 64 KiB', async () 
   await vi.advanceTimersByTimeAsync(0)
   output.add('x'.repeat(65_536))
   expect(painted()).toEqual([1, 99, 65_536])
+})
+
+it('sends what nobody watches about once a second, but what follows a silence soon, and all of it to whoever comes', async () => {
+  const { output, batches, room } = openOutput()
+  room.isWatched = false
+  const paint = async (times: number) => {
+    for (let drawing = 0; drawing < times; drawing++) {
+      output.add('x')
+      await vi.advanceTimersByTimeAsync(100)
+      for (const { arrive } of batches) arrive()
+    }
+    return batches.map(({ data }) => data.length)
+  }
+  expect(await paint(1)).toEqual([1])
+  expect(await paint(32)).toEqual([1, 11, 11])
+  output.flushWhenAnswered()
+  expect(batches.at(-1)?.data).toHaveLength(10)
 })
 
 it('sends the echo of a key almost at once and as pressing, and what follows it as usual', async () => {

@@ -5,6 +5,8 @@ const BATCH_BYTES = 16_384
 // Each batch costs a round trip to the room, so one that has to wait anyway may as well be larger.
 const QUEUED_BATCH_BYTES = 4 * BATCH_BYTES
 const BATCH_MS = 30
+// Each batch is a call, of which a hosted room has only so many.
+const UNWATCHED_MS = 1100
 // Someone waits for this one. It is just long enough for a redraw that comes in several pieces.
 const ECHO_MS = 2
 // Key echo and the end of the program wait for whatever stands before them.
@@ -15,7 +17,7 @@ export const ROOM_SILENCE_MS = 2000
 export const BACKLOG_BYTES_MAX = 8 * 1024 * 1024
 
 type Batch = { seq: number; data: string }
-type Room = { send(batch: Batch, isPressing: boolean): Promise<void>; answers(): number }
+type Room = { send(batch: Batch, isPressing: boolean): Promise<void>; answers(): number; isWatched(): boolean }
 
 /**
  * Gathers one terminal's output into numbered batches, and holds the program back while too many wait. While the room
@@ -31,6 +33,7 @@ export class TerminalOutput {
   private isDue = false
   private isEchoDue = false
   private isPressing = false
+  private flushedAt = -Infinity
   private answersAtSilence: number | undefined
   /** A pause lasts until half of what waited is sent. */
   private pause: { untilBytes: number; watch: NodeJS.Timeout } | undefined
@@ -46,7 +49,7 @@ export class TerminalOutput {
     this.gathered += data
     this.gatheredBytes += Buffer.byteLength(data)
     if (this.gatheredBytes >= (this.unanswered > 0 ? QUEUED_BATCH_BYTES : BATCH_BYTES)) this.flush()
-    else if (!this.isDue) this.timer ??= setTimeout(() => this.flushWhenAnswered(), this.isEchoDue ? ECHO_MS : BATCH_MS)
+    else if (!this.isDue) this.timer ??= setTimeout(() => this.flushWhenAnswered(), this.delayMs)
     this.isPressing ||= this.isEchoDue
     this.isEchoDue = false
   }
@@ -64,7 +67,8 @@ export class TerminalOutput {
     this.resume()
   }
 
-  private flushWhenAnswered(): void {
+  /** Sends what is gathered, unless that would only queue behind the last batch: then with the answer to it. */
+  flushWhenAnswered(): void {
     this.stopTimer()
     this.isDue = this.unanswered > 0
     if (!this.isDue) this.flush()
@@ -81,8 +85,16 @@ export class TerminalOutput {
     this.gatheredBytes = 0
     this.isPressing = false
     this.unanswered++
+    this.flushedAt = performance.now()
     this.backlogBytes += bytes
     this.pauseIfOver()
+  }
+
+  private get delayMs(): number {
+    if (this.isEchoDue) return ECHO_MS
+    if (this.room.isWatched()) return BATCH_MS
+    // After a silence the first piece goes soon all the same: it may ask for something.
+    return Math.max(BATCH_MS, this.flushedAt + UNWATCHED_MS - performance.now())
   }
 
   private stopTimer(): void {

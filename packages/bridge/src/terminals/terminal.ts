@@ -8,6 +8,8 @@ import { ProgramSignals } from './programSignals'
 import type { TerminalProcess } from './types'
 
 const HANG_UP_GRACE_MS = 3000
+// The room repeats that someone watches about every half minute.
+const WATCHED_MS = 90_000
 
 export type TerminalFacts = {
   /** The room's id; for a terminal shared from this computer, the ref that the bridge made up for it. */
@@ -47,6 +49,8 @@ export class BridgeTerminal {
   /** The id that the room gave a personal terminal. */
   roomId: string | undefined
 
+  /** Whoever started it or types into it is there too. */
+  private watchedUntil = performance.now() + WATCHED_MS
   private readonly sharedLife = new AbortController()
   private readonly output: TerminalOutput
   private killed: Promise<unknown> | undefined
@@ -71,6 +75,7 @@ export class BridgeTerminal {
       send: (batch, isPressing) =>
         outbox.emit({ type: 'terminal_output', terminalId: this.id, ...batch }, { isPressing }),
       answers: () => outbox.answers,
+      isWatched: () => !outbox.roomTakes('terminal_watched') || performance.now() < this.watchedUntil,
     })
     this.process.onData((data) => {
       this.output.add(data)
@@ -95,7 +100,14 @@ export class BridgeTerminal {
     return this.sharedLife.signal
   }
 
+  /** What has gathered goes now, so that they see the present screen. */
+  watched(): void {
+    this.watchedUntil = performance.now() + WATCHED_MS
+    this.output.flushWhenAnswered()
+  }
+
   type(keys: string): void {
+    this.watchedUntil = performance.now() + WATCHED_MS
     this.output.expectEcho()
     this.process.write(this.signals.keysFor(keys))
   }

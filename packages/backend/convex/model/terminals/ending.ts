@@ -7,6 +7,7 @@ import { getRow } from '../rows'
 import { endRun } from '../runs/lifecycle'
 import { clearSurface } from '../surfaces/leaving'
 import { machineChanged, queuedRunDidNotStart, tryQueue } from '../tasks/queue'
+import { outputIsOver } from './reading'
 import { isOver } from './terminals'
 
 const HISTORY_KEPT_MS = 30 * DAY_MS
@@ -41,6 +42,7 @@ export async function closeTerminal(ctx: MutationCtx, terminal: Doc<'terminals'>
     await withdraw(ctx, terminal.machineId, terminal.startSeq)
   }
   await clearSurface(ctx, terminal._id)
+  await outputIsOver(ctx, terminal._id)
   const run = await getRow(ctx, terminal.runId)
   if (terminal.status === 'starting') await queuedRunDidNotStart(ctx, run, failReason)
   await endRun(ctx, run, state, failReason)

@@ -66,6 +66,9 @@ export const terminalsTables = {
     unframed: v.optional(v.number()),
   }).index('by_terminal', ['terminalId']),
 
+  /** When its bridge was last told that someone reads its output. */
+  terminalReads: defineTable({ terminalId, at: v.number() }).index('by_terminal', ['terminalId']),
+
   terminalChunks: defineTable({ terminalId, seq: v.number(), data: v.string(), bytes: v.number() })
     .index('by_terminal_seq', ['terminalId', 'seq'])
     .index('by_terminal', ['terminalId']),

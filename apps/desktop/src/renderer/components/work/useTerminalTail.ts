@@ -6,6 +6,7 @@ import { useEffect, useMemo, useRef, useState } from 'react'
 import type { SharedTerminal } from '../../lib/room/records'
 import { useSession, useSoftZozuQuery } from '../../lib/session'
 import { outputTail, screenTail } from '../../lib/states'
+import { useWatching } from '../control/useWatching'
 
 const TAIL_CHUNKS = 4
 // Each typed key is echoed as a chunk of its own, so after a typed line the last few hold next to nothing.
@@ -23,6 +24,7 @@ export function useTerminalTail(
   const afterSeq = tailStart(terminal?.outputSeq ?? 0)
   const asked = terminal ? { terminalId: terminal.terminalId, afterSeq, limit: 2 * TAIL_CHUNKS } : 'skip'
   const page = useSoftZozuQuery(api.terminals.output, asked, null)
+  useQuietWatching(terminal?.status === 'live' ? terminal.terminalId : undefined)
   const near = useMemo(() => page && tailOf(page.chunks, afterSeq, lineCount), [page, afterSeq, lineCount])
 
   const isDrawn = useMemo(() => page && endsInFullScreen(page.chunks.map(({ data }) => data).join('')), [page])
@@ -50,6 +52,16 @@ export function useTerminalTail(
   }, [terminalId, shown])
 
   return { terminal, tail: shown }
+}
+
+/** Without this, the output of a terminal that nobody has open comes only about once a second. */
+function useQuietWatching(terminalId: Id<'terminals'> | undefined): void {
+  const client = useConvex()
+  const { teamId } = useSession().team
+  useWatching(
+    terminalId,
+    () => terminalId && client.mutation(api.terminals.watch, { teamId, terminalId, quietly: true }).catch(() => {}),
+  )
 }
 
 /**
