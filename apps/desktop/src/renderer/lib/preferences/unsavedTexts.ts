@@ -4,11 +4,20 @@ const NAME = 'varlo.unsaved'
 const TABLE = 'texts'
 
 let opening: Promise<UnsavedTexts> | undefined
+let opened: UnsavedTexts | undefined
 
 /** What people wrote or drew here and the room doesn't have yet. `localStorage` would lose its last seconds in a power cut. */
 export function openUnsavedTexts(): Promise<UnsavedTexts> {
-  opening ??= load()
+  opening ??= load().then((texts) => {
+    opened = texts
+    return texts
+  })
   return opening
+}
+
+/** Once they are read. */
+export function openedUnsavedTexts(): UnsavedTexts | undefined {
+  return opened
 }
 
 export class UnsavedTexts {

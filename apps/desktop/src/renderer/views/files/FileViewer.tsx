@@ -3,7 +3,6 @@ import { type ReactNode, type Ref, useEffect, useState } from 'react'
 import { HtmlFrame } from '../../components/chat/HtmlFrame'
 import { PdfFrame } from '../../components/files/PdfFrame'
 import { useDownload } from '../../components/files/useDownload'
-import type { GuardedStorage } from '../../lib/preferences/storage'
 import type { FileId, ProjectFile } from '../../lib/room/records'
 import { errorMessage, useToast, useZozuMutation } from '../../lib/session'
 import { onDemand } from '../onDemand'
@@ -31,29 +30,31 @@ interface FileViewerProps {
   deleted: ((doc: DocHandle) => ReactNode) | undefined
 }
 
-export function FileViewer({ file, comments, doc, onWrite, deleted }: FileViewerProps) {
+export function FileViewer(props: FileViewerProps) {
+  const { file, comments } = props
   const { fileId, name, format, content = '', version = 0, url } = file
-  const edit = useZozuMutation(api.files.edit)
-  const unsaved = useUnsavedTexts()
   if (url) return <Downloaded key={url} file={file} url={url} comments={comments} />
-  if (format === 'canvas')
-    return <Canvas unsaved={unsaved} fileId={fileId} name={baseName(name)} {...comments.viewerPins} />
-  if (format === 'html') {
-    return (
-      <div className="files-page">
-        <HtmlFrame key={version} html={content} title={name} />
-      </div>
-    )
-  }
+  if (format === 'canvas') return <Canvas fileId={fileId} name={baseName(name)} {...comments.viewerPins} />
+  if (format === 'markdown') return <Doc {...props} />
+  return (
+    <div className="files-page">
+      <HtmlFrame key={version} html={content} title={name} />
+    </div>
+  )
+}
+
+function Doc({ file, comments, doc, onWrite, deleted }: FileViewerProps) {
+  const { fileId, content = '', version = 0 } = file
+  const unsaved = useUnsavedTexts()
+  const edit = useZozuMutation(api.files.edit)
+  useEffect(() => void DocViewer.fetchScript(), [])
   if (!unsaved) return OPENING
   return (
     <DocViewer
-      {...{ fileId, content, version, unsaved, ...comments.viewerPins }}
+      {...{ fileId, content, version, unsaved, onWrite, deleted, ...comments.viewerPins }}
       ref={doc}
       updatedBy={file.updatedBy.name}
       onFound={comments.setFound}
-      onWrite={onWrite}
-      deleted={deleted}
       onSave={(text, baseVersion) =>
         edit({ fileId, content: text, baseVersion }).catch((error) => ({ conflict: errorMessage(error) }))
       }
@@ -86,13 +87,8 @@ function Picture({
   return src && <ImageViewer {...viewerPins} src={src} name={name} />
 }
 
-interface CanvasProps extends ViewerPins {
-  fileId: FileId
-  name: string
-  unsaved: GuardedStorage | undefined
-}
-
-function Canvas({ fileId, name, unsaved, ...viewerPins }: CanvasProps) {
+function Canvas({ fileId, name, ...viewerPins }: ViewerPins & { fileId: FileId; name: string }) {
+  const unsaved = useUnsavedTexts()
   const scene = useFirstScene(fileId)
   const save = useZozuMutation(api.canvas.save)
   const { show } = useToast()

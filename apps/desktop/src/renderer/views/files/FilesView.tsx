@@ -1,7 +1,7 @@
 import { api } from '@varlo/backend/api'
 import type { Id } from '@varlo/backend/dataModel'
 import { uploadType } from '@varlo/backend/lib/attachmentRules'
-import { type ChangeEvent, useRef, useState } from 'react'
+import { type ChangeEvent, useEffect, useRef, useState } from 'react'
 import { Button } from '../../components/Button'
 import { classes } from '../../components/classes'
 import { readStorageId } from '../../components/composer/useUploads'
@@ -9,6 +9,7 @@ import { Empty } from '../../components/Empty'
 import { Icon } from '../../components/Icon'
 import { Row } from '../../components/Row'
 import { ViewBoundary } from '../../components/ViewBoundary'
+import { openUnsavedTexts } from '../../lib/preferences/unsavedTexts'
 import { useOneAtATime } from '../../lib/react/oneAtATime'
 import { NO_CAPTURE } from '../../lib/reports/analytics'
 import type { FileId, ProjectFile } from '../../lib/room/records'
@@ -33,6 +34,9 @@ export function FilesView({ projectId, initialFileId }: { projectId: Id<'project
   const lost = files ? written.filter(({ fileId }) => !files.some((file) => file.fileId === fileId)) : []
   const forget = (fileId: FileId) => setWritten((docs) => docs.filter((doc) => doc.fileId !== fileId))
   const keep = (doc: ProjectFile) => setWritten((docs) => [...docs.filter(({ fileId }) => fileId !== doc.fileId), doc])
+
+  // An editor opens with what is unsaved.
+  useEffect(() => void openUnsavedTexts(), [])
 
   const isNamed = chosenId !== undefined && chosenId === initialFileId
   const isChosen = ({ fileId }: { fileId: FileId }) => fileId === chosenId

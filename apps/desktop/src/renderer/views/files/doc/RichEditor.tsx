@@ -124,7 +124,9 @@ function followLink(_view: EditorView, event: MouseEvent): void {
   const link = event.target instanceof Element && event.target.closest('a')
   if (!link) return
   event.preventDefault()
-  if (event.ctrlKey || event.metaKey) window.open(link.href, '_blank', 'noopener,noreferrer')
+  // An address within a repository leads nowhere here.
+  const isInApp = link.origin === location.origin
+  if ((event.ctrlKey || event.metaKey) && !isInApp) window.open(link.href, '_blank', 'noopener,noreferrer')
 }
 
 function bubblePlace({ state, view }: Editor, scroller: HTMLElement | null) {

@@ -56,6 +56,11 @@ it('keeps the form of what is made in the editor', () => {
   expect(docOf(writeMarkdown(doc)).toString()).toBe(doc.toString())
 })
 
+it.each(['#', '-', '1.', '>', '- [ ]', '- a\n-', '```', '| a', '**a', 'a\n===', '<', '&'])(
+  'throws nobody out of the rich editor for %j, where someone pauses',
+  (markdown) => expect([richKeeps(markdown), richKeeps(`Before\n\n${markdown}\n\nafter\n`)]).toEqual([true, true]),
+)
+
 it.each(['<div>raw</div>', 'a <!-- note --> b', '&euro;5', '[a][1]\n\n[1]: https://example.com', '*a '.repeat(9000)])(
   'leaves text %# to the source box',
   (markdown) => expect(richKeeps(markdown)).toBe(false),
