@@ -1,4 +1,5 @@
 import { useEffect } from 'react'
+import { watchStanding } from './components/standing'
 import { ToastProvider } from './components/Toasts'
 import { desktop } from './lib/app/desktop'
 import { refuseStrayFiles } from './lib/app/strayFiles'
@@ -11,6 +12,7 @@ export function App() {
   const prefs = usePreferences()
   useEffect(startDeepLinks, [])
   useEffect(keepFocus, [])
+  useEffect(watchStanding, [])
   useEffect(refuseStrayFiles, [])
   return (
     <ToastProvider>

@@ -13,8 +13,8 @@ export const CALL_SETTINGS = {
 
 /** A call in a private channel, which the member is still in, and whose notes an agent has posted. */
 export async function callWithNotes(
-  room: Room,
-  member: TestMember,
+  room: Pick<Room, 'fetch'>,
+  member: Pick<TestMember, 'memberId' | 'query' | 'mutation'>,
   channelId: Id<'channels'>,
   tasks: { title: string; ownerId?: Id<'members'> }[],
   { isPrivate = true } = {},

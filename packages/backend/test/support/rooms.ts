@@ -25,7 +25,7 @@ export async function refusalOf(call: Promise<unknown>): Promise<string> {
 }
 
 /** Calls by name over HTTP, as the command line does. */
-export async function callOverHttp(room: Room, key: string, fn: string, args?: object) {
+export async function callOverHttp(room: Pick<Room, 'fetch'>, key: string, fn: string, args?: object) {
   const headers = { authorization: `Bearer ${key}` }
   const response = await room.fetch('/api/v1/call', { method: 'POST', headers, body: JSON.stringify({ fn, args }) })
   return { status: response.status, ...(await response.json()) }

@@ -39,14 +39,19 @@ export async function uploadTo(
 }
 
 /** Calls over HTTP with one key, and gives the result or else the refusal's `code` and `message`. */
-function callerWith(room: Room, key: string) {
+function callerWith(room: Pick<Room, 'fetch'>, key: string) {
   return async (fn: string, args?: object) => {
     const { result, error } = await callOverHttp(room, key, fn, args)
     return error ?? result
   }
 }
 
-export async function addAgentWithKey(room: Room, adder: TestMember, name: string, scopes: Scope[]) {
+export async function addAgentWithKey(
+  room: Pick<Room, 'fetch'>,
+  adder: Pick<TestMember, 'mutation'>,
+  name: string,
+  scopes: Scope[],
+) {
   const agentId = await adder.mutation(api.agents.add, { name, connection: 'cli' })
   const { keyId, secret } = await adder.mutation(api.agents.createKey, { agentId, name: 'CI', scopes })
   const call = callerWith(room, secret)

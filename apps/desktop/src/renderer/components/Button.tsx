@@ -1,11 +1,12 @@
 import type { ComponentProps } from 'react'
 import { classes } from './classes'
 import { Icon, type IconName } from './Icon'
+import { saysForGood } from './standing'
 import { type PressProps, usePress } from './usePress'
 import './Button.css'
 
 export interface ButtonProps extends Omit<ComponentProps<'button'>, 'onClick'>, PressProps {
-  /** One `primary` per group. `danger` has red words; `destroy` is solid red, only to confirm. */
+  /** One `primary` per group. `danger` has red words; `destroy` is solid red, only to confirm. Both are `forGood`. */
   variant?: 'plain' | 'primary' | 'quiet' | 'danger' | 'destroy'
   small?: boolean
   icon?: IconName
@@ -14,6 +15,7 @@ export interface ButtonProps extends Omit<ComponentProps<'button'>, 'onClick'>, 
 }
 
 export function Button({
+  children,
   variant = 'plain',
   small,
   icon,
@@ -21,11 +23,12 @@ export function Button({
   onClick,
   pending,
   pendingText,
+  forGood = variant === 'danger' || variant === 'destroy' || saysForGood(children),
+  ref,
   className,
-  children,
   ...rest
 }: ButtonProps) {
-  const press = usePress({ onClick, pending, pendingText })
+  const press = usePress({ onClick, pending, pendingText, forGood, ref })
   return (
     <button
       type="button"

@@ -1,5 +1,6 @@
 import { Button } from './Button'
 import { Dialog, type DialogProps } from './Dialog'
+import { pixelsIntoPress } from './standing'
 
 interface ConfirmDialogProps extends Pick<DialogProps, 'title' | 'onClose' | 'returnFocus' | 'children'> {
   confirmLabel: string
@@ -25,7 +26,13 @@ export function ConfirmDialog({
       <Button variant="quiet" onClick={() => dialog.onClose()} data-dialog-initial-focus={danger || undefined}>
         {cancelLabel}
       </Button>
-      <Button variant={danger ? 'destroy' : 'primary'} onClick={() => onConfirm()} pendingText={pendingText}>
+      <Button
+        variant={danger ? 'destroy' : 'primary'}
+        forGood
+        ref={clearOfPress}
+        onClick={() => onConfirm()}
+        pendingText={pendingText}
+      >
         {confirmLabel}
       </Button>
     </>
@@ -35,4 +42,10 @@ export function ConfirmDialog({
       <div className="soft">{children}</div>
     </Dialog>
   )
+}
+
+/** Moves the dialog down when its button would come under the press that opened it. */
+function clearOfPress(button: HTMLElement | null): void {
+  const depth = button ? pixelsIntoPress(button) : 0
+  if (depth > 0) button?.closest<HTMLElement>('.dialog')?.style.setProperty('translate', `0 ${depth}px`)
 }

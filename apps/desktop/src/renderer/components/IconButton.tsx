@@ -2,6 +2,7 @@ import type { ComponentProps } from 'react'
 import { classes } from './classes'
 import { Icon, type IconName } from './Icon'
 import type { Side } from './placement'
+import { saysForGood } from './standing'
 import { Tip } from './Tip'
 import { type PressProps, usePress } from './usePress'
 import './IconButton.css'
@@ -26,10 +27,12 @@ export function IconButton({
   onClick,
   pending,
   pendingText,
+  forGood = saysForGood(label),
+  ref,
   className,
   ...rest
 }: IconButtonProps) {
-  const press = usePress({ onClick, pending, pendingText })
+  const press = usePress({ onClick, pending, pendingText, forGood, ref })
   return (
     <Tip label={hint} side={hintSide} disabled={Boolean(rest['aria-haspopup'] && rest['aria-expanded'])}>
       <button

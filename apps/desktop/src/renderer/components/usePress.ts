@@ -1,9 +1,15 @@
-import { type MouseEvent, useEffect, useRef, useState } from 'react'
+import { type MouseEvent, type Ref, useEffect, useRef, useState } from 'react'
 import { announce } from '../lib/signals/announce'
+import { countsForGood, useStanding } from './standing'
 
 const ANNOUNCE_AFTER_MS = 1000
 
 export interface PressProps {
+  /**
+   * It allows, denies, removes, dismisses or leaves, and has no Undo, so a hasty press doesn't count. Buttons find out by
+   * themselves from their look and their first word.
+   */
+  forGood?: boolean
   /** While a promise that this returns is under way, the button is pending. */
   onClick?: (event: MouseEvent<HTMLButtonElement>) => unknown
   /** For work that the button didn't start by its own click, such as a form's submission. */
@@ -13,7 +19,13 @@ export interface PressProps {
 }
 
 /** A pending button ignores presses but isn't disabled: that would take the keyboard's focus from it. */
-export function usePress({ onClick, pending = false, pendingText = 'Loading' }: PressProps) {
+export function usePress({
+  onClick,
+  pending = false,
+  pendingText = 'Loading',
+  forGood = false,
+  ref,
+}: PressProps & { ref?: Ref<HTMLButtonElement> }) {
   const [isWorking, setWorking] = useState(false)
   const isStarted = useRef(false)
   const isPending = pending || isWorking
@@ -25,7 +37,7 @@ export function usePress({ onClick, pending = false, pendingText = 'Loading' }: 
   }, [isPending, pendingText])
 
   async function press(event: MouseEvent<HTMLButtonElement>) {
-    if (pending || isStarted.current) return event.preventDefault()
+    if (pending || isStarted.current || (forGood && !countsForGood(event))) return event.preventDefault()
     const work = onClick?.(event)
     if (!(work instanceof Promise)) return
     isStarted.current = true
@@ -38,5 +50,5 @@ export function usePress({ onClick, pending = false, pendingText = 'Loading' }: 
     }
   }
 
-  return { onClick: press, 'aria-busy': isPending || undefined }
+  return { ref: useStanding(forGood, ref), onClick: press, 'aria-busy': isPending || undefined }
 }

@@ -107,7 +107,7 @@ interface AcceptProps {
 function Accept({ asksForProject, disabled, onAccept }: AcceptProps) {
   const projects = useSoftZozuQuery(api.projects.list, asksForProject ? {} : 'skip') ?? []
   const button = (
-    <Button disabled={disabled} onClick={asksForProject ? undefined : () => onAccept()}>
+    <Button disabled={disabled} forGood={!asksForProject} onClick={asksForProject ? undefined : () => onAccept()}>
       Accept
     </Button>
   )

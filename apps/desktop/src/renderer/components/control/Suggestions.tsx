@@ -89,7 +89,7 @@ function DriversChoice<Id>({ suggestion, edited, onEdit, onEditEnd, ...choices }
       )}
       <div className="control-acts">
         <Tip label={offline ? "The machine is offline, so this can't reach it." : undefined}>
-          <Button type="submit" variant="primary" aria-disabled={isBlocked || undefined} pending={isSending}>
+          <Button type="submit" variant="primary" forGood aria-disabled={isBlocked || undefined} pending={isSending}>
             Send
           </Button>
         </Tip>

@@ -21,10 +21,12 @@ export function WheelRequests<Id extends string>({ requests, members, onAnswer }
             <span>{from.name} wants control</span>
           </p>
           <div className="control-acts">
-            <Button variant="primary" onClick={() => onAnswer({ requestId, grant: true })}>
+            <Button variant="primary" forGood onClick={() => onAnswer({ requestId, grant: true })}>
               Hand off
             </Button>
-            <Button onClick={() => onAnswer({ requestId, grant: false })}>Not now</Button>
+            <Button forGood onClick={() => onAnswer({ requestId, grant: false })}>
+              Not now
+            </Button>
           </div>
         </div>
       ))}

@@ -111,7 +111,7 @@ function Options({ question: { header, options, multiSelect }, given, onChange, 
         const { label } = option
         const others = given.labels.filter((chosen) => chosen !== label)
         return onTap ? (
-          <Button key={label} aria-disabled={isSending || undefined} onClick={() => onTap(label)}>
+          <Button key={label} forGood aria-disabled={isSending || undefined} onClick={() => onTap(label)}>
             <OptionText {...option} />
           </Button>
         ) : (

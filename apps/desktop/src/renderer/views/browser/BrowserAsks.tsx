@@ -57,10 +57,10 @@ export function ControlRequests({ data: { wheelRequests }, actions }: PanelProps
           <span className="grow cut">
             <b>{from.name}</b> asks for control
           </span>
-          <Button small variant="primary" onClick={() => actions.answerWheelRequest(requestId, true)}>
+          <Button small variant="primary" forGood onClick={() => actions.answerWheelRequest(requestId, true)}>
             Hand off
           </Button>
-          <Button small onClick={() => actions.answerWheelRequest(requestId, false)}>
+          <Button small forGood onClick={() => actions.answerWheelRequest(requestId, false)}>
             Not now
           </Button>
         </li>
@@ -83,7 +83,7 @@ export function SuggestedUrls({ data: { suggestions, me }, actions, isDriver }: 
             </span>
             {isDriver ? (
               <>
-                <Button small onClick={() => actions.openSuggestion(suggestionId)}>
+                <Button small forGood onClick={() => actions.openSuggestion(suggestionId)}>
                   Open
                 </Button>
                 <IconButton

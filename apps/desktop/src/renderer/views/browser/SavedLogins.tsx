@@ -146,12 +146,14 @@ function SavedLoginControls({
   }
   if (mode === 'forget') {
     return (
-      <fieldset className="browser-row" aria-label={`Forget ${name}`}>
-        <span className="cut">Forget "{name}"?</span>
-        <Button small variant="destroy" onClick={forget}>
-          Forget
-        </Button>
-        {cancel}
+      <fieldset className="browser-forget" aria-label={`Forget ${name}`}>
+        <p className="cut">Forget "{name}"?</p>
+        <div className="browser-row">
+          <Button small variant="destroy" onClick={forget}>
+            Forget
+          </Button>
+          {cancel}
+        </div>
       </fieldset>
     )
   }

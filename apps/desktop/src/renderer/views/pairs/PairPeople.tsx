@@ -81,8 +81,17 @@ export function PairPeople({ pair, onLeaving, onLeft, onStay }: PairPeopleProps)
     >
       <WhoIsIn pair={pair} />
       <hr className="menu-line" />
-      {asked ? (
-        <div className="pair-stack pair-confirm">
+      {/* They stay, so that the button that confirms doesn't come under the pointer. */}
+      <Row icon="exit" data-focus-heir aria-expanded={asked === 'leave'} onClick={() => setAsked('leave')}>
+        Leave this Pair
+      </Row>
+      {!hasEnded(pair) && (
+        <Row icon="stop" aria-expanded={asked === 'end'} onClick={() => setAsked('end')}>
+          End this Pair for everyone
+        </Row>
+      )}
+      {asked && (
+        <div key={asked} className="pair-stack pair-confirm">
           <p role="alert">{CONFIRMATIONS[asked].text}</p>
           <div className="pair-buttons">
             <Button variant="destroy" onClick={ways[asked]}>
@@ -93,17 +102,6 @@ export function PairPeople({ pair, onLeaving, onLeft, onStay }: PairPeopleProps)
             </Button>
           </div>
         </div>
-      ) : (
-        <>
-          <Row icon="exit" data-focus-heir onClick={() => setAsked('leave')}>
-            Leave this Pair
-          </Row>
-          {!hasEnded(pair) && (
-            <Row icon="stop" onClick={() => setAsked('end')}>
-              End this Pair for everyone
-            </Row>
-          )}
-        </>
       )}
     </Popover>
   )

@@ -59,7 +59,9 @@ function SpaceSuggestions({ suggestions, isDriver, on }: ScreenInputs & { isDriv
           <p className="control-words">{text}</p>
           {isDriver && (
             <div className="control-acts">
-              <Button onClick={() => on.answerSuggestion({ suggestionId, done: true })}>Done</Button>
+              <Button forGood onClick={() => on.answerSuggestion({ suggestionId, done: true })}>
+                Done
+              </Button>
               <Button variant="quiet" onClick={() => on.answerSuggestion({ suggestionId, done: false })}>
                 Dismiss
               </Button>

@@ -38,10 +38,16 @@ function OpenProposal({ messageId, agent, proposal }: ThreadProposalProps) {
     <fieldset className="message-line" aria-label={`${agent} asks to open a thread`}>
       {proposal.canDecide && (
         <>
-          <Button variant="primary" small disabled={isSending} onClick={() => answer({ messageId, open: true })}>
+          <Button
+            variant="primary"
+            small
+            forGood
+            disabled={isSending}
+            onClick={() => answer({ messageId, open: true })}
+          >
             Yes
           </Button>
-          <Button small disabled={isSending} onClick={() => answer({ messageId, open: false })}>
+          <Button small forGood disabled={isSending} onClick={() => answer({ messageId, open: false })}>
             No
           </Button>
         </>

@@ -51,24 +51,23 @@ export function ChannelMembers({ channel }: { channel: Conversation }) {
 function Membership({ channel }: { channel: Conversation }) {
   const [{ mode, before }, setModes] = useState<{ mode: Mode; before?: Mode }>({ mode: 'list' })
   const switchTo = (next: Mode) => () => setModes({ mode: next, before: mode })
+  const isLeaving = mode === 'leave'
   if (mode === 'add') return <AddMembers channel={channel} onDone={switchTo('list')} />
   return (
     <>
       <h2>Members</h2>
       <MemberList channel={channel} />
       <MenuSeparator />
-      {mode === 'leave' ? (
-        <ConfirmLeaving channel={channel} onCancel={switchTo('list')} />
-      ) : (
-        <div className="pick-lists">
-          <Row icon="plus" autoFocus={before === 'add'} onClick={switchTo('add')}>
-            Add people
-          </Row>
-          <Row icon="exit" autoFocus={before === 'leave'} onClick={switchTo('leave')}>
-            Leave {channel.name}
-          </Row>
-        </div>
-      )}
+      <div className="pick-lists">
+        <Row icon="plus" autoFocus={before === 'add'} onClick={switchTo('add')}>
+          Add people
+        </Row>
+        {/* It stays, so that the button that confirms doesn't come under the pointer. */}
+        <Row icon="exit" data-focus-heir={isLeaving || undefined} aria-expanded={isLeaving} onClick={switchTo('leave')}>
+          Leave {channel.name}
+        </Row>
+      </div>
+      {isLeaving && <ConfirmLeaving channel={channel} onCancel={switchTo('list')} />}
     </>
   )
 }
@@ -134,7 +133,8 @@ function AddMembers({ channel, onDone }: { channel: Conversation; onDone: () => 
   )
 }
 
-function ConfirmLeaving({ channel: { channelId, name }, onCancel }: { channel: Conversation; onCancel: () => void }) {
+function ConfirmLeaving({ channel, onCancel }: { channel: Conversation; onCancel: () => void }) {
+  const { channelId, name, members = [] } = channel
   const nav = useNav()
   const leave = useAct(api.channels.leave)
 
@@ -144,7 +144,10 @@ function ConfirmLeaving({ channel: { channelId, name }, onCancel }: { channel: C
 
   return (
     <>
-      <p>Leave {name}? A member must add you back.</p>
+      <p role="alert">
+        Leave {name}?{' '}
+        {members.length > 1 ? 'A member must add you back.' : 'You are its last member, so it is gone for good.'}
+      </p>
       <footer className="pick-foot">
         <Button variant="destroy" onClick={confirm}>
           Leave
