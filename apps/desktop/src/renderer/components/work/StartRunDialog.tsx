@@ -22,6 +22,7 @@ import {
   firstChoices,
   isMissing,
   type RunAgain,
+  runAgain,
   startArguments,
   takesPrompt,
   withinLimits,
@@ -33,7 +34,7 @@ import { RepoField } from './startRun/RepoField'
 import { WhereItRuns } from './startRun/WhereItRuns'
 import './StartRunDialog.css'
 
-export type { RunAgain }
+export { type RunAgain, runAgain }
 
 const HARNESS_OPTIONS = STARTABLE_HARNESSES.map((value) => ({ value, label: harnessLabel(value) }))
 

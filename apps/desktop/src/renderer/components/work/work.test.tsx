@@ -196,7 +196,7 @@ it("starts a run on the profile that was chosen among the machine's ready ones",
   await machine.take()
   const taskId = await ana.mutation(api.tasks.create, { title: 'Fares' })
   const onClose = vi.fn()
-  const from = { harness: 'claude-code', machineId: machine.machineId }
+  const from = { harness: 'claude-code' as const, machineId: machine.machineId }
   render(<StartRunDialog taskId={taskId} from={from} onClose={onClose} />, { wrapper })
 
   await screen.findByText('Re-runs Claude Code on Studio.', {}, PATIENCE)

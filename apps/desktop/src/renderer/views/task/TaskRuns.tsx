@@ -1,7 +1,7 @@
 import { api } from '@varlo/backend/api'
 import { useMemo, useState } from 'react'
 import { RunCard } from '../../components/work/RunCard'
-import type { RunAgain } from '../../components/work/StartRunDialog'
+import { type RunAgain, runAgain } from '../../components/work/StartRunDialog'
 import { createRunCardClock } from '../../lib/react/useNow'
 import type { Run, TaskDetail } from '../../lib/room/records'
 import { useAct, useSession } from '../../lib/session'
@@ -25,26 +25,22 @@ export function TaskRuns({ task, presence: { isChecking, offlineIds }, onRunAgai
   const isOwner = task.owner.memberId === me.memberId
   const isOpen = task.closedAt === undefined
 
-  function runAgain({ harness, machine, repo, terminalId, spaceId }: Run) {
-    const via = terminalId ? 'terminal' : 'thread'
-    return isOpen && !spaceId && machine
-      ? () => onRunAgain({ harness, machineId: machine.machineId, repo, via })
-      : undefined
+  function card(run: Run) {
+    const from = isOpen && runAgain(run)
+    return (
+      <RunCard
+        key={run.runId}
+        run={run}
+        me={me.memberId}
+        clock={clock}
+        machinePresencePending={isChecking && run.machine !== undefined}
+        machineOffline={isOnOfflineMachine(run, offlineIds)}
+        kept={run.runId === task.keptRunId}
+        onKeep={isOwner && isOpen ? () => keepRun({ taskId, runId: run.runId }) : undefined}
+        onRunAgain={from ? () => onRunAgain(from) : undefined}
+      />
+    )
   }
-
-  const card = (run: Run) => (
-    <RunCard
-      key={run.runId}
-      run={run}
-      me={me.memberId}
-      clock={clock}
-      machinePresencePending={isChecking && run.machine !== undefined}
-      machineOffline={isOnOfflineMachine(run, offlineIds)}
-      kept={run.runId === task.keptRunId}
-      onKeep={isOwner && isOpen ? () => keepRun({ taskId, runId: run.runId }) : undefined}
-      onRunAgain={runAgain(run)}
-    />
-  )
 
   return (
     <section className="task-part" aria-label="Runs">

@@ -1,12 +1,13 @@
 import { api } from '@varlo/backend/api'
+import type { Id } from '@varlo/backend/dataModel'
 import { isFinished } from '@varlo/protocol/runStates'
 import { type ReactNode, useState } from 'react'
 import { Button } from '../../components/Button'
 import { Icon, type IconName } from '../../components/Icon'
 import { Notice } from '../../components/Notice'
-import { StartRunDialog } from '../../components/work/StartRunDialog'
+import { runAgain, StartRunDialog } from '../../components/work/StartRunDialog'
 import type { Run, SharedTerminal } from '../../lib/room/records'
-import { useAct } from '../../lib/session'
+import { useAct, useSoftZozuQuery } from '../../lib/session'
 import type { TerminalFacts } from './terminalFacts'
 import { endedText, personDrivesText } from './terminalWords'
 
@@ -33,7 +34,7 @@ export function EndedNote({ terminal, facts, run }: NotesProps & { run: Run | nu
     <Note icon={hasFailed ? 'x' : 'terminal'} text={endedText(terminal, facts)} hasFailed={hasFailed}>
       {run &&
         (run.taskId ? (
-          <RunAgain run={run} via={terminal.inVud === 'run' ? 'vud' : 'terminal'} />
+          <RunAgain run={run} taskId={run.taskId} isInVud={terminal.inVud === 'run'} />
         ) : (
           <Settle run={run} />
         ))}
@@ -41,16 +42,25 @@ export function EndedNote({ terminal, facts, run }: NotesProps & { run: Run | nu
   )
 }
 
-function RunAgain({ run: { taskId, machine, state, harness, repo }, via }: { run: Run; via: 'terminal' | 'vud' }) {
+function RunAgain({ run, taskId, isInVud }: { run: Run; taskId: Id<'tasks'>; isInVud: boolean }) {
   const [isOpen, setOpen] = useState(false)
-  if (!taskId || !machine || (state !== 'failed' && state !== 'stopped')) return null
-  const from = { harness, machineId: machine.machineId, repo, via }
+  const mayRunAgain = run.state === 'failed' || run.state === 'stopped'
+  const from = mayRunAgain ? runAgain(run) : undefined
+  const task = useSoftZozuQuery(api.tasks.get, from ? { taskId } : 'skip')
+  if (!from || !task || task.closedAt) return null
   return (
     <>
       <Button small onClick={() => setOpen(true)}>
         Run again
       </Button>
-      {isOpen && <StartRunDialog taskId={taskId} from={from} onClose={() => setOpen(false)} />}
+      {isOpen && (
+        <StartRunDialog
+          taskId={taskId}
+          projectId={task.projectId}
+          from={isInVud ? { ...from, via: 'vud' } : from}
+          onClose={() => setOpen(false)}
+        />
+      )}
     </>
   )
 }

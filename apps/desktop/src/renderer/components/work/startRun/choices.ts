@@ -12,13 +12,13 @@ import {
 import { defaultMachine, machineBlock, vudBlock } from '@varlo/backend/lib/machineRules'
 import { modeBlock } from '@varlo/backend/lib/permissionModes'
 import { type Access, minAccess, RUNTIME_MODES, type RuntimeMode } from '@varlo/protocol/scales'
-import type { Machine } from '../../../lib/room/records'
+import type { Machine, Run } from '../../../lib/room/records'
 import type { TeamArgs } from '../../../lib/session'
 import { mineOn } from '../../../lib/work/work'
 
-/** The run to repeat. */
+/** What starts a run like an earlier one. */
 export interface RunAgain {
-  harness: string
+  harness: HarnessId
   machineId: Id<'machines'>
   repo?: string
   via?: Choices['via']
@@ -37,10 +37,15 @@ export interface Choices {
   mode: RuntimeMode
 }
 
+/** Nothing for what was only shared or reported: nobody here could start that program. */
+export function runAgain({ harness, machine, repo, terminalId, spaceId, joined }: Run): RunAgain | undefined {
+  if (!isHarness(harness) || !machine || spaceId || joined) return undefined
+  return { harness, machineId: machine.machineId, repo, via: terminalId ? 'terminal' : 'thread' }
+}
+
 export function firstChoices(from: RunAgain | undefined): Choices {
-  const harness = from && isHarness(from.harness) ? from.harness : 'claude-code'
   return {
-    harness,
+    harness: from?.harness ?? 'claude-code',
     via: from?.via ?? 'terminal',
     prompt: '',
     machineId: from?.machineId,

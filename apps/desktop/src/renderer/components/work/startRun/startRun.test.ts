@@ -1,8 +1,9 @@
 import type { Id } from '@varlo/backend/dataModel'
 import { describe, expect, it } from 'vitest'
-import type { Machine } from '../../../lib/room/records'
+import type { Machine, Run } from '../../../lib/room/records'
+import { aRun } from '../../../lib/room/testing'
 import { ANA, BEN, machineWith, STUDIO } from '../../../lib/work/testing'
-import { type Choices, startArguments, withinLimits } from './choices'
+import { type Choices, runAgain, startArguments, withinLimits } from './choices'
 import { machineLine, machineNote, startReason } from './machineWords'
 
 const ME = ANA.memberId
@@ -20,6 +21,16 @@ const CHOSEN: Choices = {
   access: 'open',
   mode: 'auto',
 }
+
+it.each<[string, Partial<Run>, string | undefined]>([
+  ['an agent in a terminal', { harness: 'codex' }, 'codex in a terminal'],
+  ['an agent in a thread', { harness: 'codex', terminalId: undefined }, 'codex in a thread'],
+  ['a program that someone shared', { harness: 'vim' }, undefined],
+  ['a session that joined by itself', { harness: 'codex', joined: true }, undefined],
+])('runs the same again for %s, or nothing', (_what, run, expected) => {
+  const again = runAgain(aRun('stopped', { machine: STUDIO, ...run }))
+  expect(again && `${again.harness} in a ${again.via}`).toBe(expected)
+})
 
 describe('the choices', () => {
   it('stay as they are while everything is allowed', () => {
