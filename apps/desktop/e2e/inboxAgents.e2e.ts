@@ -10,7 +10,7 @@ import { startTestBridge } from '@varlo/bridge/testing/testBridge'
 import type { Locator } from 'playwright-core'
 import { expect, it, onTestFinished } from 'vitest'
 import { inShell, openApp, openHost, type Teammate } from './support'
-import { focusedRow, inboxRow, rowWords } from './support/inboxView'
+import { allowByKey, focusedRow, inboxRow, rowWords, startInboxKeys } from './support/inboxView'
 
 // A machine counts as offline after 90 silent seconds. A room that starts in the past has those behind it at a restart.
 const TWO_MINUTES_AGO = '--import=data:text/javascript,{const%20now=Date.now;Date.now=()=>now()-120000}'
@@ -64,7 +64,8 @@ it('shows five agents in their own words, and lets the keyboard alone work them 
   }
   for (const [title, words] of Object.entries(rows)) await expect.poll(() => rowWords(page, title)).toEqual(words)
 
-  await page.keyboard.press('a')
+  await startInboxKeys(page)
+  await allowByKey(page)
   await expect.poll(() => existsSync(join(asker.workspace, 'migrated'))).toBe(true)
 
   // A plain question is answered where its run lives.
@@ -77,6 +78,7 @@ it('shows five agents in their own words, and lets the keyboard alone work them 
   await page.getByRole('button', { name: /^Inbox/ }).press('Enter')
 
   await expect.poll(() => focusedRow(page)).toBe('Printable boarding list')
+  await startInboxKeys(page)
   await page.keyboard.press('z')
   await page
     .getByRole('menuitem', { name: /^In 1 hour/ })

@@ -49,7 +49,7 @@ it('a sentence becomes a task with a running thread, and a refused one stays in 
   expect(await redrawnDuring(page, '.inbox-row', () => box.pressSequentially('jasz'))).toEqual([])
 })
 
-it('a chosen Vell answers above the list, and another agent gets a task', async () => {
+it('a chosen Vell answers above the box, and what is written to it goes nowhere else unasked', async () => {
   const { ana } = await openTeam(['Ana'])
   const { page } = ana
   const agentId = await ana.mutation(api.agents.add, { name: 'Atlas', connection: 'a2a' })
@@ -57,6 +57,7 @@ it('a chosen Vell answers above the list, and another agent gets a task', async 
   await ana.mutation(api.a2a.connect, { agentId, cardUrl: gateway.url })
   await ana.mutation(api.agents.add, { name: 'Scout', connection: 'cli' })
   const main = page.getByRole('main')
+  const box = page.getByRole('textbox', { name: 'What should an agent do?' })
   const talk = page.getByRole('list', { name: 'Your conversation with Atlas' })
 
   await button(main, 'New thread').click()
@@ -95,8 +96,21 @@ it('a chosen Vell answers above the list, and another agent gets a task', async 
   const trouble = "Atlas couldn't finish: The timetable is locked."
   await talk.locator('[data-own]').getByText(trouble).waitFor()
   expect(await talk.getByText(trouble).count()).toBe(1)
+  await page.getByRole('menuitemradio', { name: 'Atlas Your Vell' }).click()
+  await page.getByRole('textbox', { name: 'Message Atlas' }).fill('I am thinking of leaving')
   await ana.mutation(api.a2a.disconnect, { agentId })
   await shows(main, "Can't reach Atlas, your Vell, so messages start a thread until it can.")
+  const tasks = async () => (await ana.query(api.tasks.board, {})).map(({ title }) => title)
+  const before = await tasks()
+  await box.press('Enter')
+  await shows(page, 'You began this message to Atlas, in private.')
+  await page.keyboard.press('Enter')
+  expect([await tasks(), await box.inputValue()]).toEqual([before, 'I am thinking of leaving'])
+  await box.press('Enter')
+  await button(page.getByRole('alertdialog'), 'Start a thread').click()
+  await shows(dialog(page, 'Task'), 'I am thinking of leaving')
+  await page.keyboard.press('Escape')
+  await button(main, 'New thread').click()
   await page.getByRole('menuitem', { name: 'No Vell (start a thread)' }).click()
   await talk.waitFor({ state: 'detached' })
   await button(main, 'New thread').waitFor()

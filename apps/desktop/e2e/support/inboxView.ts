@@ -1,5 +1,19 @@
 import type { Locator, Page } from 'playwright-core'
 
+/** Whatever does something for good counts a press only once it has stood for a while. */
+export const READING_MS = 1000
+
+/** Moves the mark, so that letters act on the rows. The list's first row keeps it. */
+export async function startInboxKeys(page: Page): Promise<void> {
+  await page.keyboard.press('k')
+}
+
+/** Gives the marked row's approval, as someone does who has read it. */
+export async function allowByKey(page: Page): Promise<void> {
+  await page.locator('[data-focused] [data-allow-hint]:not([data-fresh])').waitFor()
+  await page.keyboard.press('a')
+}
+
 export function inboxRow(page: Page, title: string): Locator {
   return page.getByRole('main').getByRole('group', { name: title, exact: true })
 }

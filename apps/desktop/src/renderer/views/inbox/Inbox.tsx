@@ -11,12 +11,15 @@ import { track } from '../../lib/reports/analytics'
 import { useZozuQuery } from '../../lib/session'
 import { pendingActions } from '../../lib/work/pendingActions'
 import { InboxBox } from './box/InboxBox'
+import { NO_DRAFT } from './box/inboxDraft'
 import { useInboxSend } from './box/useInboxSend'
-import { FromCalls } from './FromCalls'
+import { FromCalls, type KeptProposal, keepProposals } from './FromCalls'
 import { GetStarted } from './GetStarted'
+import { HeldInPlace } from './HeldInPlace'
 import { InboxFilter } from './InboxFilter'
-import { type InboxView, placeRows } from './inboxLayout'
+import { type InboxView, keepPlaces, placeRows } from './inboxLayout'
 import { Sections } from './Sections'
+import { useKeptPlaces, usePointerAtWork } from './useKeptPlaces'
 import { useRowActions } from './useRowActions'
 import { useViewer } from './useViewer'
 import { VellSays } from './VellSays'
@@ -41,14 +44,18 @@ export function Inbox() {
   )
 
   const projectId = projectFilter === 'all' ? undefined : projectFilter
-  const [draft] = useState(() => createStore(''))
+  const [draft] = useState(() => createStore(NO_DRAFT))
   const [isCreating, setCreating] = useState(false)
   const sending = useInboxSend({ projectId, projects, machines })
   const makeTask = useSteadyHandler((text: string) => sending.composeOnce(() => sending.startThread(text)))
 
-  const proposals =
-    inbox?.proposals.filter(({ channelProjectId }) => projectFilter === 'all' || channelProjectId === projectFilter) ??
-    []
+  const proposals = useMemo(
+    () =>
+      inbox?.proposals.filter(
+        ({ channelProjectId }) => projectFilter === 'all' || channelProjectId === projectFilter,
+      ) ?? [],
+    [inbox, projectFilter],
+  )
   const counts = {
     needs: placed.needsYou.length + proposals.length,
     done: placed.done.length,
@@ -56,6 +63,11 @@ export function Inbox() {
   }
   const zero = inbox !== undefined && counts.needs === 0 && counts.done === 0
   const fresh = zero && counts.working === 0 && projects?.length === 0
+
+  const { isAtWork, pointer } = usePointerAtWork()
+  const holding = { isHeld: isAtWork && !zero, subject: `${view} ${projectFilter}` }
+  const shown = useKeptPlaces(placed, keepPlaces, holding)
+  const shownProposals = useKeptPlaces<KeptProposal[]>(proposals, keepProposals, holding)
 
   function changeView(next: InboxView) {
     setView(next)
@@ -67,23 +79,32 @@ export function Inbox() {
       <TitleRow title="Inbox" lead={<VellMascot size={20} state={counts.needs > 0 ? 'waiting' : 'idle'} />}>
         <InboxFilter view={view} onView={changeView} projects={projects ?? []} list={scroller} />
       </TitleRow>
-      <div ref={scroller} tabIndex={-1} className="inbox" data-zero={zero || undefined}>
-        {inbox && vell && <VellConversation vell={vell} onMakeTask={makeTask} />}
-        {inbox && <VellSays {...counts} view={view} zero={zero} fresh={fresh} />}
-        {fresh && <GetStarted hasMachine={Boolean(machines?.length)} onNewTask={() => setCreating(true)} />}
-        <FromCalls proposals={proposals} />
-        <Sections placed={placed} projects={projects} view={view} viewer={viewer} actions={actions} />
+      <div ref={scroller} tabIndex={-1} className="inbox" data-zero={zero || undefined} {...pointer}>
+        <HeldInPlace scroller={scroller} isHeld={holding.isHeld}>
+          {inbox && <VellSays {...counts} view={view} zero={zero} fresh={fresh} />}
+          {fresh && <GetStarted hasMachine={Boolean(machines?.length)} onNewTask={() => setCreating(true)} />}
+          <FromCalls proposals={shownProposals} />
+          <Sections
+            placed={shown}
+            isHeld={holding.isHeld}
+            projects={projects}
+            view={view}
+            viewer={viewer}
+            actions={actions}
+          />
+        </HeldInPlace>
       </div>
+      {inbox && vell && <VellConversation vell={vell} onMakeTask={makeTask} />}
       <InboxBox draft={draft} vell={vell} sending={sending} onNewTask={() => setCreating(true)} />
       {isCreating && (
         <NewTaskDialog
           chooseProject
-          firstTitle={draft.read()}
+          firstTitle={draft.read().text}
           projectId={projectId}
           onClose={() => setCreating(false)}
           onCreated={(taskId) => {
             setCreating(false)
-            draft.write('')
+            draft.write(NO_DRAFT)
             nav.openTask(taskId)
           }}
         />

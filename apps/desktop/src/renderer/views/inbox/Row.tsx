@@ -30,7 +30,7 @@ interface RowProps {
 export const Row = memo(DrawnRow, sameValue)
 
 function DrawnRow({ entry, isFocused, menu, startsInView }: RowProps) {
-  const { id, section, row } = entry
+  const { id, section, row, isGone } = entry
   const { view, viewer, clock, actions, focusRow } = useRowSetting()
   const frame = useRef<HTMLDivElement>(null)
   // Far out of sight a row is only its title: it moves no character, reads no terminal and doesn't tick.
@@ -58,6 +58,7 @@ function DrawnRow({ entry, isFocused, menu, startsInView }: RowProps) {
       data-needs={isNeeded || undefined}
       data-focused={isFocused || undefined}
       data-menu={menu}
+      inert={isGone}
       onClickCapture={() => focusRow(id)}
     >
       {isNear && <LeadFace who={who} lead={lead} state={faceState(entry)} size={isNeeded ? 32 : 28} />}
@@ -75,7 +76,7 @@ function DrawnRow({ entry, isFocused, menu, startsInView }: RowProps) {
         </span>
         {isNear && <Reason entry={entry} delivery={delivery} />}
       </button>
-      {isFocused && <RowShortcuts entry={entry} isAnswerable={answerable !== undefined} />}
+      {isFocused && <RowShortcuts entry={entry} approval={answerable} />}
       {isNear && <RowEnd entry={entry} answerable={answerable} />}
       {replied && <QuickReply key={replied.runId + replied.stateChangedAt} run={replied} />}
       {asking && promptId && questions && (

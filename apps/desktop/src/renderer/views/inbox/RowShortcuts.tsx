@@ -1,13 +1,26 @@
 import { Key } from '../../components/Key'
+import { useStanding } from '../../components/standing'
+import type { Run } from '../../lib/room/records'
 import type { InboxEntry } from './inboxLayout'
 import { wheelRun } from './rowRules'
 import { useRowSetting } from './rowSetting'
 
-export function RowShortcuts({ entry: { section, row }, isAnswerable }: { entry: InboxEntry; isAnswerable: boolean }) {
+interface RowShortcutsProps {
+  entry: InboxEntry
+  /** The run whose approval the key would give. */
+  approval: Run | undefined
+}
+
+export function RowShortcuts({ entry: { section, row }, approval }: RowShortcutsProps) {
+  const allowHint = useStanding<HTMLSpanElement>(true)
   const { viewer, actions } = useRowSetting()
   return (
     <div className="inbox-keys" role="note" aria-label="Row shortcuts">
-      {isAnswerable && <Hint press="A" to="Allow" />}
+      {approval && (
+        <span key={approval.prompt?.promptId} ref={allowHint} data-allow-hint>
+          <Hint press="A" to="Allow" />
+        </span>
+      )}
       {section === 'done' && (
         <button type="button" tabIndex={-1} onClick={() => actions.settle(row)}>
           <Hint press="S" to="Settle" />

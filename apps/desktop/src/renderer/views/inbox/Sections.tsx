@@ -18,11 +18,13 @@ const FIRST_ROWS = 20
 
 interface SectionsProps extends Pick<RowSetting, 'view' | 'viewer' | 'actions'> {
   placed: Placed
+  /** The pointer is at the rows, so none may move under it. */
+  isHeld: boolean
   projects: Project[] | undefined
 }
 
 /** The rows, section by section, with the keys that work on them. */
-export function Sections({ placed, projects, view, viewer, actions }: SectionsProps) {
+export function Sections({ placed, isHeld, projects, view, viewer, actions }: SectionsProps) {
   const isGrouped = useInboxOptions().groupByProject
   const isFrozen = usePlace().drawer !== undefined
   const isCovered = useCovered()
@@ -32,12 +34,16 @@ export function Sections({ placed, projects, view, viewer, actions }: SectionsPr
     () => ({ needsYou: true, working: isWorkingOpen, offline: true, done: isDoneOpen }),
     [isWorkingOpen, isDoneOpen],
   )
-  const entries = useMemo(() => SECTIONS.flatMap(({ key }) => (isOpen[key] ? placed[key] : [])), [placed, isOpen])
+  const entries = useMemo(
+    () => SECTIONS.flatMap(({ key }) => (isOpen[key] ? placed[key].filter(isThere) : [])),
+    [placed, isOpen],
+  )
 
   const list = useRef<HTMLDivElement>(null)
-  const cursor = useCursor(entries, list)
-  useClearOfToasts(list, cursor.focused?.id, entries.length)
   const [isKeyboardMode, setKeyboardMode] = useState(false)
+  const mayScroll = isKeyboardMode || !isHeld
+  const cursor = useCursor(entries, list, mayScroll)
+  useClearOfToasts(list, cursor.focused?.id, entries.length, mayScroll)
   const onKeyboard = () => setKeyboardMode(true)
   useInboxKeys({ isListening: !isFrozen && !isCovered, entries, cursor, list, viewer, actions, onKeyboard })
 
@@ -63,9 +69,9 @@ export function Sections({ placed, projects, view, viewer, actions }: SectionsPr
     <RowSettingContext value={setting}>
       <div ref={list} data-keyboard={isKeyboardMode || undefined} onPointerMove={() => setKeyboardMode(false)}>
         {SECTIONS.map(({ key, label }) => {
-          const rows = placed[key].map(({ row }) => row)
+          const rows = placed[key].filter(isThere).map(({ row }) => row)
           const setOpen = key === 'working' ? setWorkingOpen : key === 'done' ? setDoneOpen : undefined
-          if (rows.length === 0) return null
+          if ((isOpen[key] ? placed[key] : rows).length === 0) return null
           if (!isOpen[key])
             return <WorkingFold key={key} rows={rows} done={key === 'done'} onOpen={() => setOpen?.(true)} />
           const groups: InboxGroup[] = isGrouped
@@ -85,4 +91,8 @@ export function Sections({ placed, projects, view, viewer, actions }: SectionsPr
       </div>
     </RowSettingContext>
   )
+}
+
+function isThere({ isGone }: InboxEntry): boolean {
+  return !isGone
 }

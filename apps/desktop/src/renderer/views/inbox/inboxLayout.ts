@@ -16,6 +16,8 @@ export type InboxView = 'mine' | 'team'
 
 export interface InboxEntry {
   id: string
+  /** It has left, and only its place is still there. */
+  isGone?: true
   section: SectionKey
   row: InboxRow
 }
@@ -51,6 +53,35 @@ export function placeRows(inbox: InboxLists | undefined, viewer: Viewer, showing
   const rank = ({ row }: InboxEntry) => (row.waitingOn.some(({ memberId }) => memberId === viewer.me) ? 0 : 1)
   if (view === 'team') placed.needsYou.sort((one, other) => rank(one) - rank(other))
   return placed
+}
+
+/** The lists as they are now, with each row where it was `before`. */
+export function keepPlaces(before: Placed, now: Placed): Placed {
+  const idOf = ({ id }: InboxEntry) => id
+  const kept: Placed = {
+    needsYou: keepItems(before.needsYou, now.needsYou, idOf),
+    working: keepItems(before.working, now.working, idOf),
+    offline: keepItems(before.offline, now.offline, idOf),
+    done: keepItems(before.done, now.done, idOf),
+  }
+  // An empty place holds up what is below it, and at the end of all there is nothing.
+  for (const { key } of SECTIONS.toReversed()) {
+    kept[key] = kept[key].slice(0, kept[key].findLastIndex(({ isGone }) => !isGone) + 1)
+    if (kept[key].length > 0) break
+  }
+  return kept
+}
+
+/** What has gone leaves its place empty, and what is new comes last. */
+export function keepItems<Item extends object>(
+  before: readonly (Item & { isGone?: true })[],
+  now: readonly Item[],
+  idOf: (item: Item) => string,
+): (Item & { isGone?: true })[] {
+  const present = new Map(now.map((item) => [idOf(item), item]))
+  const known = new Set(before.map(idOf))
+  const kept = before.map((item) => present.get(idOf(item)) ?? { ...item, isGone: true as const })
+  return [...kept, ...now.filter((item) => !known.has(idOf(item)))]
 }
 
 /** Projects by name, then what has none, then what is unfiled. The keys keep to the room's order all the same. */

@@ -1,4 +1,4 @@
-import { type RefObject, useCallback, useLayoutEffect, useRef, useState } from 'react'
+import { type RefObject, useCallback, useEffectEvent, useLayoutEffect, useRef, useState } from 'react'
 import type { InboxEntry } from './inboxLayout'
 
 export type RowMenuKind = 'snooze' | 'wheel'
@@ -19,7 +19,7 @@ export interface Cursor {
 }
 
 /** It keeps its place in the list when a row leaves, so that one key works off row after row. */
-export function useCursor(entries: InboxEntry[], list: RefObject<HTMLElement | null>): Cursor {
+export function useCursor(entries: InboxEntry[], list: RefObject<HTMLElement | null>, mayScroll: boolean): Cursor {
   const [focus, setFocus] = useState(0)
   const [menu, setMenu] = useState<OpenMenu>()
   const index = Math.max(0, Math.min(focus, entries.length - 1))
@@ -39,9 +39,10 @@ export function useCursor(entries: InboxEntry[], list: RefObject<HTMLElement | n
     focusRow(entryIdAt(document.activeElement))
   }, [entries, focusRow])
 
-  useLayoutEffect(() => {
-    list.current?.querySelector('[data-focused]')?.scrollIntoView({ block: 'nearest' })
-  }, [index, entries.length, list])
+  const showMarked = useEffectEvent(() => {
+    if (mayScroll) list.current?.querySelector('[data-focused]')?.scrollIntoView({ block: 'nearest' })
+  })
+  useLayoutEffect(() => showMarked(), [index, entries.length])
 
   return { focused: withMenu ?? entries[index], menu, focusRow, openMenu: setMenu, closeMenu }
 }

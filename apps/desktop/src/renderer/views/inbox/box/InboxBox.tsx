@@ -1,5 +1,6 @@
 import { api } from '@varlo/backend/api'
 import { useMemo, useRef, useState, useSyncExternalStore } from 'react'
+import { ConfirmDialog } from '../../../components/ConfirmDialog'
 import { PlainInput } from '../../../components/composer/PlainInput'
 import { Icon } from '../../../components/Icon'
 import { IconButton } from '../../../components/IconButton'
@@ -8,20 +9,21 @@ import { useSteadyHandler, useSteadyValue } from '../../../lib/react/useSteady'
 import type { MemberId, RosterEntry, Vell } from '../../../lib/room/records'
 import { useAct, useSoftZozuQuery } from '../../../lib/session'
 import { type SendTo, targetInForce } from '../../../lib/work/inboxSend'
+import { type InboxDraft, NO_DRAFT, typedDraft } from './inboxDraft'
 import { SendTarget, type TaskAgent } from './SendTarget'
 import type { InboxSend } from './useInboxSend'
 import './box.css'
 
 interface InboxBoxProps {
   /** Outside React, so that a key draws the box and none of the rows. */
-  draft: Store<string>
+  draft: Store<InboxDraft>
   vell: Vell | null
   sending: InboxSend
   onNewTask: () => void
 }
 
 export function InboxBox({ draft, vell, sending, onNewTask }: InboxBoxProps) {
-  const text = useSyncExternalStore(draft.subscribe, draft.read)
+  const { text, forVell } = useSyncExternalStore(draft.subscribe, draft.read)
   const taskAgents = useSteadyValue(taskAgentsOf(useSoftZozuQuery(api.teams.roster, {}) ?? []))
   const reachable = useMemo(() => taskAgents.filter(({ isReachable }) => isReachable), [taskAgents])
   const [pick, setPick] = useState<SendTo>()
@@ -29,11 +31,21 @@ export function InboxBox({ draft, vell, sending, onNewTask }: InboxBoxProps) {
   const post = useAct(api.messages.post)
   const setVell = useAct(api.members.setVell)
   const input = useRef<HTMLTextAreaElement>(null)
+  const [isAsking, setAsking] = useState(false)
   const to = useSteadyValue(targetInForce(pick, vell, taskAgents))
   const toVell = to.kind === 'vell' ? vell : null
+  const sendLabel = to.kind === 'agent' ? `Give to ${to.name}` : toVell ? 'Send' : 'Start a thread'
 
+  // Whoever chooses a target anew means it for what they have written, too.
+  const readdress = (forVell: InboxDraft['forVell'] | null) =>
+    draft.write({ text: draft.read().text, forVell: forVell ?? undefined })
+  const chooseTarget = useSteadyHandler((target: SendTo) => {
+    setPick(target)
+    readdress(target.kind === 'vell' ? vell : null)
+  })
   const chooseVell = useSteadyHandler(async (agentMemberId: MemberId | null) => {
     setPick(undefined)
+    readdress(taskAgents.find(({ memberId }) => memberId === agentMemberId))
     setSavingCount((count) => count + 1)
     await setVell({ agentMemberId })
     setSavingCount((count) => count - 1)
@@ -46,13 +58,23 @@ export function InboxBox({ draft, vell, sending, onNewTask }: InboxBoxProps) {
 
   async function send() {
     const typed = draft.read()
-    if (typed.trim() === '' || savingCount > 0) return
+    const message = typed.text.trim()
+    if (message === '' || savingCount > 0) return
+    if (typed.forVell && typed.forVell.memberId !== toVell?.memberId) return setAsking(true)
     await sending.composeOnce(async () => {
-      draft.write('')
+      draft.write(NO_DRAFT)
       // The button is disabled from here on, and would take the focus along.
       input.current?.focus()
-      if (!(await deliver(typed.trim()))) draft.write(draft.read() === '' ? typed : `${typed}\n${draft.read()}`)
+      if (await deliver(message)) return
+      const since = draft.read().text
+      draft.write({ ...typed, text: since === '' ? typed.text : `${typed.text}\n${since}` })
     })
+  }
+
+  function sendElsewhere() {
+    setAsking(false)
+    readdress(toVell)
+    return send()
   }
 
   return (
@@ -70,18 +92,38 @@ export function InboxBox({ draft, vell, sending, onNewTask }: InboxBoxProps) {
           aria-label={toVell ? `Message ${toVell.name}` : 'What should an agent do?'}
           placeholder={toVell ? `Message ${toVell.name}` : 'Tell an agent what to do'}
           value={text}
-          onChange={draft.write}
+          onChange={(next) => draft.write(typedDraft(draft.read(), next, toVell))}
           onSubmit={send}
         />
-        <SendTarget to={to} vell={vell} agents={reachable} taskAgents={taskAgents} onTo={setPick} onVell={chooseVell} />
+        <SendTarget
+          to={to}
+          vell={vell}
+          agents={reachable}
+          taskAgents={taskAgents}
+          onTo={chooseTarget}
+          onVell={chooseVell}
+        />
         <IconButton
           icon="arrow-up"
           className="composer-send"
-          label={to.kind === 'agent' ? `Give to ${to.name}` : toVell ? 'Send' : 'Start a thread'}
+          label={sendLabel}
           disabled={text.trim() === '' || sending.isSending || savingCount > 0}
           onClick={send}
         />
       </div>
+      {isAsking && forVell && (
+        <ConfirmDialog
+          title={`${forVell.name} can't take this now`}
+          confirmLabel={sendLabel}
+          cancelLabel="Keep writing"
+          danger
+          onConfirm={sendElsewhere}
+          onClose={() => setAsking(false)}
+        >
+          You began this message to {forVell.name}, in private.{' '}
+          {toVell ? `${toVell.name} would get it instead.` : 'It would become a task, which the whole team can read.'}
+        </ConfirmDialog>
+      )}
     </div>
   )
 }

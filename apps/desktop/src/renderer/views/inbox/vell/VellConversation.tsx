@@ -45,35 +45,37 @@ function VellTimeline({ vell, onMakeTask }: VellConversationProps) {
   }, [ownLastId])
 
   return (
-    <ol
-      ref={list}
-      className="vell-talk"
-      aria-label={`Your conversation with ${vell.name}`}
-      onPointerDown={markRead}
-      onKeyDown={markRead}
-    >
-      {(wantsEarlier || messages.length >= SHOWN) && (
-        <li className="vell-earlier">
-          <Button small variant="quiet" aria-disabled={wantsEarlier} onClick={() => setWantsEarlier(true)}>
-            {status || 'Show earlier messages'}
-          </Button>
-          <span className="unseen" role="status">
-            {status}
-          </span>
-        </li>
-      )}
-      {told.map((message, position) => (
-        <VellMessage
-          key={message.messageId}
-          message={message}
-          vell={vell}
-          isOwn={isBy(message, me)}
-          isUnanswered={message === waiting}
-          answers={lastOwnBefore(told, position, me)}
-          onMakeTask={onMakeTask}
-        />
-      ))}
-    </ol>
+    <div className="vell-place">
+      <ol
+        ref={list}
+        className="vell-talk"
+        aria-label={`Your conversation with ${vell.name}`}
+        onPointerDown={markRead}
+        onKeyDown={markRead}
+      >
+        {(wantsEarlier || messages.length >= SHOWN) && (
+          <li className="vell-earlier">
+            <Button small variant="quiet" aria-disabled={wantsEarlier} onClick={() => setWantsEarlier(true)}>
+              {status || 'Show earlier messages'}
+            </Button>
+            <span className="unseen" role="status">
+              {status}
+            </span>
+          </li>
+        )}
+        {told.map((message, position) => (
+          <VellMessage
+            key={message.messageId}
+            message={message}
+            vell={vell}
+            isOwn={isBy(message, me)}
+            isUnanswered={message === waiting}
+            answers={lastOwnBefore(told, position, me)}
+            onMakeTask={onMakeTask}
+          />
+        ))}
+      </ol>
+    </div>
   )
 }
 
