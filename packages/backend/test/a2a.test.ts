@@ -115,12 +115,14 @@ it('a gateway that goes away leaves its run unknown after an hour, until it is b
 it('a stop is a request; a run that is no longer followed can be settled', async () => {
   const { room, ben, cy, gateway, give, runOf, endpoint, taskId } = await connected()
   const stopped = await give('work then wait')
+  // Ben added the agent, so he may stop what it works on, but not speak for whoever gave it the work.
+  expect(await ben.query(api.runs.get, { runId: stopped })).toMatchObject({ mayStop: true, canReply: false })
   expect(await refusalOf(ben.mutation(api.runs.detach, { runId: stopped }))).toBe('forbidden')
-  await cy.mutation(api.runs.stop, { runId: stopped })
+  await ben.mutation(api.runs.stop, { runId: stopped })
   await room.advance(0)
   expect(await runOf(stopped)).toMatchObject({
     state: 'stopped',
-    a2a: { cancel: { status: 'done', by: { name: 'Cy' } } },
+    a2a: { cancel: { status: 'done', by: { name: 'Ben' } } },
   })
 
   gateway.behaviour.takesCancel = false

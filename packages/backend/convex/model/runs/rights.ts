@@ -120,12 +120,16 @@ export async function mayReplyTo(viewer: Viewer, { driver, startedBy, taskId }: 
   return taskId !== undefined && memberId === (await viewer.task(taskId)).ownerId
 }
 
-/** Who may stop it. */
-export async function isBehindRun(ctx: QueryCtx, member: Member, run: Run): Promise<boolean> {
-  const starter = run.startedBy && (await getMember(ctx, run.startedBy))
-  if (starter && [starter._id, starter.addedBy].includes(member._id)) return true
-  if (run.machineId && member._id === (await getRow(ctx, run.machineId)).ownerId) return true
-  return mayAnswerRun(openViewer(ctx, member), run)
+/** Who may stop it: also whoever added the agent that started it, or that works on it. */
+export async function mayStopRun(viewer: Viewer, run: Run): Promise<boolean> {
+  const { _id: memberId } = viewer.member
+  const { startedBy, givenTo, machineId } = run
+  if (memberId === startedBy) return true
+  for (const agentId of [startedBy, givenTo]) {
+    if (agentId && (await viewer.memberRef(agentId)).addedBy?.memberId === memberId) return true
+  }
+  if (machineId && memberId === (await viewer.machine(machineId)).ownerId) return true
+  return mayAnswerRun(viewer, run)
 }
 
 function isClosedJoin(run: Run): boolean {

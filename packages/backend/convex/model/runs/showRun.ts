@@ -1,7 +1,7 @@
 import type { Prompt, ReportedRunState } from '@varlo/protocol'
 import type { Doc, Id } from '../../_generated/dataModel'
 import type { MemberRef } from '../members/memberRefs'
-import { isPrivateTo, mayAnswerRun, mayReplyTo, maySeeRun } from './rights'
+import { isPrivateTo, mayAnswerRun, mayReplyTo, maySeeRun, mayStopRun } from './rights'
 import type { Viewer } from './viewer'
 
 export interface RunAgent extends MemberRef {
@@ -39,6 +39,8 @@ export interface Run {
   mayAnswer?: boolean
   /** Whether the viewer may write to the outside agent that works on it. */
   canReply?: boolean
+  /** Whether the viewer may stop what an outside agent works on. */
+  mayStop?: boolean
 }
 
 /** The one way in which a run reaches a reader; null for one that is hidden from them. */
@@ -71,11 +73,13 @@ export async function showRun(viewer: Viewer, run: Doc<'runs'>): Promise<Run | n
   const lastAnswer = run.lastAnswer && { ...run.lastAnswer, by: await viewer.memberRef(run.lastAnswer.by) }
   // A conversation over A2A goes on after its run has ended.
   const canReply = agent && (harness === 'a2a' || endedAt === undefined) && (await mayReplyTo(viewer, run))
+  const mayStop = agent && endedAt === undefined && (await mayStopRun(viewer, run))
   const mayAnswer = prompt && (await mayAnswerRun(viewer, run))
   // Spread first, it would make each of an Inbox's hundreds of runs fifty times as slow.
   return {
     mayAnswer,
     canReply,
+    mayStop,
     taskId,
     title,
     prompt,

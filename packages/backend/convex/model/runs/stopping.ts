@@ -11,12 +11,13 @@ import { stopTerminal } from '../terminals/ending'
 import { stopThread } from '../threads/ending'
 import { threadOf } from '../threads/threads'
 import { endRun } from './lifecycle'
-import { commanderOf, isBehindRun, isKnownToTeam } from './rights'
+import { commanderOf, isKnownToTeam, mayStopRun } from './rights'
 import { goingRunsIn } from './runs'
+import { openViewer } from './viewer'
 
 export async function stopRun(ctx: MutationCtx, member: Doc<'members'>, run: Doc<'runs'>): Promise<void> {
   if (run.endedAt !== undefined) return
-  if (!(await isBehindRun(ctx, member, run))) {
+  if (!(await mayStopRun(openViewer(ctx, member), run))) {
     refuse('forbidden', 'Only whoever started or controls this run, owns its task or machine, or an admin can stop it.')
   }
   if (await isKnownToTeam(ctx, run)) await logActivity(ctx, member, 'run.stopped', run._id)

@@ -25,9 +25,10 @@ function Actions({ run, a2a, onOpenRun, onOpenPlace }: A2ARunActionsProps & { a2
   const { agent, place, replies, following } = a2a
   const isShown = useIsShown()
   const draft = useReplyDraft(runId)
-  const canReply = takesReplyNow(a2a)
+  const canReply = run.canReply && takesReplyNow(a2a)
   const openInChat = place && onOpenPlace && <Button onClick={() => onOpenPlace(place)}>Open in chat</Button>
-  if (!canReply && !openInChat && !following) return <p className="help">{NOT_FOLLOWED}</p>
+  const mayLeave = following && (run.canReply || run.mayStop)
+  if (!canReply && !openInChat && !mayLeave) return following ? null : <p className="help">{NOT_FOLLOWED}</p>
 
   async function send() {
     const taker = await draft.send()
@@ -49,7 +50,7 @@ function Actions({ run, a2a, onOpenRun, onOpenPlace }: A2ARunActionsProps & { a2
           }}
         />
       )}
-      {replies === 'conversation' && (
+      {canReply && replies === 'conversation' && (
         <p className="help">
           {place
             ? `Posted in the chat this run came from. ${agent.name} answers there with what was said before.`
@@ -64,7 +65,7 @@ function Actions({ run, a2a, onOpenRun, onOpenPlace }: A2ARunActionsProps & { a2
         )}
         {openInChat}
         <span className="grow" />
-        <FollowingButtons runId={runId} a2a={a2a} />
+        <FollowingButtons run={run} a2a={a2a} />
       </div>
     </div>
   )

@@ -64,8 +64,8 @@ export function A2AChat({ runs, clock, kept, onKeep }: A2AChatProps) {
             </Button>
           </Tip>
         )}
-        {latest.given && latest.canReply && <StopGiven run={latest} />}
-        <FollowingButtons runId={latest.runId} a2a={a2a} small />
+        {latest.given && latest.mayStop && <StopGiven run={latest} />}
+        <FollowingButtons run={latest} a2a={a2a} small />
       </header>
       {stopNote && <p className="help">{stopNote}</p>}
       {/* biome-ignore lint/a11y/noNoninteractiveTabindex: the keyboard scrolls only what has the focus */}
