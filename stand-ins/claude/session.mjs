@@ -8,6 +8,7 @@ import { takeSteps } from './steps.mjs'
 
 const DEFAULT_TIMEOUT_S = 600
 const BLOCKING_CODE = 2
+const QUICK_WAKE_MS = 2000
 const WAKES_MAX = Number(process.env.CLAUDE_CODE_STOP_HOOK_BLOCK_CAP ?? 8)
 
 /** One Claude Code session: its turns, the hooks around them and what it hears from those. */
@@ -19,6 +20,7 @@ export class Session {
   #answeredCount = 0
   #wakeTexts = []
   #wakesInRow = 0
+  #idleSince = 0
   #backgroundHooks = []
   /** The hooks' answer to a prompt that was typed during the turn before its own. */
   #answerAhead
@@ -41,6 +43,7 @@ export class Session {
     if (firstPrompt) await this.#submit(firstPrompt)
     while (!endsAfterIt) {
       this.note({ type: 'idle' })
+      this.#idleSince = Date.now()
       process.stdout.write('> ')
       const isWoken = () => this.#wakeTexts.length > 0 && this.#wakesInRow < WAKES_MAX
       const line = await this.lines.next(isWoken)
@@ -77,6 +80,7 @@ export class Session {
 
   /** The session hears this once it is idle. */
   wake(event, text) {
+    if (Date.now() - this.#idleSince > QUICK_WAKE_MS) this.#wakesInRow = 0
     this.#wakeTexts.push({ event, text })
     this.lines.nudge()
   }

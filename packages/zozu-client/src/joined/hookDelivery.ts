@@ -15,6 +15,10 @@ const NO_COUNT_POLL_MS = 5000
 // The agent waits for both, at each of its tool calls.
 const TAKE_MS = 2000
 const ACK_MS = 1000
+// Claude Code keeps the next of more quick wakes in a row to itself until somebody types, though the room has it as
+// delivered. After a rest it takes any number.
+const QUICK_WAKES = 8
+const REST_MS = 4000
 const ENDED_NOTE =
   "Varlo Roda: this session's joined run ended (it left, its sign-in was revoked, someone stopped it, or its " +
   'heartbeat stopped), so messages no longer reach it. `varlo join --team <team>` joins it again.'
@@ -51,18 +55,24 @@ export async function waitWhileIdle(join: Join, keepTurn: boolean): Promise<Hook
     isStillJoined(join) &&
     (session.harnessPid === undefined || isRunning(session.harnessPid))
   const isIdle = () => readTurn(env, key).turn === 'idle' || claudeSaysIdle(join)
-  await writeTurn(env, key, { turn: keepTurn ? readTurn(env, key).turn : 'idle', waiterId })
+  const { turn, wakes = 0 } = readTurn(env, key)
+  await writeTurn(env, key, { turn: keepTurn ? turn : 'idle', waiterId, wakes })
+  const restsUntil = wakes < QUICK_WAKES ? 0 : Date.now() + REST_MS
 
   for (let askedAt = -Infinity; isWanted(); await sleep(LOOK_MS)) {
     const waiting = readWaiting(env, key)
     const isWorthAsking = waiting === undefined ? Date.now() - askedAt >= NO_COUNT_POLL_MS : waiting > 0
-    if (!isWorthAsking || !isIdle()) continue
+    if (!isWorthAsking || !isIdle() || Date.now() < restsUntil) continue
     askedAt = Date.now()
     const taken = await take(client, 'next_turn')
     if (taken === 'nothing' || taken === 'failed') continue
     if (taken === 'ended') await forgetJoin(join)
     else if (!isWanted() || !isIdle()) await settleTaken(client, taken, 'release')
-    else return { code: 2, stderr: `${formatDeliveries(taken)}\n`, ack: () => settleTaken(client, taken, 'ack') }
+    else {
+      // The wake's own prompt hook then finds the session at work, and doesn't take it for somebody's words.
+      await writeTurn(env, key, { turn: 'working', wakes: wakes + 1 }).catch(() => {})
+      return { code: 2, stderr: `${formatDeliveries(taken)}\n`, ack: () => settleTaken(client, taken, 'ack') }
+    }
     break
   }
   return SILENCE

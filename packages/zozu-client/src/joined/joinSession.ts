@@ -8,7 +8,7 @@ import { sessionFromEnv } from './currentJoin'
 import { findHarnessProcess } from './harnessProcess'
 import { chooseHearing } from './hearing'
 import { startKeeperProcess, stopKeeper } from './keeperProcess'
-import { forgetJoin } from './leaving'
+import { forgetJoin, forgetLostJoins } from './leaving'
 import { registerJoin, type WantedHooks } from './registration'
 import { type Join, type JoinedSession, readJoined, readKeeperPid, sessionKey, writeTurn } from './sessionFiles'
 import { readSettings } from './settingsFile'
@@ -114,6 +114,7 @@ async function settleIn(started: Join, hooks?: WantedHooks): Promise<Join> {
   const { env, key, session } = started
   try {
     await stopKeeper(readKeeperPid(env, key), key)
+    await forgetLostJoins(env)
     const join = await registerJoin(started, hooks)
     await writeTurn(env, key, { turn: 'working' })
     await startKeeperProcess(key, env)

@@ -123,6 +123,18 @@ describe('a Claude Code session', () => {
     await startClaude({ cwd, env, args: ['-p', `run ${JOIN}`] }).waitFor('ended')
   })
 
+  it('hears a message after each turn, however many come in a row', async () => {
+    const { env, cwd, writeToRun } = await openProject()
+    const claude = startClaude({ cwd, env })
+    await claude.run(`${JOIN} then on message wait 700`)
+    await claude.waitFor('idle', 1)
+    for (let wake = 0; wake < 10; wake++) {
+      await writeToRun(`Wake ${wake}.`)
+      expect((await claude.waitFor('heard', wake)).text).toContain(`Wake ${wake}.`)
+      await claude.waitFor('waiting', wake)
+    }
+  })
+
   it('shares one whole settings file with another that joins at once, until the last of them ends', async () => {
     const { env, cwd, settingsFile, liveRuns } = await openProject()
     const [polite, crashing] = [startClaude({ cwd, env }), startClaude({ cwd, env })]
@@ -137,6 +149,19 @@ describe('a Claude Code session', () => {
     await crashing.kill('SIGKILL')
     await expect.poll(() => readdirSync(cwd), PATIENCE).toEqual(['.git'])
     expect(await liveRuns()).toEqual([])
+  })
+
+  it('leaves nothing behind after a power cut either, once another one joins or leaves', async () => {
+    const { env, cwd } = await openProject()
+    const lost = startClaude({ cwd, env })
+    await lost.run(JOIN)
+    await keeperCounts(env, 0)
+    const { key } = onlyJoin(env)
+    process.kill(readKeeperPid(env, key) ?? Number.NaN, 'SIGKILL')
+    await lost.kill('SIGKILL')
+    expect(readdirSync(cwd)).toContain('.claude')
+    await startClaude({ cwd: env.HOME, env }).run(JOIN)
+    expect([readdirSync(cwd), onlyJoin(env).key === key]).toEqual([['.git'], false])
   })
 
   it('has no live run after a join that failed', async () => {

@@ -15,14 +15,17 @@ export async function startKeeperProcess(key: string, env: Env): Promise<void> {
   await once(child, 'spawn')
 }
 
-/** A saved process number may belong to another program by now, so its command line has to say that it is this keeper. */
 export async function stopKeeper(pid: number | undefined, key: string): Promise<void> {
-  if (pid === undefined || pid === process.pid) return
-  const commandLine = words((await processTable()(pid))?.args ?? '')
-  if (!commandLine.includes(KEEPER_COMMAND) || !commandLine.includes(key)) return
+  if (pid === undefined || pid === process.pid || !(await isKeeper(pid, key))) return
   try {
     process.kill(pid, 'SIGTERM')
   } catch {
     // It has just ended by itself.
   }
+}
+
+/** A saved process number may belong to another program by now, so its command line has to say that it is this keeper. */
+export async function isKeeper(pid: number, key: string): Promise<boolean> {
+  const commandLine = words((await processTable()(pid))?.args ?? '')
+  return commandLine.includes(KEEPER_COMMAND) && commandLine.includes(key)
 }

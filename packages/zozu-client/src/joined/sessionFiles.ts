@@ -54,6 +54,8 @@ export interface Turn {
   turn: 'working' | 'idle'
   /** Only the newest waiter may take messages. */
   waiterId?: string
+  /** How often messages have woken the session since it last called a tool or was written to. */
+  wakes?: number
 }
 
 const FILE_KINDS = ['json', 'turn', 'waiting', 'keeper'] as const
@@ -96,7 +98,11 @@ export function listJoined(env: Env): Join[] {
 export function readTurn(env: Env, key: string): Turn {
   const saved = parseJson(read(env, key, 'turn'))
   if (!isRecord(saved) || (saved.turn !== 'working' && saved.turn !== 'idle')) return { turn: 'working' }
-  return { turn: saved.turn, waiterId: typeof saved.waiterId === 'string' ? saved.waiterId : undefined }
+  return {
+    turn: saved.turn,
+    waiterId: typeof saved.waiterId === 'string' ? saved.waiterId : undefined,
+    wakes: typeof saved.wakes === 'number' ? saved.wakes : undefined,
+  }
 }
 
 export function writeTurn(env: Env, key: string, turn: Turn): Promise<void> {
