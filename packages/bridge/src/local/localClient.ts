@@ -6,6 +6,7 @@ import { systemErrorCode } from '@varlo/protocol/node/systemErrorCode'
 import { LocalRequestError } from './localErrors'
 
 export const LOCAL_TIMEOUT_MS = 600_000
+const PROBE_TIMEOUT_MS = 5000
 
 const IN_SHARED_FOLDER = /\/varlo-bridge-[0-9a-f]{12}\.sock$/
 
@@ -49,7 +50,7 @@ export function isNobodyListening(error: unknown): boolean {
 
 export async function bridgeRunning(socketPath: string): Promise<boolean> {
   try {
-    await localRequest(socketPath, { type: 'probe' })
+    await localRequest(socketPath, { type: 'probe' }, { timeoutMs: PROBE_TIMEOUT_MS })
     return true
   } catch (error) {
     return !isNobodyListening(error)

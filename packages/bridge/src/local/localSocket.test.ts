@@ -1,8 +1,9 @@
 import { spawnSync } from 'node:child_process'
 import { once } from 'node:events'
-import { statSync, writeFileSync } from 'node:fs'
+import { linkSync, statSync, writeFileSync } from 'node:fs'
 import { connect } from 'node:net'
 import { join } from 'node:path'
+import { setTimeout as sleep } from 'node:timers/promises'
 import { expect, it, onTestFinished } from 'vitest'
 import { temporaryFolder } from '../testing/temporaryFolder'
 import { bridgeRunning, isForeignSocket, localRequest } from './localClient'
@@ -73,6 +74,21 @@ it("takes over a dead bridge's socket, but neither a live one nor another file",
 
   writeFileSync(`${path}2`, '')
   await expect(listen({}, `${path}2`)).rejects.toThrow('Bridge socket path is occupied')
+})
+
+it('lets one of several bridges start that find the same dead socket', async () => {
+  const folder = temporaryFolder()
+  const dead = join(folder, 'dead')
+  const crash = 'require("net").createServer().listen(process.argv[1], () => process.kill(process.pid, "SIGKILL"))'
+  spawnSync(process.execPath, ['-e', crash, dead])
+  for (let round = 0; round < 50; round++) {
+    const path = join(folder, `${round}`)
+    linkSync(dead, path)
+    const starts = await Promise.allSettled(
+      [0, 1, 2].map((late) => sleep(late * (round / 25)).then(() => listen({}, path))),
+    )
+    expect(starts.map(({ status }) => status).sort()).toEqual(['fulfilled', 'rejected', 'rejected'])
+  }
 })
 
 it("does not take another user's socket in the shared folder for the bridge, unless we are root", async () => {

@@ -3,6 +3,7 @@ import { lstatSync } from 'node:fs'
 import { chmod, rm } from 'node:fs/promises'
 import { createServer, type Socket } from 'node:net'
 import { isRecord } from '@varlo/protocol/isRecord'
+import { withFileLock } from '@varlo/protocol/node/fileLocks'
 import { systemErrorCode } from '@varlo/protocol/node/systemErrorCode'
 import { isNamedPipe } from '../platform'
 import { bridgeRunning, isForeignSocket, LOCAL_TIMEOUT_MS } from './localClient'
@@ -35,19 +36,26 @@ export class LocalSocket {
 
   /** Holding the socket is also what keeps a second bridge out of the same home. */
   async start(): Promise<void> {
-    const isFile = !isNamedPipe(this.path)
-    if (isFile) await removeStaleSocket(this.path)
-    try {
-      await once(this.server.listen(this.path), 'listening')
-    } catch (error) {
-      throw systemErrorCode(error) === 'EADDRINUSE' ? new Error(ALREADY_RUNNING, { cause: error }) : error
-    }
-    if (isFile) await chmod(this.path, 0o600)
+    if (isNamedPipe(this.path)) return this.listen()
+    // Else two that find the same dead socket would both start: the slower one removes what the other listens on.
+    await withFileLock(this.path, async () => {
+      await removeStaleSocket(this.path)
+      await this.listen()
+      await chmod(this.path, 0o600)
+    })
   }
 
   async close(): Promise<void> {
     for (const socket of this.connections) socket.destroy()
     if (this.server.listening) await once(this.server.close(), 'close')
+  }
+
+  private async listen(): Promise<void> {
+    try {
+      await once(this.server.listen(this.path), 'listening')
+    } catch (error) {
+      throw systemErrorCode(error) === 'EADDRINUSE' ? new Error(ALREADY_RUNNING, { cause: error }) : error
+    }
   }
 
   private serve(socket: Socket): void {
