@@ -1,5 +1,5 @@
 // What only a build with a feed, an address for error reports and a key for usage data does.
-import { existsSync, readFileSync, writeFileSync } from 'node:fs'
+import { existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { api } from '@varlo/backend/api'
 import { makeTeam } from '@varlo/backend/testing'
@@ -211,5 +211,6 @@ it.runIf(process.platform === 'linux')('says why it refused an update, and what 
   await button(question, 'Restart now').click()
   expect(await app.main.exited).toBe(0)
   expect([existsSync(oldImage), existsSync(newImage)]).toEqual([false, true])
-  expect(readFileSync(join(home, 'autostart', 'varlo-zozu.desktop'), 'utf8')).toContain(`Exec=${newImage}\n`)
+  const [entry = ''] = readdirSync(join(home, 'autostart'))
+  expect(readFileSync(join(home, 'autostart', entry), 'utf8')).toContain(`Exec=${newImage} --user-data-dir `)
 })

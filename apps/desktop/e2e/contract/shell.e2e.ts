@@ -288,6 +288,16 @@ describe(`the ${presentShell().name} shell`, () => {
     expect(outcome).toEqual({ result: [] })
   })
 
+  it('loads a page again whose process has died', async () => {
+    const session = await page.context().newCDPSession(page)
+    session.send('Page.crash').catch(() => {})
+    await expect.poll(() => seen('page-gone').length).toBe(1)
+    await inMain(({ window }) => window.reload())
+    await expect.poll(() => seen('loaded').length).toBe(1)
+    page = await attachToWindow(computer)
+    expect(await page.evaluate(() => probe.echo('back'))).toMatchObject({ args: ['back'] })
+  })
+
   it('holds a quit for as long as it is told to, then ends with all its processes', async () => {
     const pids = main.processIds()
     await inMain(({ shell, see }) => {

@@ -60,7 +60,15 @@ export function assembleApp(shell: DesktopShell, launch: Launch, dataFolder: str
     env: process.env,
   }
   const { command, isInstalled } = shell.facts
-  const loginItem = new LoginItem({ build, dataFolder, command, isInstalled, system: shell.loginItem })
+  const { chosenDataFolder } = launch
+  const loginItem = new LoginItem({
+    build,
+    dataFolder,
+    chosenDataFolder,
+    command,
+    isInstalled,
+    system: shell.loginItem,
+  })
   return {
     shell,
     launch,

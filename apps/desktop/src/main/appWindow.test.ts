@@ -16,6 +16,7 @@ it('opens Settings from the menu: in the window that is there, else once in a ne
       destroy: () => {
         isDestroyed = true
       },
+      reload: () => steps.push('reloaded'),
       dragFile: undefined,
     }
   }

@@ -1,3 +1,4 @@
+import { retryDelay } from '@varlo/protocol/retryDelay'
 import type { DesktopPushes } from '../shared/desktopInterface'
 import { APP_ORIGIN } from '../shared/origins'
 import { APP_NAME, APP_VERSION } from './buildSettings'
@@ -10,6 +11,10 @@ import type { DesktopShell, ShellWindow, WindowOptions } from './shell/desktopSh
 // The buttons' centres then sit on the centre line of the 52-pixel title row.
 const TRAFFIC_LIGHTS = { x: 16, y: 19 }
 
+const LONGEST_RELOAD_PAUSE_MS = 60_000
+/** A page that has lived for so long didn't die of being loaded. */
+const SOUND_LIFE_MS = 60_000
+
 type Page = Pick<WindowOptions, 'surfaces' | 'onFailure'>
 
 /** The app's one window. On macOS the app outlives it, so it may be closed and opened again. */
@@ -17,6 +22,8 @@ export class AppWindow {
   private window: ShellWindow | undefined
   private page: Page | undefined
   private isSettingsPending = false
+  private crashes = 0
+  private crashedAt = Number.NEGATIVE_INFINITY
 
   constructor(
     private readonly shell: Pick<DesktopShell, 'openWindow' | 'openOutside'>,
@@ -63,6 +70,15 @@ export class AppWindow {
 
   push<Name extends keyof DesktopPushes>(name: Name, ...carried: DesktopPushes[Name]): void {
     this.current()?.push(`varlo.${name}`, carried)
+  }
+
+  /** The page's process has died. One that dies again at once is loaded with growing pauses. */
+  loadAgain(now = performance.now()): void {
+    if (now - this.crashedAt > SOUND_LIFE_MS) this.crashes = 0
+    this.crashedAt = now
+    const pauseMs = this.crashes === 0 ? 0 : retryDelay(this.crashes, 1000, LONGEST_RELOAD_PAUSE_MS)
+    this.crashes++
+    setTimeout(() => this.current()?.reload(), pauseMs).unref()
   }
 
   async dragFile(path: string): Promise<void> {

@@ -123,7 +123,10 @@ async function runWhenReady(app: App): Promise<void> {
     }),
   )
   window.start({ surfaces: gate.surfaces(), onFailure: (error) => fail(app, error) })
-  shell.onAppEvent(({ name }) => name === 'activated' && window.createWindow())
+  shell.onAppEvent((event) => {
+    if (event.name === 'activated') window.createWindow()
+    if (event.name === 'page-gone' && event.reason !== 'clean-exit') window.loadAgain()
+  })
   shell.onPower((event) => {
     log.info('power', event)
     window.push('onPower', event)

@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { temporaryFolder } from '@varlo/bridge/testing/temporaryFolder'
 import { expect, it } from 'vitest'
@@ -24,9 +24,18 @@ function computer() {
     item.applyAtLaunch()
     return item
   }
+  const ofSecondPerson = (chosenDataFolder: string) =>
+    new LoginItem({
+      build: { isDevelopment: false, platform: 'linux', version: '1.0.0', env },
+      dataFolder: temporaryFolder(),
+      chosenDataFolder,
+      command: ['/opt/varlo'],
+      isInstalled: true,
+      system: undefined,
+    })
   const [autostart, menu] = [join(env.XDG_CONFIG_HOME, 'autostart'), join(env.XDG_DATA_HOME, 'applications')]
   const files = { autostart: join(autostart, 'varlo-zozu.desktop'), menu: join(menu, 'varlo-zozu.desktop') }
-  return { launch, ...files, record: join(home, 'startup.json') }
+  return { launch, ofSecondPerson, ...files, record: join(home, 'startup.json') }
 }
 
 it('turns itself on at the first launch that can, and never again after someone turned it off', () => {
@@ -56,6 +65,19 @@ it('waits for the switch in a clone, and leaves the default to an installed app'
   expect(clone(tried).state()).toMatchObject({ supported: true, on: false })
   expect(tried.launch().state().on).toBe(true)
   expect(clone(computer()).set(true).on).toBe(true)
+})
+
+it("of a second person opens their own app, and leaves the first person's entry alone", () => {
+  const { launch, autostart, ofSecondPerson } = computer()
+  const first = launch()
+  const second = ofSecondPerson('/home/ben data')
+  expect(second.state().on).toBe(false)
+  expect([second.set(true).on, readdirSync(dirname(autostart)).length]).toEqual([true, 2])
+  const own = readdirSync(dirname(autostart)).find((name) => !autostart.endsWith(name)) ?? ''
+  expect(readFileSync(join(dirname(autostart), own), 'utf8')).toContain(
+    'Exec=/opt/varlo --user-data-dir "/home/ben data"\n',
+  )
+  expect([second.set(false).on, first.state().on]).toEqual([false, true])
 })
 
 it('stays off in a test build, and is not offered where it could not work', () => {

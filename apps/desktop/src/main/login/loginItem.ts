@@ -1,3 +1,4 @@
+import { createHash } from 'node:crypto'
 import { mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { dirname, join } from 'node:path'
@@ -9,7 +10,8 @@ import { log } from '../log/log'
 import type { SystemLoginItem } from '../shell/desktopShell'
 import { autostartEntry, autostartOn, repointedEntry } from './desktopEntries'
 
-const ENTRY_FILE = 'varlo-zozu.desktop'
+const ENTRY_NAME = 'varlo-zozu'
+const MENU_FILE = `${ENTRY_NAME}.desktop`
 const OFF = { on: false, needsApproval: false }
 
 export interface LoginItemOptions {
@@ -19,6 +21,8 @@ export interface LoginItemOptions {
   command: string[]
   /** A clone offers the switch, but whoever only tries it hasn't asked to see it at every login. */
   isInstalled: boolean
+  /** Of a second person on this computer, whose entry is their own and opens the app with it. */
+  chosenDataFolder?: string
   system: SystemLoginItem | undefined
 }
 
@@ -35,7 +39,8 @@ export class LoginItem {
     this.hasOwnEntry = !isDevelopment && platform === 'linux'
     // An AppImage runs from a mount that is gone by the next login.
     if (this.hasOwnEntry) this.item = this.autostart(env.APPIMAGE ? [env.APPIMAGE] : options.command)
-    else if (!isDevelopment) this.item = options.system
+    // macOS and Windows keep one setting for the app, and that is the first person's.
+    else if (!isDevelopment && !options.chosenDataFolder) this.item = options.system
   }
 
   applyAtLaunch(): void {
@@ -86,9 +91,11 @@ export class LoginItem {
   }
 
   private autostart(command: string[]): SystemLoginItem | undefined {
-    const entry = autostartEntry(command)
+    const { build, chosenDataFolder: own } = this.options
+    const entry = autostartEntry(own ? [...command, '--user-data-dir', own] : command)
     if (!entry) return undefined
-    const file = join(this.options.build.env.XDG_CONFIG_HOME || join(homedir(), '.config'), 'autostart', ENTRY_FILE)
+    const name = own ? `${ENTRY_NAME}-${createHash('sha256').update(own).digest('hex').slice(0, 12)}` : ENTRY_NAME
+    const file = join(build.env.XDG_CONFIG_HOME || join(homedir(), '.config'), 'autostart', `${name}.desktop`)
     return {
       read: () => ({ ...OFF, on: autostartOn(readIfThere(file)) }),
       write(on) {
@@ -101,7 +108,7 @@ export class LoginItem {
 
   private repairMenuEntry(image: string): void {
     const dataHome = this.options.build.env.XDG_DATA_HOME || join(homedir(), '.local', 'share')
-    const file = join(dataHome, 'applications', ENTRY_FILE)
+    const file = join(dataHome, 'applications', MENU_FILE)
     orWarn('menu launcher not moved', () => {
       const entry = readIfThere(file) ?? ''
       const repointed = repointedEntry(entry, image)

@@ -150,6 +150,8 @@ export interface ShellWindow {
   /** Restores, shows and focuses it. */
   bringForward(): void
   push(channel: string, carried: unknown[]): void
+  /** Loads the page anew, also after its process has died. */
+  reload(): void
   /** Ends it without asking the page. */
   destroy(): void
   dragFile: ((path: string) => Promise<void>) | undefined

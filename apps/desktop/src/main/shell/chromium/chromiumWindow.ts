@@ -58,6 +58,10 @@ export class ChromiumWindow implements ShellWindow {
     this.page?.run(this.page.world(), deliveryScript({ channel, carried })).catch(() => {})
   }
 
+  reload(): void {
+    this.page?.send('Page.reload').catch(() => {})
+  }
+
   destroy(): void {
     this.isGone = true
     void this.browser?.close()

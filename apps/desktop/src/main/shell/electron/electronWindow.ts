@@ -49,6 +49,10 @@ export class ElectronWindow implements ShellWindow {
     this.window.webContents.send(PUSH, channel, carried)
   }
 
+  reload(): void {
+    this.window.webContents.reload()
+  }
+
   destroy(): void {
     this.window.destroy()
   }
