@@ -1,4 +1,4 @@
-import { describe, expect, it, vi } from 'vitest'
+import { describe, expect, it, onTestFinished, vi } from 'vitest'
 import { type InputItem, ScreenClaims, sendLoop, TerminalInput } from './terminalInput'
 
 const ATTRIBUTES = '\x1b[?1;2c'
@@ -52,7 +52,7 @@ it('sends one request at a time, gathers what comes meanwhile, and tells only of
   const input = new TerminalInput()
   const sent: InputItem[] = []
   const onTypingFailed = vi.fn()
-  const run = sendLoop(input, (item) => Promise.reject(sent.push(item)), onTypingFailed)
+  const run = sendLoop(input, (item) => Promise.reject(sent.push(item)), { onTypingFailed, onArriving: vi.fn() })
 
   const runs = ['a', 'b', 'c', ...Array<string>(9).fill(FOCUS_IN), 'd'].map((chunk) => {
     input.data(chunk, DRIVER)
@@ -62,6 +62,35 @@ it('sends one request at a time, gathers what comes meanwhile, and tells only of
   await Promise.all(runs)
   expect(sent).toEqual([typed('a'), typed('bc'), reply(FOCUS_IN.repeat(8)), reply(FOCUS_IN), typed('d')])
   expect(onTypingFailed).toHaveBeenCalledTimes(3)
+})
+
+it('takes no more once the room has been silent for 3 seconds, until it answers', async () => {
+  vi.useFakeTimers()
+  onTestFinished(() => void vi.useRealTimers())
+  const input = new TerminalInput()
+  const sent: string[] = []
+  let answer = () => {}
+  const send = ({ data }: InputItem) =>
+    new Promise<void>((resolve) => {
+      sent.push(data)
+      answer = resolve
+    })
+  const news: boolean[] = []
+  const run = sendLoop(input, send, { onTypingFailed() {}, onArriving: (isArriving) => news.push(isArriving) })
+  const type = async (text: string) => {
+    input.data(text, DRIVER)
+    void run()
+    await vi.advanceTimersByTimeAsync(1000)
+  }
+  for (const key of ['r', 'm', '\r', 'x']) await type(key)
+  expect([sent, news]).toEqual([['r'], [false]])
+  answer()
+  await vi.advanceTimersByTimeAsync(0)
+  await type('l')
+  expect([sent, news]).toEqual([
+    ['r', 'l'],
+    [false, true],
+  ])
 })
 
 it('claims the replies on getting control and on focus, never because another screen took them', () => {

@@ -2,6 +2,7 @@ import { isTerminalReplies, isTerminalReply } from '@varlo/protocol/terminalRepl
 
 const FOCUS_IN = '\x1b[I'
 const FOCUS_OUT = '\x1b[O'
+const ARRIVAL_MS = 3000
 
 export interface InputItem {
   data: string
@@ -16,6 +17,7 @@ export class TerminalInput {
   private readonly unparsed: boolean[] = []
   private lastKey: string | undefined
   private isFocusFromParse = false
+  private isPaused = false
 
   /** Gives what the emulator calls once it has parsed that write. */
   wrote(isHistory: boolean): () => void {
@@ -51,6 +53,16 @@ export class TerminalInput {
     if (focusReporting) this.push({ data: focused ? FOCUS_IN : FOCUS_OUT, reply: true })
   }
 
+  /** Drops what waits, and takes nothing until the input is resumed: nobody expects it to run much later. */
+  pause(): void {
+    this.isPaused = true
+    this.queue.length = 0
+  }
+
+  resume(): void {
+    this.isPaused = false
+  }
+
   next(): InputItem | undefined {
     return this.queue.shift()
   }
@@ -62,6 +74,7 @@ export class TerminalInput {
   }
 
   private push(item: InputItem): void {
+    if (this.isPaused) return
     const newest = this.queue.at(-1)
     const joins = newest?.reply === item.reply && (!item.reply || isTerminalReplies(newest.data + item.data))
     if (joins) newest.data += item.data
@@ -69,19 +82,37 @@ export class TerminalInput {
   }
 }
 
+export interface InputNews {
+  onTypingFailed(error: unknown): void
+  /** False once the room has been silent for some seconds, and true when it answers again. */
+  onArriving(isArriving: boolean): void
+}
+
 /** Gives the function that empties the queue, one request at a time. A failed item is not sent again. */
 export function sendLoop(
   input: TerminalInput,
   send: (item: InputItem) => Promise<unknown>,
-  onTypingFailed: (error: unknown) => void,
+  { onTypingFailed, onArriving }: InputNews,
 ): () => Promise<void> {
   let isRunning = false
+  let isStalled = false
+  const stall = () => {
+    isStalled = true
+    input.pause()
+    onArriving(false)
+  }
   return async () => {
     if (isRunning) return
     isRunning = true
     try {
       for (let item = input.next(); item; item = input.next()) {
+        const timer = setTimeout(stall, ARRIVAL_MS)
         await send(item).catch(item.reply ? () => {} : onTypingFailed)
+        clearTimeout(timer)
+        if (!isStalled) continue
+        isStalled = false
+        input.resume()
+        onArriving(true)
       }
     } finally {
       isRunning = false

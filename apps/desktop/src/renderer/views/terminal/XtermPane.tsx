@@ -26,7 +26,8 @@ interface XtermPaneProps {
 export function XtermPane({ terminalId, responderScreenId, size, isSizedElsewhere, ...keyboard }: XtermPaneProps) {
   const { keyboardOn } = keyboard
   const [box, setBox] = useState<HTMLElement | null>(null)
-  const screen = useScreen(size ? box : null, terminalId, size)
+  const [isStalled, setStalled] = useState(false)
+  const screen = useScreen(size ? box : null, terminalId, size, setStalled)
   // The driver may have it open in several windows, and the program has one size.
   const setsSize = keyboardOn && !isSizedElsewhere && screen?.screenId === responderScreenId
   const { cols, rows } = (setsSize ? undefined : size) ?? {}
@@ -42,14 +43,19 @@ export function XtermPane({ terminalId, responderScreenId, size, isSizedElsewher
     <div className="terminal-screen" data-keyboard={keyboardOn ? 'on' : 'off'}>
       <div className="terminal-box" ref={setBox} />
       <p className="terminal-keyboard" role="status">
-        <Icon name={keyboardOn ? 'wheel' : 'eye'} size={14} />
-        {keyboardText(keyboard)}
+        <Icon name={keyboardOn ? (isStalled ? 'offline' : 'wheel') : 'eye'} size={14} />
+        {keyboardText({ ...keyboard, isStalled })}
       </p>
     </div>
   )
 }
 
-function useScreen(box: HTMLElement | null, terminalId: Id<'terminals'>, size: TerminalSize | undefined) {
+function useScreen(
+  box: HTMLElement | null,
+  terminalId: Id<'terminals'>,
+  size: TerminalSize | undefined,
+  setStalled: (isStalled: boolean) => void,
+) {
   const client = useConvex()
   const { teamId } = useSession()
   const { show } = useToast()
@@ -65,15 +71,19 @@ function useScreen(box: HTMLElement | null, terminalId: Id<'terminals'>, size: T
     const open = () => {
       if (isClosed) return
       const link = linkToTerminal(client, { teamId, terminalId }, fail)
-      opened = new TerminalScreen(box, link, readSize(), (error) => show(errorMessage(error)))
+      opened = new TerminalScreen(box, link, readSize(), {
+        onTypingFailed: (error) => show(errorMessage(error)),
+        onArriving: (isArriving) => setStalled(!isArriving),
+      })
       setScreen(opened)
     }
     screenFontReady().then(open).catch(fail)
     return () => {
       isClosed = true
+      setStalled(false)
       opened?.close()
     }
-  }, [box, client, teamId, terminalId, show])
+  }, [box, client, teamId, terminalId, show, setStalled])
 
   if (failure) throw failure.error
   return screen

@@ -7,8 +7,16 @@ import type { TerminalFacts } from './terminalFacts'
 
 const IN_VUD = { run: 'In Vud', tab: 'Vud tab' }
 
-export function keyboardText(screen: { keyboardOn: boolean; live: boolean; offline: boolean; driverName?: string }) {
-  if (screen.keyboardOn) return 'Keyboard on'
+interface Keyboard {
+  keyboardOn: boolean
+  isStalled?: boolean
+  live: boolean
+  offline: boolean
+  driverName?: string
+}
+
+export function keyboardText(screen: Keyboard) {
+  if (screen.keyboardOn) return screen.isStalled ? "Keyboard paused: your keys aren't arriving" : 'Keyboard on'
   if (!screen.live) return 'Keyboard off: ended'
   if (screen.offline) return 'Keyboard off: machine offline'
   return screen.driverName ? `Keyboard off: ${screen.driverName} is in control` : 'Keyboard off'

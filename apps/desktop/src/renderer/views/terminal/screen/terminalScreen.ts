@@ -1,6 +1,6 @@
 import { clampTerminalSize, type TerminalSize } from '@varlo/protocol/terminalSize'
 import { FitAddon } from '@xterm/addon-fit'
-import { ScreenClaims, sendLoop, TerminalInput } from '../../../lib/work/terminalInput'
+import { type InputNews, ScreenClaims, sendLoop, TerminalInput } from '../../../lib/work/terminalInput'
 import { BoxScroll } from './boxScroll'
 import { createEmulator, emulatorTheme } from './emulator'
 import { followOutput } from './followOutput'
@@ -30,14 +30,14 @@ export class TerminalScreen {
     private readonly link: TerminalLink,
     /** Without one it fits its box. */
     private fixedSize: TerminalSize | undefined,
-    onTypingFailed: (error: unknown) => void,
+    news: InputNews,
   ) {
     const { emulator } = this
     this.size = new SizeSender(() => (this.isKeyboardOn && this.isAnswering ? this.boxSize : undefined), link.resize)
     this.scroll = new BoxScroll(box, emulator, this.life.signal)
     // A lost claim is made again at the next focus.
     this.claims = new ScreenClaims(() => link.claimReplies().catch(() => {}))
-    this.sendInput = sendLoop(this.input, link.send, onTypingFailed)
+    this.sendInput = sendLoop(this.input, link.send, news)
     emulator.open(box)
     emulator.textarea?.setAttribute('aria-description', KEYS_DESCRIPTION)
     emulator.textarea?.setAttribute('data-focus-heir', '')
