@@ -3,9 +3,11 @@ import type { Doc, Id } from '../../_generated/dataModel'
 import type { MutationCtx } from '../../_generated/server'
 import { MINUTE_MS, SECOND_MS } from '../../lib/durations'
 import { fileUrl } from '../http/fileLinks'
+import { getMember, hasLeft } from '../members/members'
 import { reachesRoom } from '../outbound/addressRules'
 import { getRow } from '../rows'
 import { addRun } from '../runs/lifecycle'
+import { endUnsent } from './ending'
 import { findEndpoint, gatewayOf } from './endpoints'
 import { type A2aMessage, type A2aRun, MAX_UNSENT, messagesThatAre } from './records'
 import type { Gateway, SentFile } from './tables'
@@ -57,6 +59,7 @@ export async function sendNext(ctx: MutationCtx, rowId: Id<'a2aRuns'>): Promise<
   const gateway = endpoint?.status === 'ready' && gatewayOf(endpoint)
   const [next] = await messagesThatAre(ctx, runId, 'pending')
   if (!gateway || !next || !row.following || (await messagesThatAre(ctx, runId, 'sending')).length > 0) return
+  if (hasLeft(await getMember(ctx, next.by))) return dropUnsent(ctx, row, next)
 
   const turn = row.turn + 1
   await ctx.db.patch(next._id, { status: 'sending' })
@@ -68,6 +71,13 @@ export async function sendNext(ctx: MutationCtx, rowId: Id<'a2aRuns'>): Promise<
   await ctx.scheduler.runAfter(0, internal.gateways.send, { ...send, ...request })
   const answer = { kind: 'silent', problem: 'No answer in time' } as const
   await ctx.scheduler.runAfter(timeLimitMs + OUTCOME_MARGIN_MS, internal.a2aJobs.takeSend, { ...send, answer })
+}
+
+async function dropUnsent(ctx: MutationCtx, row: A2aRun, { _id: messageId, by }: A2aMessage): Promise<void> {
+  const error = `${(await getMember(ctx, by)).name} left the team before it was sent.`
+  await ctx.db.patch(messageId, { status: 'failed', error })
+  const isEmpty = row.delivery === 'pending' && (await messagesThatAre(ctx, row.runId, 'pending')).length === 0
+  await (isEmpty ? endUnsent(ctx, row, 'stopped', error) : sendNext(ctx, row._id))
 }
 
 async function filesFor(ctx: MutationCtx, { messageId }: A2aMessage, gateway: Gateway): Promise<SentFile[]> {
