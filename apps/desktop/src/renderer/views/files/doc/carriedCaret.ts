@@ -1,6 +1,8 @@
 import type { Node } from '@tiptap/pm/model'
 import { spellBlocks, writeMarkdown } from './richMarkdown'
 
+const MAX_PASSED_OVER = 2000
+
 /** Where someone was writing when one editor took the place of the other: the source that it showed, and the place there. */
 export interface CarriedCaret {
   source: string
@@ -54,7 +56,8 @@ function blockPlaces(doc: Node, markdown: string): { start: number; text: string
 function letterEnds(shown: string, source: string): number[] {
   let end = 0
   return Array.from({ length: shown.length }, (_, index) => {
-    end = source.indexOf(shown.charAt(index), end) + 1 || end
+    const ahead = source.slice(end, end + MAX_PASSED_OVER).indexOf(shown.charAt(index))
+    end += ahead + 1
     return end
   })
 }

@@ -59,7 +59,7 @@ function readPiece(token: MarkedToken, marks: Mark[]): JSONContent[] {
   switch (token.type) {
     case 'text':
       if (token.tokens) return readInline(token.tokens, marks)
-      return textNode(decoded(token.text).replace(/[ \t]*\n[ \t]*/g, ' '), marks)
+      return textNode(unwrapped(decoded(token.text)), marks)
     case 'escape':
       return textNode(token.text, marks)
     case 'codespan':
@@ -144,6 +144,16 @@ function joined(content: JSONContent[]): JSONContent[] {
     } else joint.push(node)
   }
   return joint
+}
+
+/** Line ends within a paragraph are spaces. */
+function unwrapped(text: string): string {
+  const lines = text.split('\n')
+  const last = lines.length - 1
+  return lines
+    .map((line, index) => (index > 0 ? line.trimStart() : line))
+    .map((line, index) => (index < last ? line.trimEnd() : line))
+    .join(' ')
 }
 
 /** An entity that isn't known here would be saved as other letters than it shows. */

@@ -93,6 +93,16 @@ it('opens the READMEs of the installed packages, changes only what is edited, an
   }
 })
 
+it.each([' ', 'a', '_', '&', '-', '[', '*a '])(
+  'reads and writes an endless row of %j without holding the window',
+  (sign) => {
+    const row = `*x* a${sign.repeat(200_000)}b`
+    const start = performance.now()
+    for (const text of [row, `\`${row}\``, saved(paragraph(row.slice(0, 50_000)))]) richKeeps(text)
+    expect(performance.now() - start).toBeLessThan(4000)
+  },
+)
+
 it('closes the code at the end of a text before it goes on', () => {
   const doc = docOf('```\ncode')
   expect(writeMarkdown(new Transform(doc).insert(doc.content.size, paragraph('New')).doc)).toBe(

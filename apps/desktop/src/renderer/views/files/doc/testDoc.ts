@@ -8,7 +8,7 @@ export const schema = getSchema(DOC_EXTENSIONS)
 /** A text as the rich editor holds it. */
 export function docOf(markdown: string): Node {
   const rich = readRich(markdown)
-  if (!rich) throw new Error(`The editor has no element for something in ${markdown}`)
+  if (!rich) throw new Error(`The editor has no element for something in ${markdown.slice(0, 200)}`)
   const doc = schema.nodeFromJSON({ type: 'doc', content: rich.blocks.map(({ json }) => json) })
   doc.check()
   keepSpelling(doc, rich)

@@ -148,7 +148,7 @@ function spellPiece({ node, text, marks }: Piece, place: Place, { escaped, hasCo
   }
   if (isCode(marks)) return spellCode(text)
   if (escaped !== 'all') return text
-  const address = hasCoveredEdges ? text.length : text.search(/(?:https?:\/\/|ftp:\/\/|www\.|[\w.+-]+@)/i)
+  const address = hasCoveredEdges ? text.length : text.search(/(?:https?:\/\/|ftp:\/\/|www\.|[\w.+-]{1,64}@)/i)
   const end = address < 0 ? text.length : address
   const words = text.slice(0, end).replace(place === 'heading' ? HEADING_SIGNS : SIGNS, '\\$&') + text.slice(end)
   return hasCoveredEdges ? words.replace(/:(?=\/\/)|@|(?<=www)\./gi, entity) : words
@@ -226,22 +226,27 @@ function shownBy(content: JSONContent[]): string {
     shown.push(marks === lastMarks ? text : `\0${marks}\0${text}`)
     lastMarks = marks
   }
+  const dropSpace = () => {
+    if (shown.at(-1) === ' ') shown.pop()
+  }
+  const addSpace = () => {
+    if (shown.length > 0 && !/^[ \n]$/.test(shown.at(-1) ?? '')) shown.push(' ')
+  }
   for (const { type, text = '', attrs, marks = [] } of content) {
     const own = marks.filter((mark) => mark.type !== 'link' || !isItsAddress(text, mark.attrs?.href, mark.attrs?.title))
     const key = own
       .map((mark) => `${mark.type}${mark.type === 'link' ? `${mark.attrs?.href}\t${mark.attrs?.title ?? ''}` : ''}`)
       .sort()
       .join('\t')
-    if (type === 'hardBreak') shown.push('\n')
-    else if (type === 'image') add(`${attrs?.src}\t${attrs?.alt ?? ''}\t${attrs?.title ?? ''}`, key)
+    if (type === 'hardBreak') {
+      dropSpace()
+      shown.push('\n')
+    } else if (type === 'image') add(`${attrs?.src}\t${attrs?.alt ?? ''}\t${attrs?.title ?? ''}`, key)
     else if (marks.some((mark) => mark.type === 'code')) add(text, key)
-    else for (const word of text.split(SPACE)) if (word !== '') /^[ \t\n]/.test(word) ? shown.push(' ') : add(word, key)
+    else for (const word of text.split(SPACE)) if (word !== '') /^[ \t\n]/.test(word) ? addSpace() : add(word, key)
   }
-  return shown
-    .join('')
-    .replace(/ *\n */g, '\n')
-    .replace(/ +/g, ' ')
-    .replace(/^[ \n]+|[ \n]+$/g, '')
+  while (/^[ \n]$/.test(shown.at(-1) ?? '')) shown.pop()
+  return shown.join('')
 }
 
 /** Readers make a link of such words by themselves. */

@@ -33,16 +33,20 @@ export function changesBetween(before: readonly string[], after: readonly string
 /** Where a place in a text is after someone else changed the text around it. */
 export function movedPlace(place: number, before: string, after: string): number {
   const [lines, newLines] = [linesOf(before), linesOf(after)]
-  const startOf = (some: string[], index: number) => some.slice(0, index).join('').length
+  const [starts, newStarts] = [startsOf(lines), startsOf(newLines)]
   let shift = 0
   for (const { from, to, newFrom, newTo } of changesBetween(lines, newLines)) {
-    const [start, end] = [startOf(lines, from), startOf(lines, to)]
+    const [start = 0, end = 0, newStart = 0, newEnd = 0] = [
+      starts[from],
+      starts[to],
+      newStarts[newFrom],
+      newStarts[newTo],
+    ]
     if (place < start) break
-    const [old, now] = [lines.slice(from, to).join(''), newLines.slice(newFrom, newTo).join('')]
     if (place < end || (place === end && end === before.length)) {
-      return startOf(newLines, newFrom) + placeWithin(place - start, old, now)
+      return newStart + placeWithin(place - start, before.slice(start, end), after.slice(newStart, newEnd))
     }
-    shift += now.length - old.length
+    shift = newEnd - end
   }
   return place + shift
 }
@@ -79,6 +83,12 @@ function placeWithin(place: number, before: string, after: string): number {
   let end = 0
   while (end < shorter - start && before.at(-1 - end) === after.at(-1 - end)) end++
   return after.length - Math.min(end, before.length - place)
+}
+
+function startsOf(lines: string[]): number[] {
+  const starts = [0]
+  for (const line of lines) starts.push((starts.at(-1) ?? 0) + line.length)
+  return starts
 }
 
 function linesOf(text: string): string[] {
