@@ -27,8 +27,10 @@ const PAINTS = `while :; do for s in '·' '✢' '✳' '✶' '✻' '✽'; do prin
 
 it('echo', async () => {
   const samples = await echoThrough(await teamWithBridge(), KEYS)
-  const baseline = { name: 'over a bare WebSocket', value: percentile(await bareEcho(), 95) }
-  report({ name: 'Key to its echo, p95', value: percentile(samples, 95), unit: 'ms', atMost: 60, baseline })
+  const bareMs = percentile(await bareEcho(), 95)
+  const baseline = { name: 'a bare WebSocket and pseudo-terminal', value: bareMs, unit: 'ms' }
+  const value = percentile(samples, 95) / bareMs
+  report({ name: 'Key to its echo, p95', value, unit: 'times a bare one', atMost: 12, baseline })
 })
 
 it('echo in a Vud tab', async () => {

@@ -22,6 +22,9 @@ const CLOSE_WAIT_MS = 2000
 const RECONNECT_MS = 2000
 const FIRST_PAUSE_MS = 250
 const LONGEST_PAUSE_MS = 10_000
+const ACK_AFTER_MS = 200
+// The room sends again with each key what waits to be acknowledged.
+const FEW_KEYS_LENGTH = 2000
 
 export type RunRef = { terminalRef: string } | { threadRef: string }
 export type ClaimRequest = RunRef & { how: RunMessageHow; reserve: number; maxFiles?: number }
@@ -70,6 +73,7 @@ export class ConvexLink implements RoomLink {
   private unsubscribe: (() => void) | undefined
   private heartbeat: NodeJS.Timeout | undefined
   private nextTry: NodeJS.Timeout | undefined
+  private nextAck: NodeJS.Timeout | undefined
   private failures = 0
   private isClosed = false
   private isHalted = false
@@ -164,23 +168,30 @@ export class ConvexLink implements RoomLink {
     const before = cursor.seq
     for (const { seq, message } of readInbox(result)) {
       if (!this.isOpen || seq <= cursor.seq) continue
+      const handled = cursor.seq
       const isKept = !actsAtMostOnce(message) || cursor.move(seq)
       await this.handler(message, isKept).catch((error) => {
-        if (error instanceof ProtocolVersionError) throw error
-        this.options.onFailure?.(error)
+        if (!(error instanceof ProtocolVersionError)) return this.options.onFailure?.(error)
+        // A newer bridge may read it.
+        if (cursor.seq > handled) cursor.move(handled)
+        throw error
       })
       if (cursor.seq < seq) cursor.move(seq)
     }
     this.failures = 0
     // After a close, the next start's registration acknowledges in its place.
     if (cursor.seq === before || this.isClosed) return
-    this.acknowledge()
-    this.subscribe()
+    // Someone may be typing: two more calls for each key would cost more than the key.
+    if (JSON.stringify(result).length > FEW_KEYS_LENGTH) this.acknowledge()
+    else this.nextAck ??= setTimeout(() => this.acknowledge(), ACK_AFTER_MS).unref()
   }
 
-  /** Beside the messages that follow, which must not wait for the answer. */
+  /** Beside the messages that follow, which must not wait for the answer. From here on the room sends only those. */
   private acknowledge(): void {
+    clearTimeout(this.nextAck)
+    this.nextAck = undefined
     this.call('ack', { upToSeq: this.cursor.seq }).catch((error) => isUnlinked(error) && this.halt(error))
+    this.subscribe()
   }
 
   /** A room that stalls or restarts answers a query with a failure, and wouldn't run it again by itself. */
@@ -208,6 +219,7 @@ export class ConvexLink implements RoomLink {
   private stopListening(): void {
     clearInterval(this.heartbeat)
     clearTimeout(this.nextTry)
+    clearTimeout(this.nextAck)
     this.unsubscribe?.()
     this.unsubscribe = undefined
   }
