@@ -35,11 +35,19 @@ it("says how far the update of a large room's data is, and opens when it is done
   const app = await openApp()
   await app.kill()
   const progress = join(app.computer.roomData, 'room.progress')
-  writeFileSync(progress, JSON.stringify({ pid: process.pid, share: 0.428 }))
+  const update = (share: number) => writeFileSync(progress, JSON.stringify({ pid: process.pid, share }))
+  update(0.428)
   await app.start()
   await app.page.getByText('Updating the room: 42 %').waitFor()
   rmSync(progress)
   await app.page.getByLabel('Email').waitFor()
+
+  update(0.5)
+  app.computer.killOwnRoom()
+  const notice = app.page.getByText("Can't reach the room. Updating the room: 50 %")
+  await notice.waitFor()
+  rmSync(progress)
+  await notice.waitFor({ state: 'detached' })
 })
 
 it('opens again at once after only its main process was killed, and leaves no browser behind', async () => {

@@ -2,6 +2,7 @@ import { useConvex } from 'convex/react'
 import { useCallback, useEffect, useState, useSyncExternalStore } from 'react'
 import { Icon } from '../../components/Icon'
 import { errorMessage } from '../../lib/room/errorMessage'
+import { useUpdateProgress } from './useUpdateProgress'
 
 // A new token reconnects for a moment, and that is nothing to tell.
 const GRACE_MS = 1000
@@ -20,6 +21,7 @@ export function ConnectionNotice() {
 
 function Disconnected() {
   const [trouble, setTrouble] = useState<{ reason?: string }>()
+  const progress = useUpdateProgress()
 
   useEffect(() => {
     let isOver = false
@@ -41,7 +43,7 @@ function Disconnected() {
     <p className="connection-notice">
       <Icon name="offline" size={16} />
       <span>
-        <b>Can't reach the room.</b> {trouble.reason ?? 'Reconnecting…'}
+        <b>Can't reach the room.</b> {progress ?? trouble.reason ?? 'Reconnecting…'}
       </span>
     </p>
   )

@@ -14,10 +14,9 @@ import { LocalSignInProvider } from '../signIn/LocalSignInProvider'
 import { Auth } from './Auth'
 import { ConnectionNotice } from './ConnectionNotice'
 import { Splash, Stopped } from './Gate'
+import { useUpdateProgress } from './useUpdateProgress'
 
 const HostedSignIn = onDemand(async () => (await import('../signIn/HostedSignIn')).HostedSignIn)
-
-const LOOK_EVERY_MS = 500
 
 /** A build has a hosted room together with its sign-in service, or it uses this computer's room and sign-in. */
 export function Start({ prefs }: { prefs: Preferences }) {
@@ -51,15 +50,8 @@ function InRoom({ prefs }: { prefs: Preferences }) {
   )
 }
 
-/** The first start after an update can take a large room minutes. */
 function Loading() {
-  const [share, setShare] = useState<number | null>(null)
-  useEffect(() => {
-    const look = () => globalThis.varloSignIn?.updateProgress().then(setShare, () => setShare(null))
-    const timer = setInterval(look, LOOK_EVERY_MS)
-    return () => clearInterval(timer)
-  }, [])
-  return <Splash text={share === null ? 'Loading…' : `Updating the room: ${Math.floor(share * 100)} %`} />
+  return <Splash text={useUpdateProgress() ?? 'Loading…'} />
 }
 
 function MissingSettings() {
