@@ -9,6 +9,7 @@ export type RoomErrorCode =
   | 'no_access'
   | 'port_in_use'
   | 'schema_mismatch'
+  | 'not_proven'
   | 'not_started'
   | 'not_stopped'
   | 'sign_in_refused'

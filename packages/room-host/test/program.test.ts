@@ -62,12 +62,35 @@ it('ends an endless function, comes back by itself, and refuses that call to who
   const host = await startFixtureHost()
   const client = connectClient(host)
   await client.mutation(api.notes.add, { topic: 'fault', text: 'kept' })
+  const squatter = squatOn(host.url, host.siteUrl)
   await expect(client.mutation(api.faults.provoke, { fault: 'endlessForNobody' })).rejects.toThrow('never ended')
   await host.as(ADA).mutation(api.faults.provoke, { fault: 'endlessForNobody' })
   expect(await textsOf(host, 'fault')).toEqual(['', 'kept'])
+  expect(squatter.taken).toEqual([])
   const log = readFileSync(join(host.dataFolder, 'room.log'), 'utf8')
   expect(log.match(/Restarting the room, because faults:provoke never ended/g)).toHaveLength(2)
 })
+
+/** Another user's program that waits for these ports to be free. */
+function squatOn(...addresses: string[]) {
+  const taken: string[] = []
+  const servers = addresses.map((address) => {
+    const listen = () => void server.listen(Number(new URL(address).port), '127.0.0.1')
+    const server = createServer()
+      .on('listening', () => taken.push(address))
+      .on('error', () => setTimeout(listen, 1).unref())
+    listen()
+    return server
+  })
+  onTestFinished(() => {
+    for (const server of servers)
+      server
+        .removeAllListeners('error')
+        .on('error', () => {})
+        .close()
+  })
+  return { taken }
+}
 
 it('waits for a disk that takes long', async () => {
   const host = await startFixtureHost()

@@ -1,7 +1,8 @@
 import { BUILT_IN_ROOM_URL } from '@varlo/protocol/buildSettings'
 import { systemErrorCode } from '@varlo/protocol/node/systemErrorCode'
+import { fetchFromRooms } from '@varlo/room-host/local/roomFetch'
+import { RoomError } from '@varlo/room-host/RoomError'
 import { sameOrigin, siteUrlFor } from './client/addresses'
-import { quickFetch } from './client/quickFetch'
 import type { Fetch } from './client/requests'
 import type { Env } from './home'
 
@@ -15,17 +16,19 @@ export async function builtInUrl(env: Env): Promise<string | undefined> {
   return readLocalRoom(env.VARLO_ROOM_DATA || undefined)?.siteUrl
 }
 
-/** Whoever needs the room on this computer first starts it. A refused connection has sent nothing, so it may be repeated. */
+/** Whoever needs the room on this computer first starts it. Nothing was sent meanwhile, so the request may be repeated. */
 export function startingLocalRoom(env: Env): Fetch {
+  const roomFetch = fetchFromRooms(env.VARLO_ROOM_DATA || undefined)
   return async (address, request) => {
     try {
-      return await quickFetch(address, request)
+      return await roomFetch(address, request)
     } catch (error) {
-      const isRefused = systemErrorCode(error) === 'ECONNREFUSED'
-      if (!isRefused || BUILT_IN_URL || !sameOrigin(String(address), (await builtInUrl(env)) ?? '')) throw error
+      const isAway =
+        systemErrorCode(error) === 'ECONNREFUSED' || (error instanceof RoomError && error.code === 'not_proven')
+      if (!isAway || BUILT_IN_URL || !sameOrigin(String(address), (await builtInUrl(env)) ?? '')) throw error
       const { ensureLocalRoom } = await import('@varlo/room-host/localRoom')
       await ensureLocalRoom(env.VARLO_ROOM_DATA || undefined)
-      return quickFetch(address, request)
+      return roomFetch(address, request)
     }
   }
 }

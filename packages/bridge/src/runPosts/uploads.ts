@@ -1,5 +1,6 @@
 import { basename } from 'node:path'
 import { attachmentContentType, fitsLoosely, isRecord, vUploadPlace } from '@varlo/protocol'
+import { roomFetch } from '@varlo/room-host/local/roomFetch'
 import type { RunAttachment } from '../link/convexLink'
 import { failureReason } from '../link/failureReason'
 import { timeLimit } from '../timing/timeLimit'
@@ -31,7 +32,7 @@ function stillWanted(signal: AbortSignal): void {
 async function upload(url: string, name: string, bytes: Uint8Array, signal: AbortSignal): Promise<string> {
   const limit = timeLimit(UPLOAD_MS, signal)
   try {
-    const response = await fetch(url, { ...postOf(name, bytes), signal: limit.signal }).catch((cause) => {
+    const response = await roomFetch(url, { ...postOf(name, bytes), signal: limit.signal }).catch((cause) => {
       stillWanted(signal)
       throw new RunFileError(`Couldn't upload ${name} to the room: ${failureReason(cause)}`, { cause })
     })

@@ -1,4 +1,5 @@
 import type { ZozuFile } from '@varlo/protocol'
+import { roomFetch } from '@varlo/room-host/local/roomFetch'
 import { failureReason } from '../link/failureReason'
 import { timeLimit } from '../timing/timeLimit'
 
@@ -14,7 +15,7 @@ export async function* downloadZozuFile({ name, size, url }: ZozuFile, signal?: 
   const limit = timeLimit(DOWNLOAD_MS, signal)
   let bytesLeft = Math.min(ZOZU_FILE_MAX_BYTES, Math.max(0, size))
   try {
-    const response = await fetch(url, { signal: limit.signal })
+    const response = await roomFetch(url, { signal: limit.signal })
     if (!response.ok || !response.body) throw new Error(`HTTP ${response.status}`)
     for await (const chunk of response.body) {
       bytesLeft -= chunk.length

@@ -21,6 +21,8 @@ export interface LocalRoom {
   ownerKeyFile: string
 }
 
+export type OwnedRoom = Pick<LocalRoom, 'ownerKeyFile'>
+
 export function roomDataFolder(): string {
   return resolve(process.env.VARLO_ROOM_DATA || usualDataFolder())
 }
@@ -45,7 +47,7 @@ export function readLocalRoom(dataFolder = roomDataFolder()): LocalRoom | undefi
   }
 }
 
-export function readOwnerKey({ ownerKeyFile }: Pick<LocalRoom, 'ownerKeyFile'>): string {
+export function readOwnerKey({ ownerKeyFile }: OwnedRoom): string {
   return readFileSync(ownerKeyFile, 'utf8').trim()
 }
 

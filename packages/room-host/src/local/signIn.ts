@@ -1,7 +1,7 @@
 import { RoomError } from '../RoomError'
 import type { Person } from '../signIn'
-import { askRoom } from './askRoom'
-import { type LocalRoom, readOwnerKey } from './dataFolder'
+import { askAsOwner } from './askRoom'
+import type { LocalRoom } from './dataFolder'
 
 const SIGN_IN_TIMEOUT_MS = 20_000
 
@@ -18,9 +18,8 @@ export function commandLineToken(room: RoomToAsk, person: Person): Promise<strin
 }
 
 async function askForToken(room: RoomToAsk, path: string, { name, email }: Person): Promise<string> {
-  const authorization = `Bearer ${readOwnerKey(room)}`
-  const question = { timeoutMs: SIGN_IN_TIMEOUT_MS, authorization, body: { name, email } }
-  const { token, message } = await askRoom(room.siteUrl + path, question).catch((cause) => {
+  const question = { timeoutMs: SIGN_IN_TIMEOUT_MS, body: { name, email } }
+  const { token, message } = await askAsOwner(room, room.siteUrl + path, question).catch((cause) => {
     throw new RoomError('not_started', "The room on this computer didn't answer: try again.", { cause })
   })
   if (typeof token !== 'string') throw new RoomError('sign_in_refused', String(message))

@@ -1,7 +1,7 @@
-import { createHmac, randomUUID } from 'node:crypto'
-import { realpathSync } from 'node:fs'
+import { randomUUID } from 'node:crypto'
 import { askRoom } from './askRoom'
 import { type LocalRoom, readLocalRoom, readOwnerKey, roomDataFolder } from './dataFolder'
+import { proofsFor } from './proofs'
 
 export const STATUS_PATH = '/local/status'
 
@@ -28,11 +28,4 @@ export async function askStatus(dataFolder: string): Promise<{ room: LocalRoom; 
   } catch {
     return undefined
   }
-}
-
-/** A copy of a data folder has the same key and the same addresses, so the folder is proven apart. */
-export function proofsFor(ownerKey: string, dataFolder: string) {
-  const folder = realpathSync.native(dataFolder)
-  const proofOf = (text: string) => createHmac('sha256', ownerKey).update(`status ${text}`).digest('base64url')
-  return (challenge: string) => ({ proof: proofOf(challenge), folderProof: proofOf(`${challenge} ${folder}`) })
 }

@@ -18,8 +18,15 @@ export interface HostOptions {
   mark: number
   /** It takes the place of a host that has only just ended. */
   isRestart: boolean
+  /** The ports of that host, which follow as messages. */
+  heldPorts: PortName[]
 }
+
+export type PortName = 'client' | 'site' | 'calls'
+/** Carries a listening socket between host and supervisor. */
+export type PortMessage = { type: 'port'; name: PortName }
 
 export type HostMessage =
   | { type: 'ready'; room: LocalRoom; mark: number | undefined }
   | { type: 'failed'; code: RoomErrorCode; message: string }
+  | PortMessage

@@ -5,6 +5,7 @@ import { type AddressInfo, createServer, type Server } from 'node:net'
 import { dirname, join } from 'node:path'
 import type { CallKeys, FromCallServer, ToCallServer } from '@varlo/call-server/programMessages'
 import { roomProgram } from '../local/launch'
+import { leavePort } from './heldPorts'
 
 export interface LocalCalls {
   /** What makes the functions send calls here. */
@@ -17,12 +18,12 @@ export interface LocalCalls {
  * died, the windows' next try finds the port open and starts it again.
  */
 export async function openLocalCalls(
-  preferredPort: number,
+  place: number | object,
   sealKey: string,
   log: (line: string) => void,
 ): Promise<LocalCalls> {
   const keys: CallKeys = { key: 'local', secret: createHmac('sha256', sealKey).update('calls').digest('base64url') }
-  const door = await listen(preferredPort).catch(() => listen(0))
+  const door = await openDoor(place)
   let running: ChildProcess | undefined
   let mediaPort: number | undefined
 
@@ -58,8 +59,16 @@ export async function openLocalCalls(
   }
 }
 
-async function listen(port: number): Promise<Server> {
+/** On the socket of an earlier host, or on that port if it is free. */
+async function openDoor(place: number | object): Promise<Server> {
+  if (typeof place === 'object') return listen(place)
+  const door = await listen({ port: place, host: '127.0.0.1' }).catch(() => listen({ port: 0, host: '127.0.0.1' }))
+  leavePort('calls', door)
+  return door
+}
+
+async function listen(place: object): Promise<Server> {
   const server = createServer({ pauseOnConnect: true, noDelay: true })
-  await once(server.listen(port, '127.0.0.1'), 'listening')
+  await once(server.listen(place), 'listening')
   return server
 }

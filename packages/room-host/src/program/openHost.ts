@@ -3,6 +3,7 @@ import { dirname, join } from 'node:path'
 import { replacePrivateJson } from '@varlo/protocol/node/replaceFile'
 import { SteadyClock } from '../clock'
 import { Functions } from '../functions/functions'
+import { PROOF_HEADER, PROOF_PATH } from '../local/connections'
 import {
   DATABASE_FILE,
   FILES_FOLDER,
@@ -14,14 +15,16 @@ import {
 } from '../local/dataFolder'
 import { roomProgram } from '../local/launch'
 import { notingProgress } from '../local/progress'
-import { proofsFor, STATUS_PATH } from '../local/status'
+import { proofsFor } from '../local/proofs'
+import { STATUS_PATH } from '../local/status'
 import { RoomError } from '../RoomError'
 import { Room } from '../room'
-import { openFreePorts, openPorts, type Ports } from '../serve/ports'
+import { openFreePorts, openHeldPorts, openPorts, type Ports } from '../serve/ports'
 import { serve } from '../serve/serve'
 import { Store } from '../store/store'
 import { watchCalls } from './callWatch'
 import { nextMark } from './databaseFile'
+import { leavePort, type TakenPorts, takePorts } from './heldPorts'
 import type { HostOptions } from './hostMessages'
 import { noteClose } from './lastClose'
 import { openLocalCalls } from './localCalls'
@@ -49,22 +52,28 @@ export async function openHost(options: HostOptions, onDamage: (error: RoomError
   const store = new Store(sqlite, functions.schema(), progress.note)
   progress.end()
   clock.goOnFrom(store.lastCreationTime)
-  const ports = await choosePorts(options)
+  const heldPorts = await takePorts(options.heldPorts)
+  const ports = await choosePorts(options, heldPorts)
   const { url, siteUrl } = ports
   const guard = watchCalls(options.endlessCalls ?? [])
   const filesFolder = join(dataFolder, FILES_FOLDER)
-  const calls = await openLocalCalls(Number(new URL(siteUrl).port) + 1, secrets.sealKey, log)
+  const calls = await openLocalCalls(heldPorts.get('calls') ?? Number(new URL(siteUrl).port) + 1, secrets.sealKey, log)
   const services = { filesFolder, callSettings: calls.settings, clock, log, guard }
   const room = new Room({ functions, store, secrets, url, siteUrl, ...services })
 
   const pid = process.ppid
-  const prove = proofsFor(secrets.ownerKey, dataFolder)
-  const closePorts = serve(room, ports, (request) => {
+  const proofs = proofsFor(secrets.ownerKey, dataFolder)
+  const prove = (challenge: string) => proofs(challenge).folderProof
+  const answerFirst = (request: Request) => {
     const { pathname, searchParams } = new URL(request.url)
+    const challenge = searchParams.get('challenge') ?? ''
+    if (pathname === PROOF_PATH)
+      return new Response(null, { status: 204, headers: { [PROOF_HEADER]: prove(challenge) } })
     if (pathname !== STATUS_PATH) return undefined
     const isOutdated = (statSync(functionsFile, { throwIfNoEntry: false })?.mtimeMs ?? builtAt) !== builtAt
-    return Response.json({ ...prove(searchParams.get('challenge') ?? ''), pid, isOutdated })
-  })
+    return Response.json({ ...proofs(challenge), pid, isOutdated })
+  }
+  const closePorts = serve(room, ports, { answerFirst, prove })
   await replacePrivateJson(join(dataFolder, ROOM_FILE), { url, siteUrl, pid })
   const closing = new AbortController()
   const mark = keepMarked(room, options.mark)
@@ -111,8 +120,15 @@ async function keepMarked({ engine }: Room, first: number): Promise<number | und
 }
 
 /** A room keeps its port for good: pairings and links store it. */
-function choosePorts({ dataFolder, port }: HostOptions): Promise<Ports> {
+async function choosePorts({ dataFolder, port }: HostOptions, held: TakenPorts): Promise<Ports> {
+  const [client, site] = [held.get('client'), held.get('site')]
+  if (client && site) return openHeldPorts(client, site)
   const lastUrl = readLocalRoom(dataFolder)?.url
   const kept = port ?? (lastUrl && Number(new URL(lastUrl).port))
-  return kept ? openPorts(kept) : openFreePorts(dataFolder === usualDataFolder() ? USUAL_PORT : undefined)
+  const ports = await (kept
+    ? openPorts(kept)
+    : openFreePorts(dataFolder === usualDataFolder() ? USUAL_PORT : undefined))
+  leavePort('client', ports.client)
+  leavePort('site', ports.site)
+  return ports
 }

@@ -8,6 +8,7 @@ import type { LocalRoom } from '../local/dataFolder'
 import { roomProgram } from '../local/launch'
 import { asRoomError, RoomError, type RoomErrorCode } from '../RoomError'
 import { DatabaseFile, newMark } from './databaseFile'
+import { HeldPorts } from './heldPorts'
 import { BEAT_MS, type HostMessage, type HostOptions, NOTE_BYTES } from './hostMessages'
 import { logTo } from './logFile'
 
@@ -15,7 +16,7 @@ const STOP_WAIT_MS = 5000
 const MAX_CRASHES_A_MINUTE = 10
 const RETRY_FOR_MS = 2 * 60_000
 const RETRY_PAUSE_MS = 1000
-const LASTING: RoomErrorCode[] = ['already_running', 'damaged', 'schema_mismatch']
+const LASTING: RoomErrorCode[] = ['damaged', 'schema_mismatch']
 
 export type RoomStart = Pick<HostOptions, 'dataFolder' | 'port' | 'functionsFile'>
 
@@ -33,6 +34,8 @@ export async function superviseHost(options: RoomStart, onFirstReady: (room: Loc
   process.channel?.unref()
   const log = logTo(options.dataFolder)
   const file = new DatabaseFile(options.dataFolder)
+  const ports = new HeldPorts()
+  stop.signal.addEventListener('abort', () => ports.release())
   const hungCalls: string[] = []
   let crashTimes: number[] = []
   let room: LocalRoom | undefined
@@ -45,8 +48,15 @@ export async function superviseHost(options: RoomStart, onFirstReady: (room: Loc
     const port = room ? Number(new URL(room.url).port) : options.port
     // A first time may have been by chance, and a client that sends its call again mustn't suffer for it.
     const endlessCalls = hungCalls.filter((call, place) => hungCalls.indexOf(call) < place)
-    const start = { ...options, port, endlessCalls, mark: newMark(), isRestart: room !== undefined }
-    const { wasReady, failure, endlessCall } = await runHost(start, file, stop, onReady)
+    const start = {
+      ...options,
+      port,
+      endlessCalls,
+      mark: newMark(),
+      isRestart: room !== undefined,
+      heldPorts: ports.names,
+    }
+    const { wasReady, failure, endlessCall } = await runHost(start, file, ports, stop, onReady)
     if (stop.signal.aborted) return
     const now = performance.now()
     if (wasReady) lastReadyAt = now
@@ -69,6 +79,7 @@ export async function superviseHost(options: RoomStart, onFirstReady: (room: Loc
 async function runHost(
   options: HostOptions,
   file: DatabaseFile,
+  ports: HeldPorts,
   stop: AbortController,
   onReady: (room: LocalRoom) => void,
 ): Promise<HostEnd> {
@@ -83,7 +94,9 @@ async function runHost(
     stdio: ['ignore', 'ignore', 'pipe', 'ipc', note],
   })
   host.stderr?.on('data', (chunk) => logTo(options.dataFolder)(String(chunk).trim()))
-  host.on('message', (message: HostMessage) => {
+  ports.handTo(host)
+  host.on('message', (message: HostMessage, socket) => {
+    if (message.type === 'port') ports.hold(message, socket)
     if (message.type === 'failed') end.failure = new RoomError(message.code, message.message)
     if (message.type !== 'ready') return
     end.wasReady = true

@@ -1,6 +1,7 @@
 import { randomInt } from 'node:crypto'
 import { once } from 'node:events'
 import { createServer, type Server } from 'node:http'
+import type { AddressInfo } from 'node:net'
 import { systemErrorCode } from '@varlo/protocol/node/systemErrorCode'
 import { RoomError } from '../RoomError'
 
@@ -26,7 +27,21 @@ export async function openPorts(port: number): Promise<Ports> {
     client.close()
     throw error
   })
-  return { client, site, url: `http://${LOOPBACK}:${port}`, siteUrl: `http://${LOOPBACK}:${port + 1}` }
+  return portsOf(client, site)
+}
+
+/** On sockets that are bound already. */
+export async function openHeldPorts(client: object, site: object): Promise<Ports> {
+  return portsOf(await listenOn(client), await listenOn(site))
+}
+
+function portsOf(client: Server, site: Server): Ports {
+  return { client, site, url: addressOf(client), siteUrl: addressOf(site) }
+}
+
+function addressOf(server: Server): string {
+  const { port } = server.address() as AddressInfo
+  return `http://${LOOPBACK}:${port}`
 }
 
 export async function openFreePorts(preferred?: number): Promise<Ports> {
@@ -39,11 +54,15 @@ export async function openFreePorts(preferred?: number): Promise<Ports> {
   }
 }
 
-async function listen(port: number): Promise<Server> {
+async function listenOn(place: object): Promise<Server> {
   const server = createServer({ requestTimeout: REQUEST_TIMEOUT_MS, keepAliveTimeout: KEEP_ALIVE_MS })
+  await once(server.listen(place), 'listening')
+  return server
+}
+
+async function listen(port: number): Promise<Server> {
   try {
-    await once(server.listen(port, LOOPBACK), 'listening')
-    return server
+    return await listenOn({ port, host: LOOPBACK })
   } catch (cause) {
     const problem = systemErrorCode(cause) === 'EADDRINUSE' ? 'another program uses it' : 'the system refuses it'
     const remedy = 'free that port, or move the room with `varlo-room start --port N` and link its computers again'

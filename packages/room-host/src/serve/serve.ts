@@ -10,16 +10,30 @@ import { answerSite } from './siteRoutes'
 
 const SYNC_PATH = /^\/api\/(?:[^/]+\/)?sync$/
 
+const CHALLENGE = '?challenge='
+
+export interface Doorman {
+  answerFirst(request: Request): Response | undefined
+  prove(challenge: string): string
+}
+
 type Answer = (request: Request) => Promise<Response>
 
-/** Puts the room on its ports, and answers a function that closes them. `answerFirst` may take site requests. */
-export function serve(room: Room, ports: Ports, answerFirst: (request: Request) => Response | undefined): () => void {
+/**
+ * Puts the room on its ports, and answers a function that closes them. `answerFirst` may take any request. `prove`
+ * answers the challenge of a page: it can't ask before its WebSocket is open, so the proof is the first message there.
+ */
+export function serve(room: Room, ports: Ports, { answerFirst, prove }: Doorman): () => void {
   const sockets = new WebSocketServer({ noServer: true, maxPayload: MAX_BODY_BYTES })
   ports.client.on('upgrade', (request, connection, head) => {
-    if (!SYNC_PATH.test(request.url ?? '')) connection.destroy()
-    else sockets.handleUpgrade(request, connection, head, (socket) => new Session(room, socket, connection))
+    const [path = '', challenge] = request.url?.split(CHALLENGE) ?? []
+    if (!SYNC_PATH.test(path)) return connection.destroy()
+    sockets.handleUpgrade(request, connection, head, (socket) => {
+      if (challenge) socket.send(prove(challenge))
+      new Session(room, socket, connection)
+    })
   })
-  const client: Answer = (request) => answerClient(room, request)
+  const client: Answer = async (request) => answerFirst(request) ?? answerClient(room, request)
   const site: Answer = async (request) => answerFirst(request) ?? answerSite(room, request)
   ports.client.on('request', listener(ports.url, client))
   ports.site.on('request', listener(ports.siteUrl, site))

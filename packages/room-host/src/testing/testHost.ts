@@ -7,8 +7,7 @@ import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { ConvexHttpClient } from 'convex/browser'
 import { bundleFunctions } from '../functions/bundle'
-import { askRoom } from '../local/askRoom'
-import { readOwnerKey } from '../local/dataFolder'
+import { askAsOwner } from '../local/askRoom'
 import { launchRoom } from '../local/launch'
 import { commandLineToken, type LocalRoom, readLocalRoom, signInLocally, stopLocalRoom } from '../localRoom'
 import type { EnvironmentChanges } from '../room'
@@ -114,8 +113,8 @@ async function isListening(url: string): Promise<boolean> {
 
 async function changeEnvironment(room: LocalRoom, settings: EnvironmentChanges): Promise<void> {
   const changes = Object.entries(settings).map(([name, value]) => ({ name, value }))
-  const question = { timeoutMs: 20_000, authorization: `Convex ${readOwnerKey(room)}`, body: { changes } }
-  const { message } = await askRoom(`${room.url}/api/update_environment_variables`, question)
+  const question = { timeoutMs: 20_000, scheme: 'Convex', body: { changes } } as const
+  const { message } = await askAsOwner(room, `${room.url}/api/update_environment_variables`, question)
   if (message) throw new Error(String(message))
 }
 

@@ -1,5 +1,6 @@
 import { messageOf } from '@varlo/protocol/messageOf'
 import { refusalReason, unwrapRefusal, withAcceptsRefusals } from '@varlo/protocol/refusals'
+import { RoomSocket } from '@varlo/room-host/local/RoomSocket'
 import { type BaseConvexClient, ConvexClient, type QueryToken } from 'convex/browser'
 import type { Value } from 'convex/values'
 import { ZozuApiError } from '../errors'
@@ -18,7 +19,7 @@ export class LiveConnection {
 
   constructor(clientUrl: string) {
     // Its notes on reconnecting would land in a command's output.
-    this.#convex = new ConvexClient(clientUrl, { logger: false }).client
+    this.#convex = new ConvexClient(clientUrl, { logger: false, webSocketConstructor: RoomSocket }).client
     this.#convex.addOnTransitionHandler(({ queries }) => {
       for (const { token } of queries) for (const tell of this.#watchers.get(token) ?? []) tell()
     })

@@ -3,13 +3,13 @@ import { isRecord } from '@varlo/protocol/isRecord'
 import { messageOf } from '@varlo/protocol/messageOf'
 import { vUploadPlace } from '@varlo/protocol/records'
 import { fitsLoosely } from '@varlo/protocol/shapes'
+import { roomFetch } from '@varlo/room-host/local/roomFetch'
 import type { GenericValidator, Infer } from 'convex/values'
 import { badResponse, ZozuApiError } from '../errors'
 import { clientUrlFor, requireSecureUrl, withoutTrailingSlashes } from './addresses'
 import { type Catalogue, vCatalogue } from './catalogue'
 import { type Download, fetchAttachment, resolveAttachmentLink } from './downloads'
 import type { LiveConnection } from './liveConnection'
-import { quickFetch } from './quickFetch'
 import { type Fetch, refusalIn, send } from './requests'
 
 export type Args = Record<string, unknown>
@@ -44,7 +44,7 @@ export class ZozuClient {
     requireSecureUrl(options.url)
     this.url = withoutTrailingSlashes(options.url)
     this.key = options.key
-    this.#fetch = options.fetch ?? quickFetch
+    this.#fetch = options.fetch ?? roomFetch
     this.#clientUrl = options.convexUrl ?? clientUrlFor(this.url)
     requireSecureUrl(this.#clientUrl)
   }

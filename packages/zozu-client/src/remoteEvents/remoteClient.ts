@@ -2,6 +2,8 @@ import { numberOf, recordOf, textOf } from '@varlo/protocol/foreignValues'
 import { isRecord } from '@varlo/protocol/isRecord'
 import { MCP_EVENTS_ERROR, MCP_EVENTS_EXTENSION } from '@varlo/protocol/mcp/events'
 import { requestMeta, STATELESS_REVISION } from '@varlo/protocol/mcp/revisions'
+import { leadsToLocalRoom } from '@varlo/room-host/local/connections'
+import { roomFetch } from '@varlo/room-host/local/roomFetch'
 import type { Fetch } from '../client/requests'
 import { networkError } from '../errors'
 import { cursorOf, type RemoteEvent, readRemoteEvent } from '../webhooks/remoteEvent'
@@ -46,7 +48,7 @@ export class McpRemoteEventsClient {
   constructor(options: { url: string; token?: string; fetch?: Fetch }) {
     this.url = options.url
     this.#token = options.token
-    this.#fetch = options.fetch ?? fetch
+    this.#fetch = options.fetch ?? (leadsToLocalRoom(options.url) ? roomFetch : fetch)
   }
 
   async call(method: string, params: Record<string, unknown> = {}, signal?: AbortSignal) {

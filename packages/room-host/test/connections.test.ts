@@ -1,0 +1,68 @@
+import { once } from 'node:events'
+import { copyFileSync, mkdtempSync } from 'node:fs'
+import { createServer } from 'node:http'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { expect, it, onTestFinished, vi } from 'vitest'
+import { RoomSocket } from '../src/local/RoomSocket'
+import { roomFetch } from '../src/local/roomFetch'
+import { signInLocally } from '../src/localRoom'
+import { api } from './fixture/server'
+import { ADA, connectClient, PATIENTLY, startFixtureHost, textsOf } from './fixtureRoom'
+
+/** Takes a port, as another user of this computer can while the room is down, and answers whatever is asked. */
+async function impostorAt(address: string) {
+  const heard: string[] = []
+  const server = createServer((request, response) => {
+    heard.push(JSON.stringify([request.url, request.headers]))
+    response.writeHead(200, { 'room-proof': 'forged' }).end('{"token":"forged"}')
+  })
+  server.on('upgrade', (request, socket) => {
+    heard.push(`upgrade ${request.url}`)
+    socket.destroy()
+  })
+  await once(server.listen(Number(new URL(address).port), '127.0.0.1'), 'listening')
+  const leave = () => server.close().closeAllConnections()
+  onTestFinished(leave)
+  return { heard, leave }
+}
+
+it('tells a program that took the port of the room nothing, and goes on once the room is back', async () => {
+  const host = await startFixtureHost()
+  vi.stubEnv('VARLO_ROOM_DATA', host.dataFolder)
+  const client = connectClient(host, { webSocketConstructor: RoomSocket })
+  await client.mutation(api.notes.add, { topic: 't', text: 'before' })
+  const headers = { authorization: 'Bearer secret' }
+  const asks = () =>
+    [host.url, host.siteUrl, host.siteUrl.replace('127.0.0.1', 'localhost')].map((address) =>
+      roomFetch(`${address}/secret`, { method: 'POST', headers, body: 'secret' }).then(
+        ({ status }) => status,
+        (error) => error.code,
+      ),
+    )
+  expect(await Promise.all(asks())).toEqual([404, 404, 404])
+
+  await host.kill()
+  const impostors = await Promise.all([host.url, host.siteUrl].map(impostorAt))
+  const late = client.mutation(api.notes.add, { topic: 't', text: 'secret' })
+  expect(await Promise.all(asks())).toEqual(['not_proven', 'not_proven', 'not_proven'])
+  await expect(signInLocally({ ...host }, ADA)).rejects.toThrow("didn't answer")
+  await expect.poll(() => impostors[0]?.heard.length, PATIENTLY).toBeGreaterThan(2)
+  for (const { heard } of impostors) {
+    expect(
+      heard.filter((request) => !/^\["\/local\/proof\?challenge=[\w-]+",\{"host":"127.0.0.1"\}\]$/.test(request)),
+    ).toEqual([])
+  }
+  for (const { leave } of impostors) leave()
+  await host.restart()
+  await late
+  expect(await textsOf(host)).toEqual(['secret', 'before'])
+})
+
+it("reaches the room as any other where its key can't be read", async () => {
+  const host = await startFixtureHost()
+  const inContainer = mkdtempSync(join(tmpdir(), 'varlo-room-'))
+  vi.stubEnv('VARLO_ROOM_DATA', inContainer)
+  copyFileSync(join(host.dataFolder, 'room.json'), join(inContainer, 'room.json'))
+  expect((await roomFetch(`${host.siteUrl}/api/v1/functions`)).status).toBe(404)
+})
