@@ -28,6 +28,7 @@ export class ProfileKeeper implements BridgePart {
   /** No terminal starts on a profile in here. It keeps its first reason. */
   private readonly deleting = new Map<string, Reason>()
   private readonly retrying = new Set<string>()
+  private readonly deleted = new Set<string>()
   private readonly deleteFailed = new Set<string>()
   /** The room must hear the registration first; until then expiries are noted here. */
   private unreported: string[] | undefined = []
@@ -56,6 +57,11 @@ export class ProfileKeeper implements BridgePart {
     return this.inTurn(id, () => this.store.create(id, expiresAt))
   }
 
+  /** By the room, which never names a profile like an earlier one. */
+  wasDeleted(id: string): boolean {
+    return this.deleted.has(id)
+  }
+
   /** No removal runs meanwhile: one that comes later finds the terminal that `use` has started. */
   async whileUsable<T>(id: string, use: (env: Record<string, string>) => T): Promise<T | 'profile_expired'> {
     // Its deletion may take long, and nobody waits for that.
@@ -68,6 +74,7 @@ export class ProfileKeeper implements BridgePart {
 
   /** Settles as soon as no crash can undo it. Its programs may take long to end, and nobody waits for that. */
   async deleteSoon(id: string): Promise<void> {
+    this.deleted.add(id)
     await this.store.forsake(id)
     this.remove(id, 'deleted').catch((error) => this.fail(error))
   }

@@ -29,6 +29,23 @@ describe('a login profile', () => {
     await expect(second.tell('create_profile', profile(Number.NaN))).rejects.toThrow('Invalid profile expiry')
   })
 
+  it('is made as soon as it can be, unless it was deleted again', async () => {
+    const { tell, sentOf } = await bridgeInProcess()
+    vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+    const making = vi.spyOn(Profiles.prototype, 'create').mockRejectedValueOnce(new Error('The disk is full.'))
+    making.mockRejectedValueOnce(new Error('The disk is full.'))
+    onTestFinished(() => {
+      vi.useRealTimers()
+      making.mockRestore()
+    })
+    await expect(tell('create_profile', { ...profile(Date.now() + DAY_MS), profileId: 'q' })).rejects.toThrow('full')
+    await expect(tell('create_profile', profile(Date.now() + DAY_MS))).rejects.toThrow('full')
+    await tell('delete_profile', { profileId: 'q' })
+    await vi.advanceTimersByTimeAsync(1000)
+    vi.useRealTimers()
+    await expect.poll(() => sentOf('profile_created'), PATIENTLY).toMatchObject([{ profileId: 'p' }])
+  })
+
   it("gives its terminal folders of its own and none of the computer's sign-ins", async () => {
     const { home, tell, start, printed } = await bridgeInProcess({ env: { Anthropic_Api_Key: 'secret', KEPT: 'kept' } })
     await tell('create_profile', profile(Date.now() + DAY_MS))
