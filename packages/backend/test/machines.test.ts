@@ -99,6 +99,14 @@ describe('a machine', () => {
     expect(list.value).toMatchObject([{ online: false, lastSeenAt: lastBeat }])
     await machine.heartbeat()
     expect(list.value).toMatchObject([{ online: true, liveTerminals: 1 }])
+
+    await machine.sayGoodbye()
+    expect(list.value).toMatchObject([{ online: false, lastSeenAt: room.now() }])
+    await machine.heartbeat()
+    await room.advance(89_000)
+    expect(list.value).toMatchObject([{ online: true }])
+    await room.advance(1_000)
+    expect(list.value).toMatchObject([{ online: false }])
   })
 
   it('loses with its bridge what that process ran or had read, and keeps what is new to the next', async () => {

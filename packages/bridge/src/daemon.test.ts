@@ -92,7 +92,7 @@ it('shares, limits and stops from the command line, and ends cleanly on a signal
   expect(await localRequest(bridge.socketPath, { type: 'busy' })).toEqual({ terminals: 2 })
   bridge.child.kill('SIGTERM')
   expect(await bridge.ended).toEqual({ code: 0, stdout: 'Bridge running.\n', stderr: '' })
-  expect([await listed(), existsSync(bridge.socketPath)]).toEqual([[], false])
+  expect([await listed(), existsSync(bridge.socketPath), (await machine())?.online]).toEqual([[], false, false])
 
   await bridge.run()
   expect((await bridge.command(['stop-sharing'])).stdout).toBe('Sharing stopped.\n')
@@ -137,6 +137,6 @@ it('unlinked from the room, it deletes its profiles and its token, and ends', as
   expect(existsSync(folder)).toBe(true)
 
   await ana.mutation(api.machines.unlink, { machineId })
-  expect(await bridge.ended).toMatchObject({ code: 1, stderr: 'The bridge lost its room link. Sharing has stopped.\n' })
+  expect(await bridge.ended).toMatchObject({ code: 1, stderr: expect.stringMatching(/^The bridge lost its room link: .*\. Sharing has stopped\.\n$/) })
   expect([existsSync(folder), (await loadConfig(bridge.home)).token]).toEqual([false, undefined])
 })

@@ -52,6 +52,7 @@ export function assembleApp(shell: DesktopShell, launch: Launch, dataFolder: str
     script: join(launch.resourcesDir, 'programs', 'varlo-bridge.js'),
     launchers: launcherDir(launch),
     isDevelopment: launch.isDevelopment,
+    onFailure: (reason) => window.push('onBridgeFailure', reason),
   })
   const build = {
     isDevelopment: launch.isDevelopment,

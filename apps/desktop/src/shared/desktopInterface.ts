@@ -81,6 +81,8 @@ export interface DesktopPushes {
   onOpenSettings: []
   onPower: [event: PowerEvent]
   onAppQuitting: []
+  /** This computer's bridge has failed and is started again. The reason may be empty. */
+  onBridgeFailure: [reason: string]
   onUpdateState: [state: UpdateState]
 }
 

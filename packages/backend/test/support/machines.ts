@@ -55,6 +55,10 @@ export class TestMachine {
     await this.bridge.mutation(api.bridge.heartbeat, { token: this.token })
   }
 
+  async sayGoodbye(): Promise<void> {
+    await this.bridge.mutation(api.bridge.goodbye, { token: this.token })
+  }
+
   /** Reads and acknowledges the next page of what the room has queued. */
   async take(): Promise<ZozuMessage[]> {
     const { messages } = await this.bridge.query(api.bridge.inbox, { token: this.token, afterSeq: this.afterSeq })

@@ -27,7 +27,7 @@ export async function run(): Promise<void> {
   console.log('Bridge running.')
 
   const error = await daemon.linkLost
-  console.error('The bridge lost its room link. Sharing has stopped.')
+  console.error(`The bridge lost its room link: ${failureReason(error).replace(/\.?$/, '.')} Sharing has stopped.`)
   await Promise.allSettled([daemon.close(), reportError(error)])
   process.exit(1)
 }

@@ -19,6 +19,7 @@ import { isUnlinked } from './failures'
 // The room shows a machine offline after 90 seconds without a word.
 export const HEARTBEAT_MS = 30_000
 const PAIR_WAIT_MS = 60_000
+const GOODBYE_WAIT_MS = 1000
 const CLOSE_WAIT_MS = 2000
 const RECONNECT_MS = 2000
 const FIRST_PAUSE_MS = 250
@@ -140,8 +141,11 @@ export class ConvexLink implements RoomLink {
   }
 
   async close(): Promise<void> {
+    // Last, since the room refuses to start anything on a machine that is away. An older room doesn't know this word.
+    const goodbye = this.call('goodbye')
     this.isClosed = true
     this.stopListening()
+    await waitAtMost(goodbye, GOODBYE_WAIT_MS)
     await waitAtMost(Promise.all([this.client.close(), this.updates.settled()]), CLOSE_WAIT_MS)
   }
 

@@ -5,10 +5,12 @@ import { expect, it, onTestFinished, vi } from 'vitest'
 import { recentLines, startLogging } from '../log/log'
 import { BridgeChild } from './bridgeChild'
 
-// A bridge that never gets an answer from its room; with STUBBORN it doesn't stop when asked to either.
+// A bridge that never gets an answer from its room; with STUBBORN it doesn't stop when asked to either, and with FAILING
+// it doesn't get that far.
 const SILENT_BRIDGE = `
 if (process.env.STUBBORN) process.on('SIGTERM', () => {})
 console.log(process.argv.slice(2).join(' '))
+if (process.env.FAILING) throw console.error('Bridge command failed: The disk is full.')
 setInterval(() => {}, 1000)`
 
 function pairedComputer(env: Record<string, string> = {}, isDevelopment = false) {
@@ -22,7 +24,9 @@ function pairedComputer(env: Record<string, string> = {}, isDevelopment = false)
   }
   startLogging({ logsDir: folder, isDevelopment: false })
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+  const failures: string[] = []
   const bridge = new BridgeChild({
+    onFailure: (reason) => failures.push(reason),
     executable: process.execPath,
     scriptMode: {},
     script,
@@ -36,7 +40,7 @@ function pairedComputer(env: Record<string, string> = {}, isDevelopment = false)
   })
   const hasPrinted = (text: string) =>
     expect.poll(() => readFileSync(join(folder, 'bridge.log'), 'utf8'), { timeout: 20_000, interval: 5 }).toBe(text)
-  return { bridge, hasPrinted }
+  return { bridge, hasPrinted, failures, log: () => readFileSync(join(folder, 'bridge.log'), 'utf8') }
 }
 
 it('gives up a pairing after 60 seconds, and starts the old bridge again', async () => {
@@ -65,6 +69,19 @@ it("kills a bridge that doesn't stop within 10 seconds, and starts none after th
   await closing
   bridge.startBridge()
   expect(recentLines(1)).toEqual([expect.stringMatching(/WARN {2}\[bridge] exited code=null signal=SIGKILL$/)])
+})
+
+it('starts a bridge that fails again, with growing pauses, and tells of it once', async () => {
+  const { bridge, failures, log } = pairedComputer({ FAILING: '1' })
+  const runs = () => log().match(/^run$/gm)?.length
+  bridge.startBridge()
+  for (const [run, pauseMs] of [1000, 2000, 4000].entries()) {
+    await expect.poll(() => vi.getTimerCount(), { timeout: 20_000, interval: 5 }).toBe(1)
+    vi.advanceTimersByTime(pauseMs - 1)
+    expect(runs()).toBe(run + 1)
+    vi.advanceTimersByTime(1)
+  }
+  expect(failures).toEqual(['The disk is full.'])
 })
 
 it.each([

@@ -2,9 +2,10 @@ import { type ChildProcess, spawn } from 'node:child_process'
 import { once } from 'node:events'
 import { homedir } from 'node:os'
 import { bridgeHome } from '@varlo/bridge/config/home'
-import { localRequest } from '@varlo/bridge/local/localClient'
+import { bridgeRunning, localRequest } from '@varlo/bridge/local/localClient'
 import { socketPathFor } from '@varlo/bridge/platform'
 import { isRecord } from '@varlo/protocol/isRecord'
+import { retryDelay } from '@varlo/protocol/retryDelay'
 import { log, logsDir } from '../log/log'
 import { pipeToRotating, RotatingFile } from '../log/logFile'
 import type { ShellFacts } from '../shell/desktopShell'
@@ -13,6 +14,12 @@ import { currentPairing } from './pairingState'
 const KILL_AFTER_MS = 10_000
 const PAIRING_WAIT_MS = 60_000
 const BUSY_WAIT_MS = 3000
+const FIRST_PAUSE_MS = 1000
+const LONGEST_PAUSE_MS = 5 * 60_000
+/** A bridge that has run for so long didn't fail at its start. */
+const SOUND_LIFE_MS = 60_000
+const SAID_LENGTH_MAX = 10_000
+const LAST_WORDS = /^(?:Bridge command failed: |The bridge lost its room link: )(.*?)(?: Sharing has stopped\.)?$/m
 // A leading hyphen would make the code an option of the bridge's command line.
 const PAIRING_CODE = /^[A-Za-z0-9][A-Za-z0-9-]{3,63}$/
 
@@ -20,12 +27,15 @@ export interface BridgeProgram extends Pick<ShellFacts, 'executable' | 'scriptMo
   script: string
   launchers: string | undefined
   isDevelopment: boolean
+  /** It has ended unasked and is started again. Told once for failures in a row, with its reason if it gave one. */
+  onFailure?(reason: string): void
 }
 
-/** The bridge that the app runs itself. One that ends by itself stays off until the next launch or pairing. */
+/** The bridge that the app runs itself. One that fails is started again, unless the person runs another by now. */
 export class BridgeChild {
   private child: ChildProcess | undefined
   private pairChild: ChildProcess | undefined
+  private failures = 0
   private isPairing = false
   private isClosed = false
   private bridgeLog: RotatingFile | undefined
@@ -38,11 +48,27 @@ export class BridgeChild {
     const child = this.runBridge(['run'])
     this.child = child
     log.info('bridge', 'started', { pid: child.pid })
+    const startedAt = performance.now()
+    let said = ''
+    child.stderr?.on('data', (text) => {
+      said = (said + text).slice(-SAID_LENGTH_MAX)
+    })
     const onEnd = (code: number | null, signal: string | null) => {
-      log[code === 0 || signal === 'SIGTERM' ? 'info' : 'warn']('bridge', 'exited', { code, signal })
-      if (this.child === child) this.child = undefined
+      const isAsked = code === 0 || signal === 'SIGTERM'
+      log[isAsked ? 'info' : 'warn']('bridge', 'exited', { code, signal })
+      if (this.child !== child) return
+      this.child = undefined
+      if (performance.now() - startedAt > SOUND_LIFE_MS) this.failures = 0
+      if (!isAsked) void this.startAgain(() => LAST_WORDS.exec(said)?.[1] ?? '')
     }
     child.once('exit', onEnd).once('error', () => onEnd(null, null))
+  }
+
+  private async startAgain(reason: () => string): Promise<void> {
+    const isUnlinked = currentPairing().status !== 'paired'
+    if (isUnlinked || (await bridgeRunning(socketPathFor(bridgeHome())))) return
+    if (this.failures === 0) this.program.onFailure?.(reason())
+    setTimeout(() => this.startBridge(), retryDelay(this.failures++, FIRST_PAUSE_MS, LONGEST_PAUSE_MS)).unref()
   }
 
   /** For the quit: nothing starts afterwards. */

@@ -10,6 +10,7 @@ import { errorMessage, useAct, useSession, useSoftZozuQuery, useToast } from '..
 // The team that last listed this computer. An unlinking may happen anywhere, also while the window is closed, so
 // the window notes the link instead: finding the computer unpaired later means that someone unlinked it.
 const LINKED_TEAM_KEY = 'varlo.linkedTeam'
+const BRIDGE_FAILED = "This computer's bridge stopped, and its terminals ended. It's starting again."
 
 /** This computer's link. One that has none is linked to the open team by itself, at most once in a shell's life. */
 export function useDesktopPair(teams: Team[]): PairSource {
@@ -30,6 +31,8 @@ export function useDesktopPair(teams: Team[]): PairSource {
   useEffect(() => {
     if (machineName !== undefined) localStore.write(LINKED_TEAM_KEY, teamId)
   }, [machineName, teamId])
+
+  useEffect(() => desktop.onBridgeFailure?.((reason) => show(`${BRIDGE_FAILED} ${reason}`.trim())), [show])
 
   const hasTried = useRef(false)
   const [isLinking, setLinking] = useState(false)
