@@ -6,12 +6,18 @@ import type { Locator, Page } from 'playwright-core'
 import { expect, it, onTestFinished } from 'vitest'
 import { inShell, openSettings, openTeam } from './support'
 
-it('links this computer by itself, but not again once it was unlinked', async () => {
+it('links this computer by itself and keeps its bridge running, but links it not again once it was unlinked', async () => {
   const { ana } = await openTeam(['Ana'], { bridge: true })
   const machines = () => ana.query(api.machines.list, {})
   const name = process.platform === 'darwin' ? "Ana's Mac" : "Ana's computer"
   await ana.page.getByText(`Linked this computer as ${name}.`).waitFor()
   await expect.poll(machines).toMatchObject([{ name, online: true }])
+
+  const started = () => [...ana.app.log().matchAll(/\[bridge] started pid=(\d+)/g)].map(([, pid]) => Number(pid))
+  process.kill(started().at(-1) ?? Number.NaN, 'SIGKILL')
+  await ana.page.getByText("This computer's bridge stopped, and its terminals ended. It's starting again.").waitFor()
+  await expect.poll(() => started().length).toBe(2)
+  await expect.poll(() => ana.app.log('bridge.log').match(/Bridge running\./g)?.length).toBe(2)
 
   for (const { machineId } of await machines()) await ana.mutation(api.machines.unlink, { machineId })
   await expect.poll(() => ana.page.evaluate(() => globalThis.varlo?.bridgePairing?.())).toEqual({ status: 'unpaired' })

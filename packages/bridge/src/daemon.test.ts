@@ -137,6 +137,9 @@ it('unlinked from the room, it deletes its profiles and its token, and ends', as
   expect(existsSync(folder)).toBe(true)
 
   await ana.mutation(api.machines.unlink, { machineId })
-  expect(await bridge.ended).toMatchObject({ code: 1, stderr: expect.stringMatching(/^The bridge lost its room link: .*\. Sharing has stopped\.\n$/) })
+  expect(await bridge.ended).toMatchObject({
+    code: 1,
+    stderr: expect.stringMatching(/^The bridge lost its room link: .*\. Sharing has stopped\.\n$/),
+  })
   expect([existsSync(folder), (await loadConfig(bridge.home)).token]).toEqual([false, undefined])
 })
