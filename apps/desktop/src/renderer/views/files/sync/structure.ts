@@ -9,16 +9,19 @@ type Piece = string | { text: string } | typeof EDGE
 
 const EDGE = null
 
-/** Whether the edited text has every element and word of the first, however it spells them. */
-export function keepsMarkdown(first: string, edited: string, firstTokens = markdownTokens(first)): boolean {
-  const editedTokens = first.trimEnd() === edited.trimEnd() ? firstTokens : markdownTokens(edited)
+/**
+ * Whether the edited text has every element and word of the first, however it spells them. Tests hold the editor's reader
+ * and writer to it.
+ */
+export function keepsMarkdown(first: string, edited: string): boolean {
+  const [firstTokens, editedTokens] = [markdownTokens(first), markdownTokens(edited)]
   if (!firstTokens || !editedTokens) return false
   const [before, after] = withoutEqualBlocks(blocksIn(firstTokens), blocksIn(editedTokens)).map(structure)
   return before?.length === after?.length && before?.every((entry, index) => entry === after?.[index]) === true
 }
 
 /** Without blank lines. */
-export function blocksIn(tokens: Token[]): Token[] {
+function blocksIn(tokens: Token[]): Token[] {
   return tokens.filter(({ type }) => type !== 'space')
 }
 
