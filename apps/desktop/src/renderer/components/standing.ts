@@ -19,7 +19,9 @@ interface Standing {
   placedAt: number
 }
 
-const standings = new Map<HTMLElement, Standing>()
+/** React may take a ref away and give it back while its element stays, so this outlives `shown`. */
+const standings = new WeakMap<HTMLElement, Standing>()
+const shown = new Set<HTMLElement>()
 let isWatching = false
 let rolledAt = Number.NEGATIVE_INFINITY
 let lastPress: PointerEvent | undefined
@@ -59,9 +61,10 @@ export function useStanding<Shown extends HTMLElement>(isForGood: boolean, ref?:
     (element) => {
       if (!element) return
       const leave = passOn(ref, element)
-      stand(element)
+      if (!standings.has(element)) stand(element)
+      shown.add(element)
       return () => {
-        standings.delete(element)
+        shown.delete(element)
         leave()
       }
     },
@@ -106,8 +109,9 @@ export function stand(element: HTMLElement): void {
 
 function lookAtAll(): void {
   // All are measured before any is marked, or the page would be laid out anew for each.
-  for (const standing of standings.values()) look(standing)
-  for (const standing of standings.values()) mark(standing)
+  const all = [...shown].flatMap((element) => standings.get(element) ?? [])
+  all.forEach(look)
+  all.forEach(mark)
 }
 
 function look(standing: Standing): void {
