@@ -45,6 +45,9 @@ export function useInboxKeys({ isListening, entries, cursor, list, viewer, actio
 
     const step = STEPS[key]
     if (step) isAtRows.current = true
+    const hint = allowHint()
+    // "Ja" and "Erika" are words too: after another letter, "a" has to wait anew.
+    if (isLetter && key !== 'a' && hint) stand(hint)
     const act = step ? () => moveFrom(entry, step) : actionOf(key, entry)
     if (isLetter && !act) isAtRows.current = false
     if (!act || (isLetter && !isAtRows.current)) return
@@ -68,8 +71,12 @@ export function useInboxKeys({ isListening, entries, cursor, list, viewer, actio
     return key === 'enter' ? () => actions.open(row) : undefined
   }
 
+  function allowHint(): HTMLElement | null | undefined {
+    return list.current?.querySelector<HTMLElement>('[data-focused] [data-allow-hint]')
+  }
+
   function allow(entryId: string, approval: Run): void {
-    const hint = list.current?.querySelector<HTMLElement>('[data-focused] [data-allow-hint]')
+    const hint = allowHint()
     if (!hint) return
     if (!wasInSight(entryId, list.current)) stand(hint)
     if (!hasBeenShown(hint)) return
