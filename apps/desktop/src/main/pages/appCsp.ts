@@ -58,8 +58,8 @@ export function appCsp(signInHost: string | undefined, ownRoom?: RoomAddresses, 
     'form-action': ["'self'"],
     'object-src': ["'none'"],
     'base-uri': ["'self'"],
-    // A frame that the page holds must not hold the page in turn.
-    'frame-ancestors': ["'none'"],
+    // A frame that the page holds must not hold the page in turn. The app's own pages may show each other.
+    'frame-ancestors': ["'self'"],
   }
   return Object.entries(directives)
     .map(([name, sources]) => [name, ...sources].join(' '))
