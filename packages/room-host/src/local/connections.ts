@@ -43,6 +43,12 @@ export function ownersConnections(room: OwnedRoom) {
   return (place: ClientRequestArgs, opened: Opened): undefined => connectProven(place, proverOf(room), opened)
 }
 
+/** For a page, which can't read the key itself. */
+export function provesRoom(challenge: string, proof: string, dataFolder = roomDataFolder()): boolean {
+  const room = readLocalRoom(dataFolder)
+  return room !== undefined && proverOf(room)(challenge) === proof
+}
+
 export function leadsToLocalRoom(address: string): boolean {
   const { protocol, hostname, port } = new URL(address)
   return protocol === 'http:' && localRoomAt({ host: hostname.replace(/^\[|\]$/g, ''), port }) !== undefined

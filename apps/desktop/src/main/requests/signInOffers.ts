@@ -6,6 +6,7 @@ import { type Handlers, notAllowed, type Offer } from './gate'
 export function localSignInOffer(signIn: RoomSignIn): Offer {
   const requests: Handlers<LocalSignIn> = {
     room: () => signIn.room(),
+    isOurRoom: async (challenge, proof) => signIn.isOurRoom(text(challenge), text(proof)),
     updateProgress: () => signIn.updateProgress(),
     session: () => signIn.session(),
     signIn: (person) => signIn.signIn(person),
@@ -15,8 +16,9 @@ export function localSignInOffer(signIn: RoomSignIn): Offer {
   return { requests }
 }
 
+const text = (value: unknown) => (typeof value === 'string' ? value : notAllowed())
+
 export function hostedSignInOffer(store: TokenStore, signInReturn: SignInReturn): Offer {
-  const text = (value: unknown) => (typeof value === 'string' ? value : notAllowed())
   const requests: Handlers<HostedSignInHelp> = {
     returnAddress: () => signInReturn.returnAddress(),
     openProvider: (address) => signInReturn.open(text(address)),

@@ -3,7 +3,7 @@ import { readFile, rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { isRecord } from '@varlo/protocol/isRecord'
 import { replacePrivateJson } from '@varlo/protocol/node/replaceFile'
-import { ensureLocalRoom, readLocalRoom, signInLocally, updateProgress } from '@varlo/room-host/localRoom'
+import { ensureLocalRoom, provesRoom, readLocalRoom, signInLocally, updateProgress } from '@varlo/room-host/localRoom'
 import type { LocalSession, LocalSignIn, Person, RoomAddresses } from '../../shared/signIn'
 
 /** The data folder remembers who is signed in, never a token: each is fetched anew with the room's owner key. */
@@ -22,6 +22,10 @@ export class RoomSignIn implements LocalSignIn {
   /** Before the room runs: it keeps its addresses for good. */
   async addresses(): Promise<RoomAddresses> {
     return readLocalRoom() ?? this.room()
+  }
+
+  async isOurRoom(challenge: string, proof: string): Promise<boolean> {
+    return provesRoom(challenge, proof)
   }
 
   async updateProgress(): Promise<number | null> {

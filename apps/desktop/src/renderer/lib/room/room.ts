@@ -4,6 +4,7 @@ import type { ConnectionState } from 'convex/browser'
 import { SITE_ORIGIN } from '../../../shared/buildSettings'
 import type { RoomAddresses } from '../../../shared/signIn'
 import { log } from '../reports/log'
+import { provenSocket } from './provenSocket'
 import { ZeroVizizuZuzude } from './zeroVizizuZuzude'
 
 let roomSite = ''
@@ -30,7 +31,11 @@ async function findRoom(): Promise<RoomAddresses> {
 
 function createClient(url: string): ZeroVizizuZuzude {
   // The question before leaving would hold up a quit behind a dialog of the browser's.
-  const made = new ZeroVizizuZuzude(url, { unsavedChangesWarning: false })
+  const localRoom = BUILT_IN_ROOM_URL ? undefined : globalThis.varloSignIn
+  const made = new ZeroVizizuZuzude(url, {
+    unsavedChangesWarning: false,
+    ...(localRoom && { webSocketConstructor: provenSocket(localRoom) }),
+  })
   made.subscribeToConnectionState(connectionLogger())
   return made
 }
