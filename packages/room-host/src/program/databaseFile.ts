@@ -53,19 +53,20 @@ export class DatabaseFile {
     const header = readHeader(this.path)
     if (!header) return ++this.beatsAway >= MOST_BEATS_AWAY
     this.beatsAway = 0
-    return header.ino !== this.opened?.ino || this.isForeign(header)
+    return !this.isOurs(header)
   }
 
   /** Waits until a host can start on what is there, and answers whether it can. */
   async isBack(stop: AbortSignal): Promise<boolean> {
     let beatsAtRest = 0
     let before = ''
-    for (const deadline = Date.now() + BACK_WAIT_MS; Date.now() < deadline && !stop.aborted; ) {
-      await sleep(BEAT_MS)
+    for (let deadline = Date.now() + BACK_WAIT_MS; Date.now() < deadline && !stop.aborted; await sleep(BEAT_MS)) {
       const header = readHeader(this.path)
       if (!header) continue
-      if (!this.isForeign(header)) return true
+      if (this.isOurs(header)) return true
       const state = `${header.ino} ${header.size} ${header.changedAt}`
+      // A large copy takes its time.
+      if (state !== before) deadline = Date.now() + BACK_WAIT_MS
       beatsAtRest = state === before && header.isWhole && this.hasKeys ? beatsAtRest + 1 : 0
       before = state
       if (beatsAtRest < BEATS_AT_REST) continue
@@ -76,11 +77,13 @@ export class DatabaseFile {
     return false
   }
 
-  private isForeign({ mark }: Header): boolean {
-    if (this.opened?.mark === undefined) return false
-    const isOurs = sessionOf(mark) === sessionOf(this.opened.mark) && mark >= this.opened.mark
-    if (isOurs) this.opened.mark = mark
-    return !isOurs
+  private isOurs({ ino, mark }: Header): boolean {
+    const { opened } = this
+    if (ino !== opened?.ino) return false
+    if (opened.mark === undefined) return true
+    const isOurMark = sessionOf(mark) === sessionOf(opened.mark) && mark >= opened.mark
+    if (isOurMark) opened.mark = mark
+    return isOurMark
   }
 
   private get hasKeys(): boolean {
