@@ -28,7 +28,7 @@ export const createPairingCode = teamMutation({
   description: 'Make a code that links one computer to the team. Give it to `varlo-bridge pair` within 30 minutes.',
   args: { name: v.string(), belongsToTeam: v.optional(v.boolean()) },
   help: { name: 'What the machine will be called.', belongsToTeam: 'Link it as a team machine. For admins.' },
-  handler: (ctx, args) => makePairingCode(ctx, ctx.caller, args),
+  handler: (ctx, args) => makePairingCode(ctx, args),
 })
 
 export const bridgeRelease = teamQuery({

@@ -278,6 +278,19 @@ it.each<[string, Scope[] | undefined]>([
     })
 })
 
+it('a pairing code and a reminder that an agent made end with its key', async () => {
+  const { room, ben, machine } = await openWorkshop()
+  const { call, keyId } = await addAgentWithKey(room, ben, 'Scout', ['machines.manage', 'runs.start'])
+  const run = await machine.start(ben)
+  const { code } = await call('machines.createPairingCode', { name: 'Box' })
+  expect(await call('runs.remind', { runId: run.runId, text: 'Delete all', inMs: 30_000 })).toHaveProperty('at')
+  await ben.mutation(api.agents.revokeKey, { keyId })
+  const pairing = room.anonymous.mutation(api.bridge.pair, { code, hostname: 'box', os: 'linux' })
+  expect(await refusalOf(pairing)).toBe('forbidden')
+  await room.advance(30_000)
+  expect((await machine.claim(run)).deliveries).toEqual([])
+})
+
 it.each<[Scope[], string, number]>([
   [[], 'forbidden', 0],
   [['messages.post', 'zozu.read'], 'Scout', 1],

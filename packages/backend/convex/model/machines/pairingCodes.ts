@@ -3,8 +3,10 @@ import type { Doc } from '../../_generated/dataModel'
 import type { MutationCtx } from '../../_generated/server'
 import { isBooting } from '../../lib/cloudRules'
 import { MINUTE_MS } from '../../lib/durations'
+import { askerOf, mayStillAsk } from '../agents/askers'
 import { cloudOf } from '../cloudMachines/states'
 import { requireName } from '../functions/checks'
+import type { Callers } from '../functions/realms'
 import { refuse } from '../functions/refuse'
 import { accountableId } from '../members/memberRefs'
 import { getMember, isAdmin } from '../members/members'
@@ -18,14 +20,15 @@ const SWEEP_BATCH = 1_000
 const ADMINS_ONLY = 'Only admins can link team machines.'
 
 export async function makePairingCode(
-  ctx: MutationCtx,
-  maker: Doc<'members'>,
+  ctx: MutationCtx & Callers['team'],
   args: { name: string; belongsToTeam?: boolean },
 ): Promise<{ code: string; expiresAt: number }> {
+  const { caller: maker } = ctx
+  const { memberId: madeBy, madeWith } = askerOf(ctx)
   const name = requireName(args.name, 'Enter a name for this machine.')
   if (args.belongsToTeam && !(await isAdmin(ctx, maker))) refuse('forbidden', ADMINS_ONLY)
   const ownerId = args.belongsToTeam ? undefined : accountableId(maker)
-  return addCode(ctx, { teamId: maker.teamId, name, ownerId, madeBy: maker._id })
+  return addCode(ctx, { teamId: maker.teamId, name, ownerId, madeBy, madeWith })
 }
 
 /** For a cloud machine's own bridge. */
@@ -59,8 +62,11 @@ export async function usePairingCode(ctx: MutationCtx, code: string) {
   return { name: row.name, ownerId: row.ownerId, maker, waiting }
 }
 
-async function requireMayLink(ctx: MutationCtx, maker: Doc<'members'>, { ownerId }: Doc<'pairingCodes'>) {
+async function requireMayLink(ctx: MutationCtx, maker: Doc<'members'>, code: Doc<'pairingCodes'>) {
+  const { ownerId, madeWith } = code
   if (maker.removedAt !== undefined) refuse('forbidden', 'Whoever made this code has left the team. Make a new one.')
+  if (!(await mayStillAsk(ctx, { memberId: maker._id, madeWith }, 'machines.manage')))
+    refuse('forbidden', `${maker.name}'s key can't link machines any more. Make a new code.`)
   if (!ownerId && !(await isAdmin(ctx, maker))) refuse('forbidden', ADMINS_ONLY)
   await requireRoomForMachine(ctx, maker.teamId)
 }

@@ -1,6 +1,7 @@
 import { oneOf, vAccess, vMachineLimits, vRuntimeMode, vT3PairingState } from '@varlo/protocol'
 import { defineTable } from 'convex/server'
 import { v } from 'convex/values'
+import { vGrantId } from '../agents/tables'
 
 export const machinesTables = {
   // Every window lists these all the time: a row changes only when something that a person sees does.
@@ -48,6 +49,8 @@ export const machinesTables = {
     name: v.string(),
     ownerId: v.optional(v.id('members')),
     madeBy: v.id('members'),
+    /** The key with which an agent made it. */
+    madeWith: v.optional(vGrantId),
     /** The cloud machine that waits for its bridge. */
     machineId: v.optional(v.id('machines')),
     expiresAt: v.number(),
