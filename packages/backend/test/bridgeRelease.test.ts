@@ -70,7 +70,7 @@ it('boots on a cloud machine, which keeps its disk over a stop and wakes for a r
 
 it('puts nothing into a command that a shell could read as more than a word', () => {
   expect(pairCommand('varlo-bridge', 'AB; rm', 'https://a.example/$(x)')).toBe(
-    'varlo-bridge pair <pairing code> --url <your Convex URL>',
+    'echo <pairing code> | varlo-bridge pair --url <your Convex URL>',
   )
   expect(installCommand('macos', { url: "https://a.example/'x", sha256: 'a'.repeat(64), version: null })).toBeNull()
   expect(installLine('windows', 'https://a.example/b.tgz', 'ab')).toMatch(/-ne 'ab'\) \{ throw .*\}; npm\.cmd install/)

@@ -123,7 +123,7 @@ it('keeps a second bridge and a new pairing out while it runs, and its pairing w
   expect(await failure('pair', 'AAAA-AAAA')).toMatch(/^Bridge command failed: That pairing code doesn't work\./)
   expect([await loadConfig(bridge.home), existsSync(oldProfile)]).toEqual([before, true])
 
-  expect(await bridge.command(['pair', code])).toMatchObject({ code: 0, stderr: '' })
+  expect(await bridge.command(['pair'], { input: `${code}\n` })).toMatchObject({ code: 0, stderr: '' })
   const after = await loadConfig(bridge.home)
   expect(after).toMatchObject({ url: before.url, afterSeq: 0, limits: { slots: 5 } })
   expect([after.token === before.token, existsSync(oldProfile)]).toEqual([false, false])

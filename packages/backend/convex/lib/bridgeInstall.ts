@@ -48,9 +48,10 @@ export function bridgeProgram(os: Os): string {
   return os === 'windows' ? 'varlo-bridge.cmd' : 'varlo-bridge'
 }
 
+/** The shell itself runs `echo`, so no other user of that machine can read the code among a program's arguments. */
 export function pairCommand(program: string, code: string, url: string): string {
   const shownCode = /^[A-Za-z0-9-]{4,64}$/.test(code) ? code : '<pairing code>'
-  return `${program} pair ${shownCode} --url ${plainUrl(url, ['https:', 'http:']) ?? '<your Convex URL>'}`
+  return `echo ${shownCode} | ${program} pair --url ${plainUrl(url, ['https:', 'http:']) ?? '<your Convex URL>'}`
 }
 
 export function osOf(platform: string | undefined): Os {

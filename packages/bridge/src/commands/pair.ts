@@ -1,3 +1,5 @@
+import { createInterface } from 'node:readline'
+import { isatty } from 'node:tty'
 import { bridgeHome } from '../config'
 import { pairMachine } from '../link/pairing'
 import { defaultRoomUrl } from '../link/roomAddress'
@@ -5,15 +7,26 @@ import { bridgeRunning } from '../local/localClient'
 import { bridgeSocketPath } from './runningBridge'
 import { flag } from './words'
 
+const USAGE = 'Usage: varlo-bridge pair <code> --url <convex url>'
+
 export async function pair(words: string[]): Promise<void> {
-  const [code] = words
   const url = words.includes('--url') ? flag(words, '--url') : defaultRoomUrl()
-  if (!code || code.startsWith('--') || !url) throw new Error('Usage: varlo-bridge pair <code> --url <convex url>')
+  if (!url) throw new Error(USAGE)
   if (await bridgeRunning(bridgeSocketPath())) {
     throw new Error(
       'A bridge is running with this config. Stop it first (end varlo-bridge run, quit the Varlo Roda app, or systemctl --user stop varlo-bridge), then pair again.',
     )
   }
+  const [given = '--'] = words
+  const code = given.startsWith('--') ? await askForCode() : given
+  if (!code) throw new Error(USAGE)
   await pairMachine(bridgeHome(), url, code)
   console.log('Machine paired. Run varlo-bridge run to share terminals.')
+}
+
+/** Everyone on this computer can read a program's arguments, and whoever uses the code first has the pairing. */
+async function askForCode(): Promise<string> {
+  if (isatty(0)) process.stderr.write('Pairing code: ')
+  for await (const line of createInterface({ input: process.stdin })) return line.trim()
+  return ''
 }

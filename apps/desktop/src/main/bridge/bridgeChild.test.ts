@@ -10,6 +10,7 @@ import { BridgeChild } from './bridgeChild'
 const SILENT_BRIDGE = `
 if (process.env.STUBBORN) process.on('SIGTERM', () => {})
 console.log(process.argv.slice(2).join(' '))
+process.stdin.pipe(process.stdout)
 if (process.env.FAILING) throw console.error('Bridge command failed: The disk is full.')
 setInterval(() => {}, 1000)`
 
@@ -47,16 +48,16 @@ it('gives up a pairing after 60 seconds, and starts the old bridge again', async
   const { bridge, hasPrinted } = pairedComputer()
   bridge.startBridge()
   await hasPrinted('run\n')
-  for (const code of ['abc', 'ab_cd', '--help', 'x'.repeat(65)]) {
+  for (const code of ['abc', 'ab_cd', 'x'.repeat(65)]) {
     await expect(bridge.pairThisComputer(code, 'http://room')).rejects.toThrow('Invalid pairing code')
   }
 
   const pairing = bridge.pairThisComputer('AB-CD', 'http://room')
   await expect(bridge.pairThisComputer('EF-GH', 'http://room')).rejects.toThrow('This computer is already being paired')
-  await hasPrinted('run\npair AB-CD --url http://room\n')
+  await hasPrinted('run\npair --url http://room\nAB-CD\n')
   vi.advanceTimersByTime(60_000)
   await expect(pairing).rejects.toThrow("The room didn't answer within 60 seconds")
-  await hasPrinted('run\npair AB-CD --url http://room\nrun\n')
+  await hasPrinted('run\npair --url http://room\nAB-CD\nrun\n')
   expect(await bridge.bridgeBusyTerminals()).toBeNull()
 })
 

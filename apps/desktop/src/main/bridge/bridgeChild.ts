@@ -20,8 +20,7 @@ const LONGEST_PAUSE_MS = 5 * 60_000
 const SOUND_LIFE_MS = 60_000
 const SAID_LENGTH_MAX = 10_000
 const LAST_WORDS = /^(?:Bridge command failed: |The bridge lost its room link: )(.*?)(?: Sharing has stopped\.)?$/m
-// A leading hyphen would make the code an option of the bridge's command line.
-const PAIRING_CODE = /^[A-Za-z0-9][A-Za-z0-9-]{3,63}$/
+const PAIRING_CODE = /^[A-Za-z0-9-]{4,64}$/
 
 export interface BridgeProgram extends Pick<ShellFacts, 'executable' | 'scriptMode'> {
   script: string
@@ -108,8 +107,10 @@ export class BridgeChild {
   }
 
   private async runPair(code: string, roomUrl: string): Promise<void> {
-    const child = this.runBridge(['pair', code, '--url', roomUrl])
+    const child = this.runBridge(['pair', '--url', roomUrl], 'pipe')
     this.pairChild = child
+    // Other users of this computer can read the arguments. A bridge that has ended already says why in its log.
+    child.stdin?.on('error', () => {}).end(`${code}\n`)
     const patience = setTimeout(() => child.kill('SIGKILL'), PAIRING_WAIT_MS)
     const [exitCode] = await once(child, 'exit').finally(() => clearTimeout(patience))
     if (exitCode === 0) return
@@ -117,7 +118,7 @@ export class BridgeChild {
     throw new Error("Pairing failed. See bridge.log in the app's logs.")
   }
 
-  private runBridge(words: string[]): ChildProcess {
+  private runBridge(words: string[], input: 'ignore' | 'pipe' = 'ignore'): ChildProcess {
     const { executable, scriptMode, script, launchers } = this.program
     const child = spawn(executable, [script, ...words], {
       env: {
@@ -130,7 +131,7 @@ export class BridgeChild {
       // A run that names no folder starts in the bridge's own.
       cwd: homedir(),
       // By the channel's end the bridge notices that the app is gone.
-      stdio: ['ignore', 'pipe', 'pipe', 'ipc'],
+      stdio: [input, 'pipe', 'pipe', 'ipc'],
       windowsHide: true,
     })
     const output = this.openBridgeLog()
