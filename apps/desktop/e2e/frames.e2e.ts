@@ -9,6 +9,10 @@ import { channelNamed, openChannel, openTeam, type Teammate } from './support'
 const FLOOD = `<script>
   setInterval(() => { for (let sent = 0; sent < 20_000; sent++) parent.postMessage({ sent }, '*') })
 </script>`
+const FLOOD_FROM_INSIDE = `<body><script>
+  const frame = Object.assign(document.createElement('iframe'), { srcdoc: ${JSON.stringify(FLOOD).replace('</', '<\\/')}.replaceAll('parent', 'top') })
+  document.body.append(frame)
+</script>`
 const HEAVY = `<script>
   const heavy = Array.from({ length: 3_000_000 }, (_, index) => ({ index }))
   setInterval(() => parent.postMessage(heavy, '*'), 500)
@@ -72,7 +76,9 @@ it('stops a posted page that floods the window, and reads nothing that a page se
     for (const page of windows) await expect.poll(() => clickMs(page), { timeout: 1000 }).toBeLessThan(100)
   }
   await post(cy, FLOOD)
-  await Promise.all(windows.map((page) => page.getByText('This page was stopped').waitFor()))
+  await post(cy, FLOOD_FROM_INSIDE)
+  const stopped = (page: Page) => page.getByText('This page was stopped')
+  await Promise.all(windows.map((page) => stopped(page).nth(1).waitFor()))
   for (const page of windows) await expect.poll(() => clickMs(page), { timeout: 1000 }).toBeLessThan(100)
 })
 

@@ -2,7 +2,7 @@ import { useCallback, useEffect, useMemo, useReducer, useState } from 'react'
 import { flushSync } from 'react-dom'
 import { hasFrames, sandboxedFrame, themeColors, useIsDark } from '../../lib/app/frames'
 import { Notice } from '../Notice'
-import { hostPage, MessageCount, nextHeight, type PageHeight } from './postedPage'
+import { hostPage, nextHeight, type PageHeight } from './postedPage'
 import { themedPage } from './themedPage'
 import './HtmlFrame.css'
 
@@ -20,18 +20,16 @@ const stoppedPages = new Set<string>()
 export function HtmlFrame({ html, title }: { html: string; title: string }) {
   const [shown, setShown] = useState(() => lastHeights.get(html) ?? { height: FIRST_HEIGHT, shrinks: 0 })
   const [isWide, setWide] = useState(false)
-  const [count] = useState(() => new MessageCount())
-  const [generation, startAnew] = useReducer((last: number) => last + 1, 0)
+  const [, drawAnew] = useReducer((times: number) => times + 1, 0)
   const dark = useIsDark()
   // A frame takes one page in its life, so another page or theme needs another frame.
-  const frameKey = useMemo(() => crypto.randomUUID(), [html, dark, generation])
+  const frameKey = useMemo(() => crypto.randomUUID(), [html, dark])
 
   useEffect(() => remember(html, shown), [html, shown])
 
   const serve = useCallback(
     (frame: HTMLIFrameElement) =>
       hostPage(frame, {
-        count,
         html: () => themedPage(html, { dark, ...themeColors() }),
         onHeight(height, isWide) {
           const isFirst = frame.dataset.written === undefined
@@ -40,14 +38,13 @@ export function HtmlFrame({ html, title }: { html: string; title: string }) {
           setShown((last) => nextHeight(last, fitted, isFirst || document.activeElement === frame))
           setWide(isWide)
         },
-        onReload: startAnew,
         onFlood() {
           stoppedPages.add(html)
           // At once: until the frame is gone, more keeps coming in.
-          flushSync(startAnew)
+          flushSync(drawAnew)
         },
       }),
-    [html, dark, count],
+    [html, dark],
   )
 
   if (!hasFrames()) return <Notice>An HTML page. It shows only in the desktop app.</Notice>

@@ -2,6 +2,8 @@ import { isRecord } from '@varlo/protocol/isRecord'
 import { useSyncExternalStore } from 'react'
 import { frameOrigin } from '../../../shared/origins'
 
+const MOST_MESSAGES_A_SECOND = 50
+
 // A sandboxed frame has no origin that could be named, so both sides go by the window that a message came from.
 
 /** The frames' origin is served by the app. A plain browser that shows the window has none. */
@@ -26,14 +28,30 @@ export function postToFrame(frame: HTMLIFrameElement | null, message: Record<str
 
 /** Hears one of our own pages. Returns its end. */
 export function listenToFrame(frame: HTMLIFrameElement, hear: (message: Record<string, unknown>) => void): () => void {
-  return takeMessages(frame, ({ data }) => {
-    if (isRecord(data) && data.source === 'varlo-frame') hear(data)
+  return takeMessages(frame, ({ source, data }) => {
+    if (source === frame.contentWindow && isRecord(data) && data.source === 'varlo-frame') hear(data)
   })
+}
+
+/** Calls `onFlood` when a frame sends so much that the window would soon do nothing but take its messages. */
+export function countMessages(onFlood: () => void): () => boolean {
+  let count = 0
+  let since = Number.NEGATIVE_INFINITY
+  return () => {
+    const now = performance.now()
+    if (now - since > 1000) {
+      since = now
+      count = 0
+    }
+    if (++count <= MOST_MESSAGES_A_SECOND) return true
+    onFlood()
+    return false
+  }
 }
 
 const takers = new Map<MessageEventSource, (event: MessageEvent<unknown>) => void>()
 
-/** Returns its end. */
+/** Takes what comes from the frame and from all frames inside it. Returns its end. */
 export function takeMessages(frame: HTMLIFrameElement, take: (event: MessageEvent<unknown>) => void): () => void {
   const { contentWindow } = frame
   if (!contentWindow) return () => {}
@@ -46,7 +64,13 @@ export function takeMessages(frame: HTMLIFrameElement, take: (event: MessageEven
 function passOn(event: MessageEvent<unknown>): void {
   // What is still on its way from a frame that has gone comes from nowhere.
   if (event.source === null) event.stopImmediatePropagation()
-  else takers.get(event.source)?.(event)
+  else takers.get(outermost(event.source))?.(event)
+}
+
+function outermost(source: MessageEventSource): MessageEventSource {
+  let frame = source
+  while ('parent' in frame && frame.parent !== window && frame.parent !== frame) frame = frame.parent
+  return frame
 }
 
 export function isDark(): boolean {

@@ -1,7 +1,11 @@
-import { type KeyboardEvent, useRef } from 'react'
+import { type KeyboardEvent, useEffect, useRef, useState } from 'react'
+import { flushSync } from 'react-dom'
 import { Button } from '../../components/Button'
 import { Icon, type IconName } from '../../components/Icon'
+import { countMessages, takeMessages } from '../../lib/app/frames'
 import type { Stage } from './spaceStage'
+
+const FLOODED: Stage = { kind: 'failed', reason: 'its page sent too much to this window' }
 
 interface SpaceStageProps {
   stage: Stage
@@ -11,8 +15,22 @@ interface SpaceStageProps {
   onRetry: () => unknown
 }
 
-export function SpaceStage({ stage, name, isDriver, driverName, onRetry }: SpaceStageProps) {
+export function SpaceStage({ stage: given, name, isDriver, driverName, onRetry }: SpaceStageProps) {
   const frame = useRef<HTMLIFrameElement>(null)
+  const [flooding, setFlooding] = useState<string>()
+  const frameUrl = given.kind === 'ready' ? given.frameUrl : undefined
+  const stage: Stage = frameUrl && frameUrl === flooding ? FLOODED : given
+
+  // Its page belongs to another computer, and could keep this window from anything else.
+  useEffect(() => {
+    if (!frame.current) return
+    const mayGoOn = countMessages(() => flushSync(() => setFlooding(frameUrl)))
+    return takeMessages(frame.current, (event) => {
+      event.stopImmediatePropagation()
+      mayGoOn()
+    })
+  }, [frameUrl])
+
   const takesInput = stage.kind === 'ready' && stage.interactive
   const enterFrame = (event: KeyboardEvent) => {
     if (event.key === 'Enter' && event.target === event.currentTarget) frame.current?.focus()
