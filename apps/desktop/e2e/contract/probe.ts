@@ -63,10 +63,18 @@ function openWindow(shell: DesktopShell): ShellWindow {
   })
 }
 
+// Before a test's first look into the page, which counts there as a press.
+const SOUND_SCRIPT = `<script>
+  if (globalThis.probe) addEventListener('load', () => setTimeout(() => {
+    const sound = new AudioContext()
+    setTimeout(() => probe.tell('sound', sound.state), 500)
+  }, 100))
+</script>`
+
 async function respond(address: URL): Promise<Response> {
   if (address.pathname === '/away') return Response.redirect('https://example.com/redirected')
   const headers = { 'content-type': 'text/html', 'content-security-policy': POLICY }
-  return new Response(`<!doctype html><p>${address}</p><textarea></textarea>`, { headers })
+  return new Response(`<!doctype html><p>${address}</p><textarea></textarea>${SOUND_SCRIPT}`, { headers })
 }
 
 function obey(probed: Probed): void {

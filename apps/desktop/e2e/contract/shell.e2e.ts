@@ -77,6 +77,11 @@ async function inMain(work: (probed: Probed) => unknown): Promise<unknown> {
 }
 
 describe(`the ${presentShell().name} shell`, () => {
+  it('lets the page make sound before anyone has pressed anything', async () => {
+    const told = await main.waitFor('the page to try', () => /"sound","(\w+)"/.exec(main.output))
+    expect(told?.[1]).toBe('running')
+  })
+
   it('carries requests, failures, notes and pushes between page and main process', async () => {
     expect(await page.evaluate(() => probe.answer)).toBe(42)
     expect(await page.evaluate(() => probe.echo('ä\u2028', { n: 1 }))).toEqual({
@@ -150,6 +155,33 @@ describe(`the ${presentShell().name} shell`, () => {
     await page.evaluate(addFrame, `${address}/space`)
     expect(asked).toEqual(['/space'])
     expect(await posted.locator('p').textContent()).toBe('varlo-frame://sandbox/posted')
+  })
+
+  it('keeps a frame that shows a port of this computer away from its other ports', async () => {
+    const asked: unknown[] = []
+    const other = createServer((request, response) => void response.end(String(asked.push(request.url))))
+    await once(other.listen(0, '127.0.0.1'), 'listening')
+    const location = `http://127.0.0.1:${(other.address() as AddressInfo).port}/other`
+    const space = createServer(({ url }, response) => {
+      if (url === '/moved') response.writeHead(302, { location }).end()
+      else response.setHeader('content-type', 'text/html').end('A Space')
+    })
+    await once(space.listen(0, '127.0.0.1'), 'listening')
+    onTestFinished(() => void [other, space].map((server) => server.close()))
+    const address = `http://127.0.0.1:${(space.address() as AddressInfo).port}`
+    await page.evaluate(
+      (sources) => {
+        for (const src of sources) document.body.append(Object.assign(document.createElement('iframe'), { src }))
+      },
+      [`${address}/moved`, `${address}/space`],
+    )
+
+    const shown = () => page.frames().find((frame) => frame.url() === `${address}/space`)
+    await expect.poll(shown).toBeDefined()
+    await shown()?.evaluate((url) => window.location.assign(url), location)
+    await shown()?.evaluate((url) => window.location.assign(url), `${address}/again`)
+    await expect.poll(() => page.frames().some((frame) => frame.url() === `${address}/again`)).toBe(true)
+    expect(asked).toEqual([])
   })
 
   it('holds back guarded requests, and lets a frame have other headers', async () => {
