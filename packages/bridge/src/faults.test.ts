@@ -62,7 +62,7 @@ it.runIf(process.platform === 'linux')('terminals work on through the faults of 
       .trimEnd()
       .split('\n')
     expect(counted).toEqual(counted.map((_, place) => `${place + 1}`))
-    expect(shown.slice(-50)).toEqual([...counted.slice(-49), 'the end'])
+    expect(shown).toEqual([...counted, 'the end'])
   }
   await Promise.all([typed.ended(), during.ended()])
   const read = (name: string) => readFileSync(join(bridge.folder, name), 'utf8')
