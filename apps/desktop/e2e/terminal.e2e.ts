@@ -40,7 +40,7 @@ it("lets the driver's keys and one screen's answers reach a real program, until 
   await onScreen(ana.page, 'Password:')
   await typeLine(ana.page, 'kelp')
   await onScreen(ana.page, 'got kelp')
-  expect((await logged('typed')).join('')).toMatch(/\r••••\r$/)
+  await expect.poll(async () => (await logged('typed')).join('')).toMatch(/\r••••\r$/)
 
   // A command that reached the program much later would surprise everyone.
   const room = -(readLocalRoom(host.dataFolder)?.pid ?? Number.NaN)

@@ -155,9 +155,10 @@ describe('input', () => {
     [['Password: \r\n', 'Welcome\r\n$ '], 'a😀b\r'],
     [['spinning: 12k tokens > '], 'a😀b\r'],
   ])('after the output %j is logged as %j, and the program gets what was typed', async (output, logged) => {
-    const { ana, cleo, machine, run, terminalId } = await openTerminal()
+    const { room, ana, cleo, machine, run, terminalId } = await openTerminal()
     for (const data of output) await run.print(data)
     await cleo.mutation(api.terminals.input, { terminalId, data: 'a😀b\r' })
+    await room.advance(1000)
     const { page } = await ana.query(api.terminals.inputLog, { terminalId, paginationOpts: firstPage })
     expect(page).toMatchObject([{ data: logged, kind: 'typed', by: { name: 'Cleo' } }])
     expect(await machine.take()).toMatchObject([{ data: 'a😀b\r' }])
@@ -173,8 +174,27 @@ describe('input', () => {
       room.run(({ db }) => db.query('terminalInputs').collect()),
     ])
     expect(meanwhile).toMatchObject([{ data: '', sealed: expect.not.stringContaining('hunter2') }])
+    await room.advance(1000)
     const { page } = await ana.query(api.terminals.inputLog, { terminalId, paginationOpts: firstPage })
     expect(page).toMatchObject([{ data: '•••••••' }])
+  })
+
+  it('is judged key by key, though once for all that is typed until a pause', async () => {
+    const { room, ana, cleo, run, terminalId } = await openTerminal()
+    const type = (data: string) => cleo.mutation(api.terminals.input, { terminalId, data })
+    await run.print('$ ')
+    for (const key of 'su\r') {
+      await type(key)
+      await run.print(key === '\r' ? '\r\nPassword: ' : key)
+    }
+    for (const key of 'pw\r') await type(key)
+    await run.print('\r\n# ')
+    await type('id')
+    const jobs = await room.run(({ db }) => db.system.query('_scheduled_functions').collect())
+    expect(jobs.filter(({ name, state }) => /judgeInput/.test(name) && state.kind === 'pending')).toHaveLength(1)
+    await room.advance(1000)
+    const { page } = await ana.query(api.terminals.inputLog, { terminalId, paginationOpts: firstPage })
+    expect(page.map(({ data }) => data).reverse()).toEqual(['s', 'u', '\r', '•', '•', '\r', 'id'])
   })
 })
 
@@ -262,7 +282,7 @@ it("lists one's own terminals, and tells those that have changed hands", async (
 })
 
 it('sends a suggestion as the driver edited it, and takes none that hides a second command', async () => {
-  const { ana, cleo, machine, terminalId } = await openTerminal('suggest')
+  const { room, ana, cleo, machine, terminalId } = await openTerminal('suggest')
   for (const command of ['ls\rrm -r .', 'ls \u202E. r- mr;'])
     expect(await refusalOf(ana.mutation(api.terminals.suggest, { terminalId, command }))).toBe('invalid')
   await ana.mutation(api.terminals.suggest, { terminalId, command: ' npm test' })
@@ -273,6 +293,7 @@ it('sends a suggestion as the driver edited it, and takes none that hides a seco
   await cleo.mutation(api.terminals.sendSuggestion, { suggestionId, command: `${suggestion.command} -u` })
 
   expect(await machine.take()).toMatchObject([{ data: ' npm test -u\r', from: { name: 'Cleo' } }])
+  await room.advance(1000)
   const { page } = await ana.query(api.terminals.inputLog, { terminalId, paginationOpts: firstPage })
   expect(page).toMatchObject([{ by: { name: 'Cleo' }, suggestedBy: { name: 'Ana' } }])
   expect(await cleo.query(api.terminals.suggestions, { terminalId })).toEqual([])

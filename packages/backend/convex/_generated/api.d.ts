@@ -361,6 +361,7 @@ import type * as model_terminals_input from "../model/terminals/input.js";
 import type * as model_terminals_inputLog from "../model/terminals/inputLog.js";
 import type * as model_terminals_output from "../model/terminals/output.js";
 import type * as model_terminals_plainText from "../model/terminals/plainText.js";
+import type * as model_terminals_promptReader from "../model/terminals/promptReader.js";
 import type * as model_terminals_reading from "../model/terminals/reading.js";
 import type * as model_terminals_secretPrompts from "../model/terminals/secretPrompts.js";
 import type * as model_terminals_showTerminal from "../model/terminals/showTerminal.js";
@@ -769,6 +770,7 @@ declare const fullApi: ApiFromModules<{
   "model/terminals/inputLog": typeof model_terminals_inputLog;
   "model/terminals/output": typeof model_terminals_output;
   "model/terminals/plainText": typeof model_terminals_plainText;
+  "model/terminals/promptReader": typeof model_terminals_promptReader;
   "model/terminals/reading": typeof model_terminals_reading;
   "model/terminals/secretPrompts": typeof model_terminals_secretPrompts;
   "model/terminals/showTerminal": typeof model_terminals_showTerminal;

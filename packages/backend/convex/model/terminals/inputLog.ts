@@ -5,12 +5,14 @@ import type { MutationCtx, QueryCtx } from '../../_generated/server'
 import type { MemberName } from '../members/memberRefs'
 import type { Viewer } from '../runs/viewer'
 import { seal, unseal } from '../secrets'
-import { readEnd } from './plainText'
-import { asksForSecret, masked } from './secretPrompts'
+import { PromptReader } from './promptReader'
+import { masked } from './secretPrompts'
 
-const PROMPT_CHARS = 400
-// A prompt that echoes lies one chunk further back with every key.
-const PROMPT_CHUNKS = 256
+// Judging each key by itself would cost more than the key.
+const JUDGE_AFTER_MS = 1000
+// Should a judgement ever have failed, later keys get one all the same.
+const JUDGED_WITHIN_MS = 60_000
+const MOST_JUDGED = 100
 
 type Input = Pick<Doc<'terminalInputs'>, 'terminalId' | 'by' | 'data' | 'suggestedBy'>
 
@@ -27,21 +29,36 @@ export interface InputLogEntry {
  * conflict with every new line of it: the entry waits, sealed, for `judgeTyped`.
  */
 export async function logTyped(ctx: MutationCtx, { data, ...input }: Input): Promise<void> {
-  const entry = { ...input, at: Date.now(), kind: 'typed', data: '', sealed: seal(data) } as const
-  const inputId = await ctx.db.insert('terminalInputs', entry)
-  await ctx.scheduler.runAfter(0, internal.terminals.judgeInput, { inputId })
+  const at = Date.now()
+  const last = await inputsOf(ctx, input.terminalId).order('desc').first()
+  const inputId = await ctx.db.insert('terminalInputs', { ...input, at, kind: 'typed', data: '', sealed: seal(data) })
+  // One that waits takes this one along.
+  if (last?.sealed !== undefined && at < last.at + JUDGED_WITHIN_MS) return
+  await ctx.scheduler.runAfter(JUDGE_AFTER_MS, internal.terminals.judgeInput, { inputId })
 }
 
 export async function logReply(ctx: MutationCtx, input: Input): Promise<void> {
   await ctx.db.insert('terminalInputs', { ...input, at: Date.now(), kind: 'reply' })
 }
 
-/** Reads only output from before the key, which nothing changes any more. */
+/** Judges this input and what was typed since. */
 export async function judgeTyped(ctx: MutationCtx, inputId: Id<'terminalInputs'>): Promise<void> {
-  const input = await ctx.db.get(inputId)
-  if (input?.sealed === undefined) return
-  const typed = unseal(input.sealed)
-  await ctx.db.patch(inputId, { data: (await mayBeSecret(ctx, input)) ? masked(typed) : typed, sealed: undefined })
+  const first = await ctx.db.get(inputId)
+  if (!first) return
+  const { terminalId, _creationTime: since } = first
+  const inputs = await ctx.db
+    .query('terminalInputs')
+    .withIndex('by_terminal', (q) => q.eq('terminalId', terminalId).gte('_creationTime', since))
+    .take(MOST_JUDGED + 1)
+  const prompts = new PromptReader(ctx, terminalId)
+  for (const { _id, sealed, _creationTime: typedAt } of inputs.slice(0, MOST_JUDGED)) {
+    if (sealed === undefined) continue
+    const typed = unseal(sealed)
+    const isSecret = await prompts.mayAskForSecret(typedAt)
+    await ctx.db.patch(_id, { data: isSecret ? masked(typed) : typed, sealed: undefined })
+  }
+  const next = inputs[MOST_JUDGED]
+  if (next) await ctx.scheduler.runAfter(0, internal.terminals.judgeInput, { inputId: next._id })
 }
 
 export async function inputLogPage(
@@ -64,18 +81,4 @@ export async function inputLogPage(
 
 export function inputsOf(ctx: QueryCtx, terminalId: Id<'terminals'>) {
   return ctx.db.query('terminalInputs').withIndex('by_terminal', (q) => q.eq('terminalId', terminalId))
-}
-
-async function mayBeSecret(ctx: QueryCtx, { terminalId, _creationTime: typedAt }: Doc<'terminalInputs'>) {
-  const chunks = () => ctx.db.query('terminalChunks')
-  const last = await chunks()
-    .withIndex('by_terminal', (q) => q.eq('terminalId', terminalId).lt('_creationTime', typedAt))
-    .order('desc')
-    .first()
-  if (last) return asksForSecret((await readEnd(ctx, terminalId, PROMPT_CHARS, PROMPT_CHUNKS, last.seq)).text)
-  // Either nothing had been printed, or a flood has pushed it out since and we can't tell.
-  const oldest = await chunks()
-    .withIndex('by_terminal_seq', (q) => q.eq('terminalId', terminalId))
-    .first()
-  return oldest !== null && oldest.seq > 1
 }

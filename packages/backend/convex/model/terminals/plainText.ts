@@ -55,20 +55,18 @@ export async function readShown(ctx: QueryCtx, terminalId: Id<'terminals'>, maxC
   return { ...end, text: wellFormed(screenText(await outputOfScreen(ctx, terminalId), size).slice(-maxChars)) }
 }
 
-export async function readEnd(
+async function readEnd(
   ctx: QueryCtx,
   terminalId: Id<'terminals'>,
   maxChars: number,
-  mostChunks = MOST_CHUNKS,
-  lastSeq?: number,
 ): Promise<PlainText & { raw: string }> {
   const wanted = maxChars * RAW_CHARS_PER_TEXT_CHAR
   const read: Chunk[] = []
   let rawChars = 0
-  for await (const chunk of newestFirst(ctx, terminalId, lastSeq)) {
+  for await (const chunk of newestFirst(ctx, terminalId)) {
     read.push(chunk)
     rawChars += chunk.data.length
-    if (rawChars >= wanted || read.length >= mostChunks) break
+    if (rawChars >= wanted || read.length >= MOST_CHUNKS) break
   }
   read.reverse()
   const raw = read
