@@ -1,6 +1,7 @@
 import { v } from 'convex/values'
 import { internal } from './_generated/api'
 import { internalAction, internalMutation, internalQuery } from './_generated/server'
+import { SEEN_OF_PULL_REQUESTS } from './lib/pullRequestWords'
 import { refuse, requireLimit, teamMutation, teamQuery } from './model/functions'
 import { beginSync, isSyncing, removeAccount, requireAccount, showAccounts, syncedBy } from './model/github/accounts'
 import { failureText, isConfigured, isMissing } from './model/github/client'
@@ -66,7 +67,7 @@ export const enterCode = teamMutation({
 export const confirmConnect = teamMutation({
   scope: 'team.admin',
   only: 'people',
-  description: "Connect one of the accounts that your connect offers. The whole team will see its repositories' names.",
+  description: `Connect one of the accounts that your connect offers. The whole team will see its repositories' names, and ${SEEN_OF_PULL_REQUESTS}.`,
   args: { connectId, installationId },
   handler: (ctx, args) => beginCheck(ctx, ctx.caller, args.connectId, args.installationId),
 })

@@ -73,7 +73,7 @@ it("links nothing for a return with someone else's state, nor for a made-up or u
   await room.advance(MINUTE_MS)
   expect([await accounts(), await ben.query(api.github.connects, {})]).toEqual([[], []])
   expect(flow).toMatchObject({ githubLogin: 'ben', needsCode: true, accounts: [] })
-  expect(page).toContain('It lets Ana connect your GitHub accounts to Tidewater')
+  expect(page).toMatch(/It lets Ana connect your GitHub accounts to Tidewater.*titles, states, reviews and checks/)
 
   // Ana has tricked Ben into finishing her link. She has no code but that of another connect of hers.
   const { connectId } = flow

@@ -2,6 +2,7 @@ import type { Infer } from 'convex/values'
 import { internal } from '../../_generated/api'
 import { httpAction } from '../../_generated/server'
 import { escapeHtml } from '../../lib/escapeHtml'
+import { SEEN_OF_PULL_REQUESTS } from '../../lib/pullRequestWords'
 import { plainPage } from '../http/plainPage'
 import { hashCode, newCode, seal } from '../secrets'
 import { failureText, userToken } from './client'
@@ -27,7 +28,7 @@ export const returnRoute = httpAction(async (ctx, request): Promise<Response> =>
       ? `<p>${escapeHtml(returned.cancelled)}</p>`
       : `<p>Enter this code in Settings, GitHub:</p>
 <code>${code}</code>
-<p>It lets ${escapeHtml(started.memberName)} connect your GitHub accounts to ${escapeHtml(started.teamName)}.</p>
+<p>It lets ${escapeHtml(started.memberName)} connect your GitHub accounts to ${escapeHtml(started.teamName)}. Everyone there will see the names of the connected repos, and ${SEEN_OF_PULL_REQUESTS}.</p>
 <p>Give it to nobody. If someone sent you the link that led here, close this page.</p>`
   return plainPage('Go back to Varlo Roda', body)
 })

@@ -1,4 +1,5 @@
 import { api } from '@varlo/backend/api'
+import { SEEN_OF_PULL_REQUESTS } from '@varlo/backend/lib/pullRequestWords'
 import { useState } from 'react'
 import { Button } from '../../../components/Button'
 import { Input } from '../../../components/Input'
@@ -16,7 +17,7 @@ export function FinishConnecting({ flow, now }: { flow: GitHubConnect; now: numb
   const head = headOf(flow, now)
   const isOpen = status !== 'connected' && status !== 'cancelled'
   const possible = accounts.filter(({ canConnect }) => canConnect)
-  const hint = `Everyone in ${teamName} will see the connected repo names. If ${githubLogin} isn't your GitHub account, someone else finished this on GitHub: choose Cancel.`
+  const hint = `Everyone in ${teamName} will see the connected repo names, and ${SEEN_OF_PULL_REQUESTS}. If ${githubLogin} isn't your GitHub account, someone else finished this on GitHub: choose Cancel.`
   const endButton = (
     <Button small onClick={() => end({ connectId })}>
       {head.action}

@@ -1,4 +1,5 @@
 import { api } from '@varlo/backend/api'
+import { SEEN_OF_PULL_REQUESTS } from '@varlo/backend/lib/pullRequestWords'
 import { useState } from 'react'
 import { Button } from '../../../components/Button'
 import { Cmd } from '../../../components/Cmd'
@@ -45,8 +46,8 @@ export function GitHubView({ data, connects, waiting, onConnect }: GitHubViewPro
   const live = connects.filter(({ expiresAt }) => expiresAt > now)
   const isAnother = !isAdmin && accounts.some(({ mine }) => mine)
   const intro = isAdmin
-    ? "Connected organizations and personal accounts appear in everyone's repo pickers. The whole team sees their repo names."
-    : "Repos from your connected account appear in everyone's repo pickers. The whole team sees their names."
+    ? `Connected organizations and personal accounts appear in everyone's repo pickers. The whole team sees their repo names, and ${SEEN_OF_PULL_REQUESTS}.`
+    : `Repos from your connected account appear in everyone's repo pickers. The whole team sees their names, and ${SEEN_OF_PULL_REQUESTS}.`
   const button = canConnect && configured && (
     <Button icon="plus" variant={isAnother || live.length > 0 ? 'plain' : 'primary'} onClick={onConnect}>
       {isAnother ? 'Connect another account' : 'Connect GitHub'}
