@@ -3,9 +3,11 @@ import { internal } from '../../_generated/api'
 import type { Doc, Id } from '../../_generated/dataModel'
 import type { MutationCtx } from '../../_generated/server'
 import { DAY_MS, MINUTE_MS } from '../../lib/durations'
+import { withoutLinks } from '../../lib/plainNames'
 import { linkOrigin } from '../http/site'
 import { accountableFor, getMember } from '../members/members'
 import { getTeam } from '../teams/teams'
+import { takeMail } from './mailLimits'
 import { inviteState } from './rules'
 import { type EmailState, mailKind } from './tables'
 
@@ -21,31 +23,38 @@ export function inviteUrl(token: string): string {
   return `${linkOrigin()}/invite#${token}`
 }
 
-/** False when the deployment can send no mail. */
+/** False when no mail went out: the deployment can send none, or enough were sent. */
 export async function startMailing(ctx: MutationCtx, inviteId: Id<'invites'>, token: string): Promise<boolean> {
   if (!canSendMail()) return false
   const first = { inviteId, token, tries: 0 }
-  await mailInvite(ctx, { ...first, kind: 'invite' })
+  if (!(await mailInvite(ctx, { ...first, kind: 'invite' }))) return false
   await ctx.scheduler.runAfter(REMINDER_AFTER_MS, internal.invites.sendMail, { ...first, kind: 'reminder' })
   return true
 }
 
-export async function mailInvite(ctx: MutationCtx, mail: Mailing): Promise<void> {
+export async function mailInvite(ctx: MutationCtx, mail: Mailing): Promise<boolean> {
   const invite = await ctx.db.get(mail.inviteId)
-  if (invite?.token !== mail.token) return
+  if (invite?.token !== mail.token) return false
   const team = await getTeam(ctx, invite.teamId)
   const isReminder = mail.kind === 'reminder'
   if ((await inviteState(ctx, invite)) !== 'valid' || (isReminder && team.inviteReminders === 'off')) {
-    return setEmailState(ctx, mail, 'skipped')
+    await setEmailState(ctx, mail, 'skipped')
+    return false
   }
-  if (mail.tries === 0) await setEmailState(ctx, mail, 'sending')
-  const invitation = `${(await getMember(ctx, invite.invitedBy)).name} invited you to ${team.name} on Varlo Roda`
+  if (mail.tries === 0) {
+    const tooMany = await takeMail(ctx, invite)
+    await setEmailState(ctx, mail, tooMany ? 'skipped' : 'sending', tooMany)
+    if (tooMany) return false
+  }
+  const inviter = withoutLinks((await getMember(ctx, invite.invitedBy)).name)
+  const invitation = `${inviter} invited you to ${withoutLinks(team.name)} on Varlo Roda`
   await ctx.scheduler.runAfter(0, internal.mail.send, {
     to: invite.email,
     subject: isReminder ? `Reminder: ${invitation}` : invitation,
     text: `${invitation}.\n\n${inviteUrl(invite.token)}\n\nThe link works once, until ${new Date(invite.expiresAt).toUTCString()}.\n`,
     mailing: mail,
   })
+  return true
 }
 
 export async function settleMailing(ctx: MutationCtx, mail: Mailing, error?: string): Promise<void> {
@@ -62,7 +71,7 @@ export async function mailInviter(ctx: MutationCtx, invite: Doc<'invites'>, join
   if (!canSendMail() || !inviter.personId || inviter.removedAt !== undefined || inviter.joinedMail === 'off') return
   const to = (await ctx.db.get(inviter.personId))?.email
   if (!to) return
-  const subject = `${joined.name} joined ${(await getTeam(ctx, invite.teamId)).name}`
+  const subject = `${withoutLinks(joined.name)} joined ${withoutLinks((await getTeam(ctx, invite.teamId)).name)}`
   await ctx.scheduler.runAfter(0, internal.mail.send, { to, subject, text: `${subject}, with your invite.\n` })
 }
 

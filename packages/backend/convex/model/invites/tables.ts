@@ -34,4 +34,8 @@ export const invitesTables = {
     .index('by_team_email', ['teamId', 'email', 'acceptedAt', 'revokedAt'])
     .index('by_team_waiting', ['teamId', 'acceptedAt', 'revokedAt'])
     .index('by_token', ['token']),
+  /** Of the last day, for the limits on them. */
+  inviteMails: defineTable({ teamId: v.id('teams'), email: v.string(), sentAt: v.number() })
+    .index('by_email', ['email', 'sentAt'])
+    .index('by_team', ['teamId', 'sentAt']),
 }

@@ -3,6 +3,7 @@ import { type Infer, v } from 'convex/values'
 import type { Doc, Id } from '../../_generated/dataModel'
 import type { MutationCtx, QueryCtx } from '../../_generated/server'
 import { normalizeEmail } from '../../lib/emailAddresses'
+import { onOneLine } from '../../lib/plainNames'
 import { membershipsOf } from '../members/members'
 
 /** What the sign-in service says of a person. */
@@ -28,7 +29,8 @@ export function findPerson(ctx: QueryCtx, authId: string): Promise<Doc<'people'>
 export async function recordPerson(ctx: MutationCtx, account: Account): Promise<Id<'people'>> {
   const known = await findPerson(ctx, account.authId)
   const email = account.email && normalizeEmail(account.email)
-  const name = cutWhole(account.name?.trim() ?? '', MAX_NAME_LENGTH) || known?.name || email?.split('@')[0] || 'Someone'
+  const name =
+    cutWhole(onOneLine(account.name ?? ''), MAX_NAME_LENGTH) || known?.name || email?.split('@')[0] || 'Someone'
   const { avatarUrl } = account
   const facts = { name, email, emailVerified: account.emailVerified === true, avatarUrl }
   if (!known) return ctx.db.insert('people', { authId: account.authId, ...facts })
