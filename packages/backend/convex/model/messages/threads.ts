@@ -42,7 +42,10 @@ export async function countReplyOut(ctx: MutationCtx, rootId: Id<'messages'>): P
   if ((await ctx.db.get(rootId))?.deletedAt !== undefined) await ctx.db.delete(rootId)
 }
 
-/** Everyone who wrote in a thread hears later replies: an agent that asked there must get its answer. */
+/**
+ * Everyone who wrote in a thread hears later replies: an agent that asked there must get its answer. What isn't meant
+ * for an agent is left out by `overhearing.ts`.
+ */
 export async function writersIn(ctx: QueryCtx, root: Doc<'messages'>): Promise<Id<'members'>[]> {
   return [root.authorId, ...((await findThread(ctx, root._id))?.repliers ?? [])]
 }
