@@ -96,7 +96,7 @@ async function readHead(socket: Socket): Promise<string> {
   let text = ''
   for await (const [bytes] of on(socket, 'data', { close: ['end'], signal: AbortSignal.timeout(PROOF_WAIT_MS) })) {
     text += bytes
-    if (text.endsWith('\r\n\r\n') || text.length > MAX_ANSWER_LENGTH) break
+    if (text.includes('\r\n\r\n') || text.length > MAX_ANSWER_LENGTH) break
   }
   return text
 }
