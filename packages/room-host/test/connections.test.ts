@@ -1,12 +1,14 @@
 import { once } from 'node:events'
 import { copyFileSync, mkdtempSync } from 'node:fs'
 import { createServer } from 'node:http'
+import { connect, createServer as createNetServer } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, it, onTestFinished, vi } from 'vitest'
+import { launchRoom } from '../src/local/launch'
 import { RoomSocket } from '../src/local/RoomSocket'
 import { roomFetch } from '../src/local/roomFetch'
-import { signInLocally } from '../src/localRoom'
+import { readLocalRoom, signInLocally, stopLocalRoom } from '../src/localRoom'
 import { api } from './fixture/server'
 import { ADA, connectClient, PATIENTLY, startFixtureHost, textsOf } from './fixtureRoom'
 
@@ -57,6 +59,24 @@ it('tells a program that took the port of the room nothing, and goes on once the
   await host.restart()
   await late
   expect(await textsOf(host)).toEqual(['secret', 'before'])
+})
+
+it('goes to no port that the room has left, where even a relay to the room would prove nothing', async () => {
+  const host = await startFixtureHost()
+  vi.stubEnv('VARLO_ROOM_DATA', host.dataFolder)
+  await stopLocalRoom(host.dataFolder)
+  const functions = join(host.dataFolder, 'test-functions.json')
+  const moved = await launchRoom(host.dataFolder, { args: ['--functions', functions, '--port', '0'], isTied: true })
+  onTestFinished(() => void moved.kill())
+  const { siteUrl = '' } = readLocalRoom(host.dataFolder) ?? {}
+  const relay = createNetServer((socket) => {
+    socket.on('error', () => {})
+    socket.pipe(connect(Number(new URL(siteUrl).port), '127.0.0.1')).pipe(socket)
+  })
+  onTestFinished(() => void relay.close())
+  await once(relay.listen(Number(new URL(host.siteUrl).port), '127.0.0.1'), 'listening')
+  expect((await roomFetch(siteUrl)).status).toBe(404)
+  await expect(roomFetch(host.siteUrl)).rejects.toMatchObject({ code: 'not_proven' })
 })
 
 it("reaches the room as any other where its key can't be read", async () => {

@@ -5,7 +5,7 @@ import { connect, type Socket } from 'node:net'
 import { dirname } from 'node:path'
 import type { Duplex } from 'node:stream'
 import { RoomError } from '../RoomError'
-import { type OwnedRoom, readLocalRoom, readOwnerKey, roomDataFolder } from './dataFolder'
+import { type OwnedRoom, portsOf, readLocalRoom, readOwnerKey, roomDataFolder } from './dataFolder'
 import { proofsFor } from './proofs'
 
 /** Answered with a proof in that header and nothing else, so that the connection is as good as new afterwards. */
@@ -56,7 +56,9 @@ export function leadsToLocalRoom(address: string): boolean {
 
 function localRoomAt({ host, port }: ClientRequestArgs, dataFolder = roomDataFolder()): Prove | undefined {
   const room = LOOPBACK_HOSTS.includes(host ?? LOOPBACK) ? readLocalRoom(dataFolder) : undefined
-  if (!room || ![room.url, room.siteUrl].some((address) => new URL(address).port === String(port))) return undefined
+  // Nobody can prove to be the room where it no longer is, not even by asking it.
+  if (room?.leftPorts?.includes(Number(port))) return () => randomUUID()
+  if (!room || !portsOf(room).includes(Number(port))) return undefined
   try {
     return proverOf(room)
   } catch {

@@ -9,6 +9,7 @@ import {
   FILES_FOLDER,
   type LocalRoom,
   OWNER_KEY_FILE,
+  portsOf,
   ROOM_FILE,
   readLocalRoom,
   usualDataFolder,
@@ -74,7 +75,16 @@ export async function openHost(options: HostOptions, onDamage: (error: RoomError
     return Response.json({ ...proofs(challenge), pid, isOutdated })
   }
   const closePorts = serve(room, ports, { answerFirst, prove })
-  await replacePrivateJson(join(dataFolder, ROOM_FILE), { url, siteUrl, pid })
+  const before = readLocalRoom(dataFolder)
+  const leftPorts = [...(before?.leftPorts ?? []), ...(before ? portsOf(before) : [])].filter(
+    (port, place, all) => all.indexOf(port) === place && !portsOf(ports).includes(port),
+  )
+  await replacePrivateJson(join(dataFolder, ROOM_FILE), {
+    url,
+    siteUrl,
+    pid,
+    ...(leftPorts.length > 0 && { leftPorts }),
+  })
   const closing = new AbortController()
   const mark = keepMarked(room, options.mark)
   if (isUnchecked) {
