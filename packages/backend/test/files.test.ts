@@ -55,7 +55,7 @@ describe('bytes', () => {
   it('get a free name, and are replaced only when that is asked for', async () => {
     const { ana, projectId, upload, get, statusAt } = await openProject()
     const fileId = await upload('map.png')
-    await upload('Map.png')
+    await upload('Ma\u202Ep.png')
     const before = await get(fileId)
     expect(await upload('new.jpg', fileId)).toBe(fileId)
     expect([await statusAt(before?.url), await statusAt((await get(fileId))?.url)]).toEqual([404, 200])

@@ -140,6 +140,14 @@ it.each(['a task', 'a run without a task'])('hides nothing by a late action on %
   expect(await titles(ben)).toEqual([[], [], []])
 })
 
+it('shows what runs: a command that hides characters, or turns its words around, shows their codes', async () => {
+  const { ben, run, runId } = await openTask()
+  await run.ask("echo '# \u202Ex hs ; '")
+  const shown = String.raw`echo '# \u202Ex hs ; '`
+  const prompt = { action: shown, text: `Claude Code wants to run ${shown}` }
+  expect(await ben.query(api.runs.get, { runId })).toMatchObject({ prompt })
+})
+
 describe('an answer to an approval', () => {
   it("goes to the bridge in the driver's name, from those who may answer", async () => {
     const { ana, ben, cleo, machine, run, runId } = await openTask()

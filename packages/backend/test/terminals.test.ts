@@ -283,7 +283,7 @@ it("lists one's own terminals, and tells those that have changed hands", async (
 
 it('sends a suggestion as the driver edited it, and takes none that hides a second command', async () => {
   const { room, ana, cleo, machine, terminalId } = await openTerminal('suggest')
-  for (const command of ['ls\rrm -r .', 'ls \u202E. r- mr;'])
+  for (const command of ['ls\rrm -r .', 'ls \u202E. r- mr;', 'ls \u{E0020}'])
     expect(await refusalOf(ana.mutation(api.terminals.suggest, { terminalId, command }))).toBe('invalid')
   await ana.mutation(api.terminals.suggest, { terminalId, command: ' npm test' })
   const [suggestion] = await cleo.query(api.terminals.suggestions, { terminalId })

@@ -189,6 +189,7 @@ describe('the conversation', () => {
   it('says who sent, suggested and attached what', async () => {
     const { room, ana, cleo, machine, thread, runId, threadRef, items, asked } = await openThread()
     expect(await refusalOf(ana.mutation(api.threads.send, { runId, text: 'Mine' }))).toBe('forbidden')
+    expect(await refusalOf(ana.mutation(api.threads.suggest, { runId, text: 'Add \u202Etset a' }))).toBe('invalid')
     await ana.mutation(api.threads.suggest, { runId, text: 'Add a test' })
     const [{ suggestionId } = expect.fail()] = await cleo.query(api.threads.suggestions, { runId })
     expect(await refusalOf(cleo.mutation(api.terminals.sendSuggestion, { suggestionId }))).toBe('not_found')

@@ -1,6 +1,10 @@
+import { withoutInvisible } from '@varlo/protocol/hiddenCharacters'
+
 /** Line breaks would let a name pass for text of the room's own. */
 export function onOneLine(name: string): string {
-  return name.replace(/[\p{Cc}\u2028\u2029]+/gu, ' ').trim()
+  return withoutInvisible(name)
+    .replace(/[\p{Cc}\u2028\u2029]+/gu, ' ')
+    .trim()
 }
 
 /** For mails, where programs make a link of whatever looks like an address: a space after each dot prevents it. */

@@ -1,3 +1,4 @@
+import { RIGHT_TO_LEFT, showHidden } from '@varlo/protocol/hiddenCharacters'
 import { type ComponentProps, Fragment } from 'react'
 import { classes } from './classes'
 import './Cmd.css'
@@ -5,18 +6,30 @@ import './Cmd.css'
 // A longer word breaks anywhere: whoever allows a command must see all of it.
 const MAX_UNBROKEN_LENGTH = 28
 
-/** A command as inline code. It wraps only between words, so that an option never breaks at its hyphens. */
+/**
+ * A command as inline code, as it runs: in its own order, and with what it hides. It wraps only between words, so that an
+ * option never breaks at its hyphens.
+ */
 export function Cmd({ children }: { children: string }) {
   return (
     <code className="cmd">
-      {children.split(' ').map((word, index) => (
-        <Fragment key={index}>
-          {index > 0 && ' '}
-          <span data-long={word.length > MAX_UNBROKEN_LENGTH || undefined}>{word}</span>
-        </Fragment>
-      ))}
+      {showHidden(children)
+        .split(' ')
+        .map((word, index) => (
+          <Fragment key={index}>
+            {index > 0 && ' '}
+            <span data-long={word.length > MAX_UNBROKEN_LENGTH || undefined}>
+              <InOrder>{word}</InOrder>
+            </span>
+          </Fragment>
+        ))}
     </code>
   )
+}
+
+/** Words that read from right to left would turn around what stands between them: `a>b` would show as `b<a`. */
+export function InOrder({ children }: { children: string }) {
+  return children.split(RIGHT_TO_LEFT).map((part, index) => (index % 2 ? <bdi key={index}>{part}</bdi> : part))
 }
 
 /** Lines of code. A block that is too wide scrolls sideways. */

@@ -4,6 +4,7 @@ import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
 import { createRunCardClock, useNow } from '../lib/react/useNow'
 import { useToast } from '../lib/signals/toaster'
 import { Button } from './Button'
+import { Cmd } from './Cmd'
 import { CopyButton } from './Copy'
 import { Dialog } from './Dialog'
 import { Face, HarnessMark, MemberFace } from './Faces'
@@ -37,6 +38,12 @@ it('a button ignores presses until its work has ended, and says so when that tak
   await pass(500)
   await press('Send')
   expect(work).toHaveBeenCalledTimes(2)
+})
+
+it('a command shows what it hides, and keeps its order between words that read from right to left', () => {
+  const { container } = render(<Cmd>{'cat \u05D0>\u05D1 \u202E'}</Cmd>)
+  expect(container.textContent).toBe('cat \u05D0>\u05D1 \\u202E')
+  expect([...container.querySelectorAll('bdi')].map((word) => word.textContent)).toEqual(['\u05D0', '\u05D1'])
 })
 
 it('a copy button tells a failure for four seconds from the last press, and a success for two', async () => {

@@ -1,3 +1,4 @@
+import { withoutInvisible } from '@varlo/protocol/hiddenCharacters'
 import { type Infer, v } from 'convex/values'
 import type { Id } from '../../_generated/dataModel'
 import type { MutationCtx, QueryCtx } from '../../_generated/server'
@@ -58,7 +59,8 @@ export function findKeeper(ctx: QueryCtx, storageId: Id<'_storage'>) {
 }
 
 async function judge(ctx: QueryCtx, owner: UploadOwner, file: UploadedFile): Promise<Attachment> {
-  const { uploadId, storageId, name } = file
+  const { uploadId, storageId } = file
+  const name = withoutInvisible(file.name)
   if (name.trim() === '' || name.length > MAX_NAME_LENGTH) {
     refuse('invalid', `A file's name has 1 to ${MAX_NAME_LENGTH} characters.`)
   }

@@ -3,6 +3,7 @@ import { internal } from '../../_generated/api'
 import type { Doc, Id } from '../../_generated/dataModel'
 import type { MutationCtx, QueryCtx } from '../../_generated/server'
 import { DAY_MS, MINUTE_MS } from '../../lib/durations'
+import { onOneLine } from '../../lib/plainNames'
 import { endJoinsOfSignIn } from '../joined/ending'
 import { getRow } from '../rows'
 import { hashSecret, newSecret, SHOWN_PREFIX_LENGTH } from '../secrets'
@@ -26,7 +27,7 @@ export async function makeSignIn(ctx: MutationCtx, personId: Id<'people'>, name:
   const expiresAt = createdAt + SIGN_IN_LIFE_MS
   const signInId = await ctx.db.insert('signIns', {
     personId,
-    name: cutWhole(name.trim(), MAX_SIGN_IN_NAME_LENGTH) || 'Command line',
+    name: cutWhole(onOneLine(name), MAX_SIGN_IN_NAME_LENGTH) || 'Command line',
     tokenHash: hashSecret(token),
     prefix: token.slice(0, SHOWN_PREFIX_LENGTH),
     createdAt,

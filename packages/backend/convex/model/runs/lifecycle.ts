@@ -1,4 +1,5 @@
 import { type BridgeMessageOf, isFinished, type LastRunState, type Prompt, wellFormed } from '@varlo/protocol'
+import { showHidden } from '@varlo/protocol/hiddenCharacters'
 import type { WithoutSystemFields } from 'convex/server'
 import type { Doc, Id } from '../../_generated/dataModel'
 import type { MutationCtx, QueryCtx } from '../../_generated/server'
@@ -88,9 +89,14 @@ async function acceptedAtOnce(ctx: QueryCtx, run: Run, driver: Id<'members'> | u
 }
 
 /** A prompt that had to be cut loses its id: nobody may allow a command that they couldn't read to its end. */
-function storable(prompt: Prompt): Prompt {
+function storable(asked: Prompt): Prompt {
+  const prompt = asked.kind === 'approval' ? readable(asked) : asked
   if (JSON.stringify(prompt).length <= 2 * MAX_PROMPT_LENGTH) return prompt
   return { kind: prompt.kind, text: `${wellFormed(prompt.text.slice(0, MAX_PROMPT_LENGTH))}…` }
+}
+
+function readable({ text, action, ...rest }: Prompt): Prompt {
+  return { ...rest, text: showHidden(text), action: action && showHidden(action) }
 }
 
 async function freeLabel(ctx: QueryCtx, teamId: Id<'teams'> | undefined, worker: string, whose: string) {

@@ -1,3 +1,4 @@
+import { findHidden } from '@varlo/protocol/hiddenCharacters'
 import type { Doc, Id } from '../../_generated/dataModel'
 import type { MutationCtx, QueryCtx } from '../../_generated/server'
 import { refuse } from '../functions/refuse'
@@ -19,7 +20,10 @@ export async function requireMaySuggest(
   }
 }
 
+/** Whoever is in control sends what they read, so it must hold nothing that they can't see. */
 export async function addSuggestion(ctx: MutationCtx, member: Doc<'members'>, surface: SurfaceId, text: string) {
+  const hidden = findHidden(text)
+  if (hidden) refuse('invalid', `Leave out the hidden character ${hidden}: nobody could see it before they send this.`)
   await ctx.db.insert('suggestions', { surface, from: member._id, text, at: Date.now() })
 }
 

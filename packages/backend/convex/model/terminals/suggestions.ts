@@ -11,9 +11,8 @@ const MAX_COMMAND_LENGTH = 10_000
 export async function suggestCommand(ctx: MutationCtx, member: Doc<'members'>, terminal: Surface, command: string) {
   await requireMaySuggest(ctx, member, terminal)
   requireCommand(command)
-  // The driver sends what they read: a hidden line break or escape would type something else, and so would a change of
-  // direction, which shows the words in another order.
-  if (/[\p{Cc}\p{Zl}\p{Zp}\p{Bidi_Control}]/u.test(command)) {
+  // The driver sends what they read: a line break would run a part of it by itself.
+  if (/[\p{Cc}\p{Zl}\p{Zp}]/u.test(command)) {
     refuse('invalid', 'Suggest one line, without tabs or control characters.')
   }
   await addSuggestion(ctx, member, terminal._id, command)

@@ -2,7 +2,7 @@ import { type ChangeEvent, type FormEvent, type KeyboardEvent, useState } from '
 import { useOneAtATime } from '../../lib/react/oneAtATime'
 import { showTyped } from '../../lib/states'
 import { Button } from '../Button'
-import { CodeBlock } from '../Cmd'
+import { CodeBlock, InOrder } from '../Cmd'
 import { Input, TextArea } from '../Input'
 import { Tip } from '../Tip'
 import './control.css'
@@ -105,7 +105,12 @@ function DriversChoice<Id>({ suggestion, edited, onEdit, onEditEnd, ...choices }
 
 /** A command shows its control keys: Control+U, for one, would wipe out the harmless start that the driver has read. */
 function Suggested({ kind, text }: { kind: Choices<never>['kind']; text: string }) {
-  return kind === 'command' ? <CodeBlock>{showTyped(text)}</CodeBlock> : <p className="control-words">{text}</p>
+  if (kind === 'message') return <p className="control-words">{text}</p>
+  return (
+    <CodeBlock>
+      <InOrder>{showTyped(text)}</InOrder>
+    </CodeBlock>
+  )
 }
 
 interface EditorProps {
