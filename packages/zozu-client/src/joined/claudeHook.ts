@@ -44,10 +44,7 @@ export async function claudeHook(event: HookEvent, input: unknown, env: Env): Pr
   }
 
   const turn = readTurn(env, join.key)
-  const hasCalledTool = event === 'post-tool-use' && Boolean(turn.wakes)
-  if (turn.turn !== 'working' || hasCalledTool) {
-    await writeTurn(env, join.key, { ...turn, turn: 'working', wakes: undefined })
-  }
+  if (turn.turn !== 'working') await writeTurn(env, join.key, { ...turn, turn: 'working' })
   if (readWaiting(env, join.key) === 0) return SILENCE
   const eventName = typeof input.hook_event_name === 'string' ? input.hook_event_name : 'PostToolUse'
   const how = event === 'post-tool-use' ? 'mid_task' : 'next_turn'

@@ -8,7 +8,7 @@ import { formatDeliveries, runClient, settleTaken, take } from './claims'
 import { claudeSaysIdle } from './claudeStatus'
 import { type HookAnswer, SILENCE } from './hookAnswer'
 import { forgetJoin } from './leaving'
-import { isStillJoined, type Join, readTurn, readWaiting, writeTurn } from './sessionFiles'
+import { isStillJoined, type Join, readTurn, readWaiting, readWakes, writeTurn, writeWakes } from './sessionFiles'
 
 const LOOK_MS = 500
 const NO_COUNT_POLL_MS = 5000
@@ -19,6 +19,7 @@ const ACK_MS = 1000
 // delivered. After a rest it takes any number.
 const QUICK_WAKES = 8
 const REST_MS = 4000
+const ROW_MS = 10 * 60_000
 const ENDED_NOTE =
   "Varlo Roda: this session's joined run ended (it left, its sign-in was revoked, someone stopped it, or its " +
   'heartbeat stopped), so messages no longer reach it. `varlo join --team <team>` joins it again.'
@@ -55,25 +56,31 @@ export async function waitWhileIdle(join: Join, keepTurn: boolean): Promise<Hook
     isStillJoined(join) &&
     (session.harnessPid === undefined || isRunning(session.harnessPid))
   const isIdle = () => readTurn(env, key).turn === 'idle' || claudeSaysIdle(join)
-  const { turn, wakes = 0 } = readTurn(env, key)
-  await writeTurn(env, key, { turn: keepTurn ? turn : 'idle', waiterId, wakes })
-  const restsUntil = wakes < QUICK_WAKES ? 0 : Date.now() + REST_MS
+  await writeTurn(env, key, { turn: keepTurn ? readTurn(env, key).turn : 'idle', waiterId })
+  const wakes = wakesInRow(join)
+  const restMs = wakes < QUICK_WAKES ? 0 : REST_MS
+  let idleSince = Infinity
 
   for (let askedAt = -Infinity; isWanted(); await sleep(LOOK_MS)) {
+    idleSince = isIdle() ? Math.min(idleSince, Date.now()) : Infinity
     const waiting = readWaiting(env, key)
     const isWorthAsking = waiting === undefined ? Date.now() - askedAt >= NO_COUNT_POLL_MS : waiting > 0
-    if (!isWorthAsking || !isIdle() || Date.now() < restsUntil) continue
+    if (!isWorthAsking || Date.now() < idleSince + restMs) continue
     askedAt = Date.now()
     const taken = await take(client, 'next_turn')
     if (taken === 'nothing' || taken === 'failed') continue
     if (taken === 'ended') await forgetJoin(join)
     else if (!isWanted() || !isIdle()) await settleTaken(client, taken, 'release')
     else {
-      // The wake's own prompt hook then finds the session at work, and doesn't take it for somebody's words.
-      await writeTurn(env, key, { turn: 'working', wakes: wakes + 1 }).catch(() => {})
+      await writeWakes(env, key, { count: wakes + 1, at: Date.now() }).catch(() => {})
       return { code: 2, stderr: `${formatDeliveries(taken)}\n`, ack: () => settleTaken(client, taken, 'ack') }
     }
     break
   }
   return SILENCE
+}
+
+function wakesInRow({ env, key }: Join): number {
+  const { count, at } = readWakes(env, key)
+  return Date.now() - at < ROW_MS ? count : 0
 }

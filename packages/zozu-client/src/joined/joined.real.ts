@@ -104,3 +104,20 @@ it.each(['claude-code', 'codex'] as const)(
     await expect.poll(liveRuns, { timeout: 100_000, interval: 500 }).toEqual([])
   },
 )
+
+it('claude-code hears a message after each of a dozen quick turns', async () => {
+  const { model, run, type, write } = await start('claude-code')
+  type('Join the room')
+  await run(JOIN)
+  let request = await model.next()
+  // Claude Code takes a moment to see the hooks.
+  await sleep(2000)
+  for (let wake = 0; wake < 12; wake++) {
+    await write(`Wake ${wake}.`)
+    await sleep(500)
+    request.answer('Seen.')
+    request = await model.next()
+    expect(request.count(`Wake ${wake}.`)).toBe(1)
+  }
+  request.answer('Seen.')
+})

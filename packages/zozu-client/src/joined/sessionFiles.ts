@@ -54,11 +54,15 @@ export interface Turn {
   turn: 'working' | 'idle'
   /** Only the newest waiter may take messages. */
   waiterId?: string
-  /** How often messages have woken the session since it last called a tool or was written to. */
-  wakes?: number
 }
 
-const FILE_KINDS = ['json', 'turn', 'waiting', 'keeper'] as const
+/** How often messages have woken the session in a row, and when they last did. */
+export interface Wakes {
+  count: number
+  at: number
+}
+
+const FILE_KINDS = ['json', 'turn', 'wakes', 'waiting', 'keeper'] as const
 const MAX_KEY_PART_CHARS = 160
 
 type FileKind = (typeof FILE_KINDS)[number]
@@ -98,15 +102,21 @@ export function listJoined(env: Env): Join[] {
 export function readTurn(env: Env, key: string): Turn {
   const saved = parseJson(read(env, key, 'turn'))
   if (!isRecord(saved) || (saved.turn !== 'working' && saved.turn !== 'idle')) return { turn: 'working' }
-  return {
-    turn: saved.turn,
-    waiterId: typeof saved.waiterId === 'string' ? saved.waiterId : undefined,
-    wakes: typeof saved.wakes === 'number' ? saved.wakes : undefined,
-  }
+  return { turn: saved.turn, waiterId: typeof saved.waiterId === 'string' ? saved.waiterId : undefined }
 }
 
 export function writeTurn(env: Env, key: string, turn: Turn): Promise<void> {
   return write(env, key, 'turn', JSON.stringify(turn))
+}
+
+export function readWakes(env: Env, key: string): Wakes {
+  const saved = parseJson(read(env, key, 'wakes'))
+  if (!isRecord(saved) || typeof saved.count !== 'number' || typeof saved.at !== 'number') return { count: 0, at: 0 }
+  return { count: saved.count, at: saved.at }
+}
+
+export function writeWakes(env: Env, key: string, wakes: Wakes): Promise<void> {
+  return write(env, key, 'wakes', JSON.stringify(wakes))
 }
 
 /** Nothing while the keeper hasn't said, or no longer runs to say more. That is not the same as 0. */
