@@ -2,10 +2,11 @@ import { once } from 'node:events'
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { json } from 'node:stream/consumers'
+import { isDeepStrictEqual } from 'node:util'
 import { TokenVerifier } from 'livekit-server-sdk'
 import { expect, it, onTestFinished } from 'vitest'
-import { api } from '../convex/_generated/api'
-import { DAY_MS } from '../convex/lib/durations'
+import { api, internal } from '../convex/_generated/api'
+import { DAY_MS, MINUTE_MS } from '../convex/lib/durations'
 import { addAgentWithKey, CALL_SETTINGS, callWithNotes, pairMachine, refusalOf, type TestMember, talkingTeam } from '.'
 
 const verifier = new TokenVerifier(CALL_SETTINGS.LIVEKIT_API_KEY, CALL_SETTINGS.LIVEKIT_API_SECRET)
@@ -65,9 +66,9 @@ it('a join ends a minute after its last beat, and a beat is refused with the cod
   expect(await inCalls()).toEqual([])
 })
 
-it.each(['the channel', 'the team'])(
-  'who loses %s is taken out of its media, with every token they had',
-  async (lost) => {
+it.each(['loses the channel', 'loses the team', 'leaves', 'falls silent'])(
+  'who %s is taken out of its media, for as long as they have a token',
+  async (end) => {
     const { room, ana, ben, board, join, inCalls } = await callingTeam()
     const removed: unknown[] = []
     let isDown = true
@@ -79,17 +80,32 @@ it.each(['the channel', 'the team'])(
     await once(server.listen(0, '127.0.0.1'), 'listening')
     onTestFinished(() => void server.close())
     await room.setEnv({ LIVEKIT_URL: `ws://127.0.0.1:${(server.address() as AddressInfo).port}` })
-    const [{ callId }, left, open] = [await join(ana, board), await join(ben, board), await join(ben, board)]
-    await ben.mutation(api.calls.leave, { participationId: left.participationId })
+    const { participationId, callId, token } = await join(ben, board)
+    const identity = `${ben.memberId}.${participationId}`
+    const mayHear = () => room.internal.query(internal.callJobs.mayHearCall, { callName: callId, identity })
+    expect(await mayHear()).toBe(true)
+    await room.advance(30_000)
+    await join(ana, board)
 
-    if (lost === 'the team') await ana.mutation(api.members.remove, { memberId: ben.memberId })
-    else await ana.mutation(api.channels.removeMember, { channelId: board, memberId: ben.memberId })
-    await room.advance(0)
+    if (end === 'loses the team') await ana.mutation(api.members.remove, { memberId: ben.memberId })
+    if (end === 'loses the channel')
+      await ana.mutation(api.channels.removeMember, { channelId: board, memberId: ben.memberId })
+    if (end === 'leaves') await ben.mutation(api.calls.leave, { participationId })
+    await room.advance(end === 'falls silent' ? 30_000 : 0)
     expect(await inCalls()).toEqual([['Ana']])
     isDown = false
     await room.advance(1_000)
-    const expected = [left, open].map((each) => ({ room: callId, identity: `${ben.memberId}.${each.participationId}` }))
-    expect(removed).toEqual(expect.arrayContaining(expected))
+    expect(await mayHear()).toBe(false)
+    const removals = () => removed.filter((each) => isDeepStrictEqual(each, { room: callId, identity })).length
+    expect(removals()).toBe(1)
+    // Whoever comes back meanwhile is out again within a minute, and after it no token is left.
+    const { exp = 0 } = await verifier.verify(token, '1h')
+    while (room.now() < exp * 1000) await room.advance(MINUTE_MS)
+    expect(removals()).toBeGreaterThan(8)
+    await room.advance(2 * MINUTE_MS)
+    const before = removals()
+    await room.advance(30 * MINUTE_MS)
+    expect(removals()).toBe(before)
   },
 )
 

@@ -9,14 +9,15 @@ import {
   WrappedJoinRequest,
 } from '@livekit/protocol'
 import { AccessToken, RoomServiceClient } from 'livekit-server-sdk'
-import { expect, it, onTestFinished } from 'vitest'
+import { expect, it, onTestFinished, vi } from 'vitest'
 import { WebSocket } from 'ws'
 import { CallServer } from './callServer'
 
 const KEYS = { key: 'local', secret: 'the secret of these tests' }
 
 async function openServer() {
-  const server = await CallServer.open(KEYS)
+  const ended = new Set<string>()
+  const server = await CallServer.open({ keys: KEYS, mayHear: async ({ identity }) => !ended.has(identity) })
   const door = createServer((socket) => server.accept(socket))
   await once(door.listen(0, '127.0.0.1'), 'listening')
   onTestFinished(() => {
@@ -36,9 +37,13 @@ async function openServer() {
     const sid = heard[0]?.case === 'join' ? heard[0].value.participant?.sid : undefined
     const hears = (kind: string, value: object) =>
       expect.poll(() => heard.findLast((message) => message.case === kind)?.value).toMatchObject(value)
-    return { line, sid, hears }
+    return { line, sid, heard, hears }
   }
-  return { connect, admin: (secret = KEYS.secret) => new RoomServiceClient(`http://${address}`, KEYS.key, secret) }
+  return {
+    connect,
+    endJoin: (identity: string) => ended.add(identity),
+    admin: (secret = KEYS.secret) => new RoomServiceClient(`http://${address}`, KEYS.key, secret),
+  }
 }
 
 function tokenOf(identity: string, { room = 'call', roomJoin = true, secret = KEYS.secret, ttl = 60 } = {}) {
@@ -65,12 +70,13 @@ it('keeps calls apart, and lets a second client of one identity replace the firs
   await (await connect(await tokenOf('ben'))).hears('join', { otherParticipants: [{ sid: second.sid }] })
 })
 
-it('takes someone out for good at the word of an admin, and tells a client that was away meanwhile', async () => {
-  const { connect, admin } = await openServer()
+it('takes out whoever the room has let go, and tells a client that was away meanwhile', async () => {
+  const { connect, admin, endJoin } = await openServer()
   const ana = await connect(await tokenOf('ana'))
   const ben = await connect(await tokenOf('ben'))
   ana.line.terminate()
   await expect(admin('a guess').removeParticipant('call', 'ben')).rejects.toMatchObject({ status: 401 })
+  endJoin('ben')
   await admin().removeParticipant('call', 'ben')
   await ben.hears('leave', { action: LeaveRequest_Action.DISCONNECT, reason: DisconnectReason.PARTICIPANT_REMOVED })
   await expect(connect(await tokenOf('ben'))).rejects.toThrow('401')
@@ -88,4 +94,15 @@ it('asks a client that it never knew to start over, and ends only the one that t
   const ben = await connect(await tokenOf('ben'))
   ben.line.send(Buffer.from([0xff, 0xff, 0xff]))
   await ana.hears('update', { participants: [{ identity: 'ben', state: ParticipantInfo_State.DISCONNECTED }] })
+})
+
+it('gives whoever is connected a new token before the last one expires', async () => {
+  vi.useFakeTimers({ toFake: ['setInterval'] })
+  onTestFinished(() => void vi.useRealTimers())
+  const { connect } = await openServer()
+  const ana = await connect(await tokenOf('ana'))
+  vi.advanceTimersByTime(5 * 60_000)
+  const renewed = await vi.waitUntil(() => ana.heard.find((message) => message.case === 'refreshToken'))
+  const resumed = await connect(String(renewed.value), { reconnect: true, participantSid: ana.sid })
+  await resumed.hears('update', { participants: [{ identity: 'ana' }] })
 })

@@ -6,31 +6,38 @@ import { DisconnectReason } from '@livekit/protocol'
 import { isRecord } from '@varlo/protocol/isRecord'
 import { WebSocketServer } from 'ws'
 import { MediaPort } from './media/MediaPort'
-import type { CallKeys } from './programMessages'
+import type { CallKeys, Joiner } from './programMessages'
 import { Call } from './signal/Call'
 import { readJoinRequest } from './signal/joinRequest'
-import { readGrant } from './tokens'
+import { readGrant, signJoinToken } from './tokens'
 
 const SIGNAL_PATH = '/rtc/v1'
 const REMOVE_PATH = '/twirp/livekit.RoomService/RemoveParticipant'
 // The first offer travels in the address.
 const MAX_HEADER_BYTES = 64 * 1024
 const MAX_MESSAGE_BYTES = 2 * 1024 * 1024
-const MAX_REMEMBERED_REMOVALS = 10_000
+const NEW_TOKENS_EVERY_MS = 4 * 60_000
+
+export interface CallServerOptions {
+  keys: CallKeys
+  /** Asked at each join: a token outlives the join that it was given for. */
+  mayHear(joiner: Joiner): Promise<boolean>
+  mediaPort?: number
+}
 
 export class CallServer {
   private readonly calls = new Map<string, Call>()
-  /** Their tokens are good for hours yet. */
-  private readonly removed = new Set<string>()
   private readonly sockets = new WebSocketServer({ noServer: true, maxPayload: MAX_MESSAGE_BYTES })
   private readonly http = createServer({ maxHeaderSize: MAX_HEADER_BYTES })
 
-  static async open(keys: CallKeys, mediaPort?: number): Promise<CallServer> {
-    return new CallServer(keys, await MediaPort.open(mediaPort))
+  private readonly renewing = setInterval(() => void this.renewTokens(), NEW_TOKENS_EVERY_MS)
+
+  static async open(options: CallServerOptions): Promise<CallServer> {
+    return new CallServer(options, await MediaPort.open(options.mediaPort))
   }
 
   private constructor(
-    private readonly keys: CallKeys,
+    private readonly options: CallServerOptions,
     private readonly media: MediaPort,
   ) {
     this.http.on('request', (request, response) => {
@@ -52,6 +59,7 @@ export class CallServer {
   }
 
   close(): void {
+    clearInterval(this.renewing)
     for (const call of this.calls.values()) call.end()
     this.media.close()
   }
@@ -68,9 +76,12 @@ export class CallServer {
     })
   }
 
-  private async joinerOf(searchParams: URLSearchParams) {
-    const { callName, identity } = (await readGrant(searchParams.get('access_token') ?? '', this.keys)) ?? {}
-    return callName && identity && !this.removed.has(`${callName} ${identity}`) ? { callName, identity } : undefined
+  private async joinerOf(searchParams: URLSearchParams): Promise<Joiner | undefined> {
+    const { keys, mayHear } = this.options
+    const { callName, identity } = (await readGrant(searchParams.get('access_token') ?? '', keys)) ?? {}
+    if (!callName || !identity) return undefined
+    const joiner = { callName, identity }
+    return (await mayHear(joiner)) ? joiner : undefined
   }
 
   private callNamed(name: string): Call {
@@ -90,19 +101,27 @@ export class CallServer {
   }
 
   private async removeParticipant(request: IncomingMessage, response: ServerResponse): Promise<void> {
-    const grant = await readGrant(request.headers.authorization?.replace(/^Bearer /, '') ?? '', this.keys)
+    const grant = await readGrant(request.headers.authorization?.replace(/^Bearer /, '') ?? '', this.options.keys)
     const wanted = grant?.isAdmin ? await json(request) : undefined
     if (!grant || !isRecord(wanted) || wanted.room !== grant.callName) {
       return reply(response, 401, { code: 'unauthenticated', msg: 'permissions denied' })
     }
     const identity = String(wanted.identity)
-    this.removed.add(`${grant.callName} ${identity}`)
-    const [oldest = ''] = this.removed
-    if (this.removed.size > MAX_REMEMBERED_REMOVALS) this.removed.delete(oldest)
     const participant = this.calls.get(grant.callName)?.participants.get(identity)
     if (!participant) return reply(response, 404, { code: 'not_found', msg: 'participant does not exist' })
     participant.end(DisconnectReason.PARTICIPANT_REMOVED)
     reply(response, 200, {})
+  }
+
+  private async renewTokens(): Promise<void> {
+    for (const [callName, { participants }] of this.calls) {
+      for (const [identity, participant] of participants) {
+        participant.send({
+          case: 'refreshToken',
+          value: await signJoinToken(this.options.keys, { callName, identity }),
+        })
+      }
+    }
   }
 }
 

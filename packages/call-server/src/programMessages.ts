@@ -3,9 +3,17 @@ export interface CallKeys {
   secret: string
 }
 
-/** A `connection` comes with its socket. */
-export type ToCallServer = { type: 'settings'; keys: CallKeys; mediaPort?: number } | { type: 'connection' }
-
-export interface FromCallServer {
-  mediaPort: number
+/** Who wants to hear which call. */
+export interface Joiner {
+  callName: string
+  identity: string
 }
+
+/** A `connection` comes with its socket. */
+export type ToCallServer =
+  | { type: 'settings'; keys: CallKeys; mediaPort?: number }
+  | { type: 'connection' }
+  | { type: 'answer'; question: number; mayHear: boolean }
+
+export type FromCallServer =
+  { type: 'ready'; mediaPort: number } | { type: 'question'; question: number; joiner: Joiner }

@@ -1,6 +1,8 @@
 import { isRecord } from '@varlo/protocol/isRecord'
-import { jwtVerify } from 'jose'
-import type { CallKeys } from './programMessages'
+import { jwtVerify, SignJWT } from 'jose'
+import type { CallKeys, Joiner } from './programMessages'
+
+const TOKEN_LIFE = '10 min'
 
 export interface Grant {
   callName: string
@@ -20,4 +22,15 @@ export async function readGrant(token: string, { key, secret }: CallKeys): Promi
   } catch {
     return undefined
   }
+}
+
+/** What a client shows when it comes back. */
+export function signJoinToken({ key, secret }: CallKeys, { callName, identity }: Joiner): Promise<string> {
+  const video = { roomJoin: true, room: callName, canPublish: true, canSubscribe: true }
+  return new SignJWT({ video })
+    .setProtectedHeader({ alg: 'HS256' })
+    .setIssuer(key)
+    .setSubject(identity)
+    .setExpirationTime(TOKEN_LIFE)
+    .sign(Buffer.from(secret))
 }

@@ -71,9 +71,19 @@ export async function flowing(page: Page, kind: 'audio' | 'video'): Promise<() =
   return async () => Object.entries(await decoded(page, kind)).filter(([id, now]) => now > (before[id] ?? 0)).length
 }
 
+/** Where the window connected for its present call, with its token. */
+export async function addressOfCall(page: Page): Promise<URL> {
+  return new URL(await page.evaluate(() => callTaps.addresses.findLast((each) => each.includes('access_token')) ?? ''))
+}
+
+/** As the call server tells a client. */
+export async function mayConnectTo(address: URL): Promise<boolean> {
+  const { ok } = await fetch(`${address.origin.replace('ws', 'http')}${address.pathname}/validate${address.search}`)
+  return ok
+}
+
 export async function participationOf(page: Page): Promise<Id<'callJoins'>> {
-  const address = await page.evaluate(() => callTaps.addresses.findLast((each) => each.includes('access_token')) ?? '')
-  const [, claims = ''] = new URL(address).searchParams.get('access_token')?.split('.') ?? []
+  const [, claims = ''] = (await addressOfCall(page)).searchParams.get('access_token')?.split('.') ?? []
   return JSON.parse(Buffer.from(claims, 'base64url').toString()).sub.split('.')[1]
 }
 

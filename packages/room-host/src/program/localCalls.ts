@@ -4,8 +4,11 @@ import { once } from 'node:events'
 import { type AddressInfo, createServer, type Server } from 'node:net'
 import { dirname, join } from 'node:path'
 import type { CallKeys, FromCallServer, ToCallServer } from '@varlo/call-server/programMessages'
+import { type Call, NOBODY } from '../functions/call'
 import { roomProgram } from '../local/launch'
 import { leavePort } from './heldPorts'
+
+const MAY_HEAR_CALL = 'callJobs:mayHearCall'
 
 export interface LocalCalls {
   /** What makes the functions send calls here. */
@@ -20,6 +23,7 @@ export interface LocalCalls {
 export async function openLocalCalls(
   place: number | object,
   sealKey: string,
+  askRoom: (question: Call) => Promise<string>,
   log: (line: string) => void,
 ): Promise<LocalCalls> {
   const keys: CallKeys = { key: 'local', secret: createHmac('sha256', sealKey).update('calls').digest('base64url') }
@@ -37,11 +41,22 @@ export async function openLocalCalls(
     }
     child.on('error', forget).on('exit', (code, signal) => forget(signal ?? code))
     child.on('message', (message: FromCallServer) => {
-      mediaPort = message.mediaPort
+      if (message.type === 'ready') mediaPort = message.mediaPort
+      else void answer(child, message)
     })
     child.stderr?.on('data', (chunk) => log(`The call server says: ${String(chunk).trim()}`))
     child.send({ type: 'settings', keys, mediaPort } satisfies ToCallServer)
     return child
+  }
+
+  /** A room that can't say is about to end, and its call server with it. */
+  async function answer(child: ChildProcess, { question, joiner }: Extract<FromCallServer, { type: 'question' }>) {
+    try {
+      const found = await askRoom({ name: MAY_HEAR_CALL, args: { ...joiner }, identity: NOBODY, isFromRoom: true })
+      child.send({ type: 'answer', question, mayHear: found === 'true' } satisfies ToCallServer, () => {})
+    } catch (error) {
+      log(`The call server got no answer: ${error}`)
+    }
   }
 
   door.on('connection', (socket) => {
@@ -51,7 +66,12 @@ export async function openLocalCalls(
   })
   const { port } = door.address() as AddressInfo
   return {
-    settings: { LIVEKIT_URL: `ws://127.0.0.1:${port}`, LIVEKIT_API_KEY: keys.key, LIVEKIT_API_SECRET: keys.secret },
+    settings: {
+      LIVEKIT_URL: `ws://127.0.0.1:${port}`,
+      LIVEKIT_API_KEY: keys.key,
+      LIVEKIT_API_SECRET: keys.secret,
+      LIVEKIT_ASKS_ROOM: '1',
+    },
     close() {
       door.close()
       running?.removeAllListeners('exit').kill()

@@ -58,9 +58,10 @@ export async function openHost(options: HostOptions, onDamage: (error: RoomError
   const { url, siteUrl } = ports
   const guard = watchCalls(options.endlessCalls ?? [])
   const filesFolder = join(dataFolder, FILES_FOLDER)
-  const calls = await openLocalCalls(heldPorts.get('calls') ?? Number(new URL(siteUrl).port) + 1, secrets.sealKey, log)
+  const callsPlace = heldPorts.get('calls') ?? Number(new URL(siteUrl).port) + 1
+  const calls = await openLocalCalls(callsPlace, secrets.sealKey, (question) => room.call('query', question), log)
   const services = { filesFolder, callSettings: calls.settings, clock, log, guard }
-  const room = new Room({ functions, store, secrets, url, siteUrl, ...services })
+  const room: Room = new Room({ functions, store, secrets, url, siteUrl, ...services })
 
   const pid = process.ppid
   const proofs = proofsFor(secrets.ownerKey, dataFolder)

@@ -2,10 +2,11 @@ import { hmac } from '@noble/hashes/hmac.js'
 import { sha256 } from '@noble/hashes/sha2.js'
 import { utf8ToBytes } from '@noble/hashes/utils.js'
 import type { Doc, Id } from '../../_generated/dataModel'
-import { HOUR_MS, MINUTE_MS, SECOND_MS } from '../../lib/durations'
+import { MINUTE_MS, SECOND_MS } from '../../lib/durations'
 import { toBase64Url } from '../base64url'
 
-const JOIN_TOKEN_LIFE_MS = 6 * HOUR_MS
+/** The call server gives whoever is connected a new one every few minutes. */
+export const JOIN_TOKEN_LIFE_MS = 10 * MINUTE_MS
 const REQUEST_WAIT_MS = 10 * SECOND_MS
 
 /** The LiveKit server that carries sound and pictures. Each call is a room there, named by its id. */
@@ -13,11 +14,13 @@ export interface CallService {
   url: string
   key: string
   secret: string
+  /** It lets nobody in whose join has ended, whatever token they have. */
+  asksRoom: boolean
 }
 
 export function callService(): CallService | undefined {
-  const { LIVEKIT_URL: url, LIVEKIT_API_KEY: key, LIVEKIT_API_SECRET: secret } = process.env
-  return url && key && secret ? { url, key, secret } : undefined
+  const { LIVEKIT_URL: url, LIVEKIT_API_KEY: key, LIVEKIT_API_SECRET: secret, LIVEKIT_ASKS_ROOM } = process.env
+  return url && key && secret ? { url, key, secret, asksRoom: LIVEKIT_ASKS_ROOM === '1' } : undefined
 }
 
 /** The window reads the member out of this. */
@@ -27,7 +30,9 @@ export function identityOf(join: Doc<'callJoins'>): string {
 
 export function joinToken(service: CallService, join: Doc<'callJoins'>): string {
   const video = { roomJoin: true, room: join.callId, canPublish: true, canSubscribe: true }
-  return signToken(service, { sub: identityOf(join), video }, JOIN_TOKEN_LIFE_MS)
+  // By this a LiveKit server knows the tokens from before a removal. The minute is for clocks that differ.
+  const nbf = Math.floor((Date.now() - MINUTE_MS) / SECOND_MS)
+  return signToken(service, { sub: identityOf(join), nbf, video }, JOIN_TOKEN_LIFE_MS)
 }
 
 /** Answers whether they are out now, which one who wasn't there is too. */

@@ -7,7 +7,7 @@ import type { CallQuality } from '../channels/tables'
 import { refuse } from '../functions/refuse'
 import { getRow } from '../rows'
 import { MAX_SILENCE_MS, noteBeat } from './beats'
-import { callService, joinToken } from './callService'
+import { callService, identityOf, joinToken } from './callService'
 import { liveCallIn, MAX_OPEN_JOINS, openJoins, requireCall } from './calls'
 
 const MAX_JOINS_OF_ONE_MEMBER = 10
@@ -45,6 +45,13 @@ export async function joinCall(
     token: joinToken(service, await getRow(ctx, joinId)),
     callQuality: withinTeamLimit(channel.callQualityChosen ?? 'standard', await getRow(ctx, member.teamId)),
   }
+}
+
+/** Only while `calls.live` shows them in it. */
+export async function mayHear(ctx: QueryCtx, callName: string, identity: string): Promise<boolean> {
+  const joinId = ctx.db.normalizeId('callJoins', identity.split('.')[1] ?? '')
+  const join = joinId && (await ctx.db.get(joinId))
+  return join?.callId === callName && join.leftAt === undefined && identityOf(join) === identity
 }
 
 /** The window ends its call for good at `not_found` and `forbidden`, so they stand for nothing else. */

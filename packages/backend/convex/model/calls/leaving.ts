@@ -3,18 +3,17 @@ import type { Doc, Id } from '../../_generated/dataModel'
 import type { MutationCtx } from '../../_generated/server'
 import { getRow } from '../rows'
 import { findBeat, MAX_SILENCE_MS } from './beats'
-import { identityOf } from './callService'
+import { callService, identityOf, JOIN_TOKEN_LIFE_MS } from './callService'
 import { liveCallIn, liveCallsOf, openJoins } from './calls'
 import { TRANSCRIPT_LIFE_MS } from './transcripts'
 
-const MAX_JOINS_REMOVED = 500
-
-/** The last one out ends the call. */
+/** Nobody hears a call who isn't shown in it. The last one out ends it. */
 export async function endJoin(ctx: MutationCtx, join: Doc<'callJoins'>): Promise<void> {
   if (join.leftAt !== undefined) return
   await ctx.db.patch(join._id, { leftAt: Date.now() })
   const beat = await findBeat(ctx, join._id)
   if (beat) await ctx.db.delete(beat._id)
+  await takeOutOfMedia(ctx, join)
   if ((await openJoins(ctx, join.callId)).length === 0) await endCall(ctx, await getRow(ctx, join.callId))
 }
 
@@ -43,11 +42,13 @@ async function endCall(ctx: MutationCtx, { _id: callId, transcript }: Doc<'calls
 async function putOut(ctx: MutationCtx, memberId: Id<'members'>, { _id: callId, everyone }: Doc<'calls'>) {
   if (!everyone.includes(memberId)) return
   for (const join of await openJoins(ctx, callId)) if (join.memberId === memberId) await endJoin(ctx, join)
-  // Those that have ended too: one can leave here and go on listening there.
-  const joins = await ctx.db
-    .query('callJoins')
-    .withIndex('by_call_member', (q) => q.eq('callId', callId).eq('memberId', memberId))
-    .order('desc')
-    .take(MAX_JOINS_REMOVED)
-  await ctx.scheduler.runAfter(0, internal.callJobs.takeOutOfMedia, { callId, identities: joins.map(identityOf) })
+}
+
+/** A server that doesn't ask the room lets them back in until their last token has expired, so it is told until then. */
+async function takeOutOfMedia(ctx: MutationCtx, join: Doc<'callJoins'>): Promise<void> {
+  const service = callService()
+  if (!service) return
+  const until = service.asksRoom ? undefined : Date.now() + JOIN_TOKEN_LIFE_MS
+  const removal = { callId: join.callId, identities: [identityOf(join)], until }
+  await ctx.scheduler.runAfter(0, internal.callJobs.takeOutOfMedia, removal)
 }

@@ -35,9 +35,7 @@ export const callsTables = {
     joinedAt: v.number(),
     leftAt: v.optional(v.number()),
     ...vCallMedia.fields,
-  })
-    .index('by_call_leftAt', ['callId', 'leftAt'])
-    .index('by_call_member', ['callId', 'memberId']),
+  }).index('by_call_leftAt', ['callId', 'leftAt']),
 
   callBeats: defineTable({ joinId: v.id('callJoins'), at: v.number() }).index('by_join', ['joinId']),
 

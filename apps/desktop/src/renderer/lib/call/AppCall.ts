@@ -168,10 +168,7 @@ export class AppCall {
       },
       disconnected: (ending) => {
         // The library reports a failed connect this way too. Taken for a drop, it would be retried and never told.
-        if (!hasConnected) return
-        // The call service may be quicker than the heartbeat that would say so.
-        if (ending.reason === 'PARTICIPANT_REMOVED') this.toast(REMOVED)
-        events.onDisconnected(ending)
+        if (hasConnected) events.onDisconnected(ending)
       },
     })
     this.zozu = room

@@ -29,11 +29,10 @@ import {
 
 const SCOPE = 'call.livekit'
 
-/** After any other, the session joins again. */
+/** After any other, the session joins again. So also after a removal: only the room knows whether it is for good. */
 const FINAL_DISCONNECTS = [
   DisconnectReason.CLIENT_INITIATED,
   DisconnectReason.DUPLICATE_IDENTITY,
-  DisconnectReason.PARTICIPANT_REMOVED,
   DisconnectReason.ROOM_DELETED,
   DisconnectReason.ROOM_CLOSED,
   DisconnectReason.USER_REJECTED,

@@ -19,9 +19,11 @@ function openSession() {
   const heartbeat = vi.fn(async () => {})
   const enableMicrophone = vi.fn(async () => {})
   let joins = 0
+  let refused: string | undefined
   const session = new CallSession({
     api: {
       async join() {
+        if (refused) throw refusal(refused)
         const participationId = `join${++joins}`
         await new Promise((resolve) => setTimeout(resolve, 10))
         return { callId: 'call', participationId, url: '', token: '' } as JoinedCall
@@ -44,7 +46,10 @@ function openSession() {
     void session.join(channelId)
     await pass(10)
   }
-  return { session, did, rooms, heartbeat, enableMicrophone, join }
+  const refuseJoins = (code: string) => {
+    refused = code
+  }
+  return { session, did, rooms, heartbeat, enableMicrophone, join, refuseJoins }
 }
 
 it('a join that is cancelled before the room answers is left once, and opens nothing', async () => {
@@ -95,6 +100,15 @@ it.each([
   rooms[0]?.onDisconnected({ reason: 'ANY', final })
   await pass(10)
   expect(did.slice(1)).toEqual(expected)
+})
+
+it('says that the member was removed when the room refuses them after a drop', async () => {
+  const { session, did, rooms, join, refuseJoins } = openSession()
+  await join()
+  refuseJoins('not_found')
+  rooms[0]?.onDisconnected({ reason: 'PARTICIPANT_REMOVED', final: false })
+  await pass(10)
+  expect([did.slice(1), session.state.status]).toEqual([['left join1', 'closed 1', 'removed'], 'idle'])
 })
 
 it('gives up at the fifth drop in five minutes, and a join that is asked for starts afresh', async () => {

@@ -2,7 +2,7 @@ import type { ChannelId, JoinedCall } from '../../room/records'
 import { MINUTE } from '../../words/format'
 import { type CallLog, failureFields, shortId } from './callLog'
 import { type CallState, IDLE, type ParticipationId } from './callState'
-import { Heartbeat } from './Heartbeat'
+import { Heartbeat, isForGood } from './Heartbeat'
 
 const MAX_REJOINS = 4
 const REJOINS_WITHIN_MS = 5 * MINUTE
@@ -106,15 +106,17 @@ export class CallSession {
 
   /** Whatever overtakes this join has ended what it had opened by then, all but a join that the room answers late. */
   private async enter(channelId: ChannelId, rejoin: boolean): Promise<void> {
-    const { api, log, onError } = this.options
+    const { api, log, onError, onRemoved } = this.options
     const generation = ++this.generation
     const isCurrent = () => generation === this.generation
     this.setState({ ...IDLE, status: rejoin ? 'reconnecting' : 'joining', channelId })
     log('info', rejoin ? 'joining again' : 'joining', { channel: shortId(channelId) })
     const joined = await api.join(channelId).catch((error) => {
       if (!isCurrent()) return undefined
-      log('error', 'calls.join failed', failureFields(error))
-      onError(error)
+      const failure = failureFields(error)
+      log('error', 'calls.join failed', failure)
+      if (rejoin && isForGood(failure)) onRemoved()
+      else onError(error)
       this.setState(IDLE)
     })
     if (!joined) return

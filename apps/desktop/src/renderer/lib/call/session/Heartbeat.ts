@@ -6,6 +6,11 @@ const RETRY_MS = [2_000, 4_000, 8_000]
 const LATE_MS = 5_000
 const BEATS_PER_LINE = 15
 
+/** The member can't be in that call any more. */
+export function isForGood({ code }: { code?: string }): boolean {
+  return code === 'not_found' || code === 'forbidden'
+}
+
 interface HeartbeatOptions {
   send(participationId: ParticipationId): Promise<unknown>
   /** The member can't be in this call any more. */
@@ -95,7 +100,7 @@ export class Heartbeat {
     const { log, onRefused, onDropped } = this.options
     const failure = failureFields(error)
     const join = shortId(beating.participationId)
-    if (failure.code === 'not_found' || failure.code === 'forbidden') {
+    if (isForGood(failure)) {
       log('warn', 'the room refused this join for good; ending the call here', { join, ...failure })
       onRefused()
     } else if (failure.code === 'conflict') {
