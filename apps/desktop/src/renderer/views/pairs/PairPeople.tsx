@@ -1,5 +1,5 @@
 import { api } from '@varlo/backend/api'
-import { type ReactNode, useState } from 'react'
+import { type MouseEvent, type ReactNode, useRef, useState } from 'react'
 import { Button } from '../../components/Button'
 import { Face, HarnessMark } from '../../components/Faces'
 import { Heading } from '../../components/Heading'
@@ -38,12 +38,23 @@ interface PairPeopleProps {
 export function PairPeople({ pair, onLeaving, onLeft, onStay }: PairPeopleProps) {
   const [isOpen, setOpen] = useState(false)
   const [asked, setAsked] = useState<Way>()
+  const opener = useRef<HTMLElement>(null)
   const leave = useAccountAct(api.pairs.leave)
   const end = useAccountAct(api.pairs.end)
   const { pairId, people } = pair
 
   function changeOpen(open: boolean) {
     setOpen(open)
+    setAsked(undefined)
+  }
+
+  const ask = (way: Way) => (event: MouseEvent<HTMLButtonElement>) => {
+    opener.current = event.currentTarget
+    setAsked(way)
+  }
+
+  function stay() {
+    opener.current?.focus()
     setAsked(undefined)
   }
 
@@ -82,11 +93,11 @@ export function PairPeople({ pair, onLeaving, onLeft, onStay }: PairPeopleProps)
       <WhoIsIn pair={pair} />
       <hr className="menu-line" />
       {/* They stay, so that the button that confirms doesn't come under the pointer. */}
-      <Row icon="exit" data-focus-heir aria-expanded={asked === 'leave'} onClick={() => setAsked('leave')}>
+      <Row icon="exit" data-focus-heir aria-expanded={asked === 'leave'} onClick={ask('leave')}>
         Leave this Pair
       </Row>
       {!hasEnded(pair) && (
-        <Row icon="stop" aria-expanded={asked === 'end'} onClick={() => setAsked('end')}>
+        <Row icon="stop" aria-expanded={asked === 'end'} onClick={ask('end')}>
           End this Pair for everyone
         </Row>
       )}
@@ -97,7 +108,7 @@ export function PairPeople({ pair, onLeaving, onLeft, onStay }: PairPeopleProps)
             <Button variant="destroy" onClick={ways[asked]}>
               {CONFIRMATIONS[asked].button}
             </Button>
-            <Button autoFocus onClick={() => setAsked(undefined)}>
+            <Button autoFocus onClick={stay}>
               Cancel
             </Button>
           </div>

@@ -1,5 +1,5 @@
 import { api } from '@varlo/backend/api'
-import { useState } from 'react'
+import { useRef, useState } from 'react'
 import { Button } from '../../../components/Button'
 import { Tag } from '../../../components/Chip'
 import { FaceStack, MemberFace } from '../../../components/Faces'
@@ -51,7 +51,14 @@ export function ChannelMembers({ channel }: { channel: Conversation }) {
 function Membership({ channel }: { channel: Conversation }) {
   const [{ mode, before }, setModes] = useState<{ mode: Mode; before?: Mode }>({ mode: 'list' })
   const switchTo = (next: Mode) => () => setModes({ mode: next, before: mode })
+  const leaveRow = useRef<HTMLButtonElement>(null)
   const isLeaving = mode === 'leave'
+
+  function stay() {
+    leaveRow.current?.focus()
+    switchTo('list')()
+  }
+
   if (mode === 'add') return <AddMembers channel={channel} onDone={switchTo('list')} />
   return (
     <>
@@ -63,11 +70,11 @@ function Membership({ channel }: { channel: Conversation }) {
           Add people
         </Row>
         {/* It stays, so that the button that confirms doesn't come under the pointer. */}
-        <Row icon="exit" data-focus-heir={isLeaving || undefined} aria-expanded={isLeaving} onClick={switchTo('leave')}>
+        <Row ref={leaveRow} icon="exit" aria-expanded={isLeaving} onClick={switchTo('leave')}>
           Leave {channel.name}
         </Row>
       </div>
-      {isLeaving && <ConfirmLeaving channel={channel} onCancel={switchTo('list')} />}
+      {isLeaving && <ConfirmLeaving channel={channel} onCancel={stay} />}
     </>
   )
 }
