@@ -2,7 +2,7 @@ import { describe, expect, it } from 'vitest'
 import type { InboxRow, Project } from '../../lib/room/records'
 import { ANA, aRow, aRun, asking, BEN } from '../../lib/room/testing'
 import { answerState } from '../../lib/states'
-import { groupByProject, placeRows, type SectionKey } from './inboxLayout'
+import { groupByProject, keepPlaces, placeRows, type SectionKey } from './inboxLayout'
 import { type ReasonFacts, reasonPieces } from './reasonWords'
 import { answerableRun, approvalRun, type Viewer } from './rowRules'
 import { nextWeek, tomorrowMorning } from './snoozeTimes'
@@ -71,6 +71,18 @@ describe('placing', () => {
       offline: [{ row: wholly }],
       done: [{ row: finished }],
     })
+  })
+
+  it('keeps each row where it was, and an empty place only above what is still there', () => {
+    const [a, b, c, d] = ['a', 'b', 'c', 'd'].map((taskId) => aRow([asking(taskId)], { taskId }))
+    const before = place({ needsYou: [a, b, c], done: [d] })
+    const shown = (lists: object) =>
+      Object.values(keepPlaces(before, place(lists))).map((entries) =>
+        entries.map(({ row, isGone }) => (isGone ? `(${row.taskId})` : row.taskId)).join(' '),
+      )
+    expect(shown({ needsYou: [d, c, b], done: [] })).toEqual(['(a) b c d', '', '', ''])
+    expect(shown({ needsYou: [a], done: [d] })).toEqual(['a (b) (c)', '', '', 'd'])
+    expect(shown({ needsYou: [a], done: [] })).toEqual(['a', '', '', ''])
   })
 
   it('groups by project name, before what has no project and what is unfiled', () => {
