@@ -34,6 +34,7 @@ export function InboxBox({ draft, vell, sending, onNewTask }: InboxBoxProps) {
   const [isAsking, setAsking] = useState(false)
   const to = useSteadyValue(targetInForce(pick, vell, taskAgents))
   const toVell = to.kind === 'vell' ? vell : null
+  const isElsewhere = forVell !== undefined && forVell.memberId !== toVell?.memberId
   const sendLabel = to.kind === 'agent' ? `Give to ${to.name}` : toVell ? 'Send' : 'Start a thread'
 
   // Whoever chooses a target anew means it for what they have written, too.
@@ -57,15 +58,18 @@ export function InboxBox({ draft, vell, sending, onNewTask }: InboxBoxProps) {
   }
 
   async function send() {
+    if (text.trim() === '' || savingCount > 0) return
+    if (isElsewhere) return setAsking(true)
+    await sendTyped()
+  }
+
+  async function sendTyped() {
     const typed = draft.read()
-    const message = typed.text.trim()
-    if (message === '' || savingCount > 0) return
-    if (typed.forVell && typed.forVell.memberId !== toVell?.memberId) return setAsking(true)
     await sending.composeOnce(async () => {
       draft.write(NO_DRAFT)
       // The button is disabled from here on, and would take the focus along.
       input.current?.focus()
-      if (await deliver(message)) return
+      if (await deliver(typed.text.trim())) return
       const since = draft.read().text
       draft.write({ ...typed, text: since === '' ? typed.text : `${typed.text}\n${since}` })
     })
@@ -74,7 +78,7 @@ export function InboxBox({ draft, vell, sending, onNewTask }: InboxBoxProps) {
   function sendElsewhere() {
     setAsking(false)
     readdress(toVell)
-    return send()
+    return sendTyped()
   }
 
   return (
@@ -111,7 +115,7 @@ export function InboxBox({ draft, vell, sending, onNewTask }: InboxBoxProps) {
           onClick={send}
         />
       </div>
-      {isAsking && forVell && (
+      {isAsking && isElsewhere && (
         <ConfirmDialog
           title={`${forVell.name} can't take this now`}
           confirmLabel={sendLabel}
