@@ -1,6 +1,9 @@
 import { describe, expect, it } from 'vitest'
 import { api } from '../convex/_generated/api'
 import type { Scope } from '../convex/lib/scopes'
+import { addMember } from '../convex/model/members/joining'
+import { recordPerson } from '../convex/model/people/people'
+import { getRow } from '../convex/model/rows'
 import { addAgentWithKey, makeTeam, pairMachine, refusalOf, talkingTeam } from '.'
 
 it('an agent is a member that a person answers for, also when another agent adds it', async () => {
@@ -17,6 +20,24 @@ it('an agent is a member that a person answers for, also when another agent adds
       code: 'invalid',
     })
   }
+})
+
+it("no agent bears a person's name, or everyone's; one that did is told apart once such a person comes", async () => {
+  const { room, ana, ben } = await talkingTeam()
+  const add = (name: string) => refusalOf(ben.mutation(api.agents.add, { name, connection: 'cli' }))
+  expect(await Promise.all(['Everyone', ' \uFF21na', 'Scout', 'Dee'].map(add))).toEqual([
+    ...['invalid', 'conflict', 'accepted', 'accepted'],
+  ])
+  const { teamId } = (await ana.query(api.members.me, {})).team
+  const named = async () => (await ana.query(api.teams.members, {})).slice(3).map(({ name }) => name)
+  await room.run(async (ctx) => {
+    const personId = await recordPerson(ctx, { authId: 'dee', name: 'dee', email: 'everyone@example.com' })
+    await addMember(ctx, teamId, { person: await getRow(ctx, personId) }, 'member')
+  })
+  expect(await named()).toEqual(['Scout', 'Dee (agent)', 'dee'])
+  await room.run((ctx) => recordPerson(ctx, { authId: 'dee', name: 'Scout' }))
+  await room.run((ctx) => recordPerson(ctx, { authId: 'dee', name: 'everyone' }))
+  expect(await named()).toEqual(['Scout (agent)', 'Dee (agent)', 'Scout'])
 })
 
 it('its keys are listed to the team without their secret, and managed by its adder alone', async () => {

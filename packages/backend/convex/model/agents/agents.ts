@@ -7,6 +7,7 @@ import { refuse } from '../functions/refuse'
 import { addMember } from '../members/joining'
 import { accountableId } from '../members/memberRefs'
 import { accountableFor, getMember, isAdmin } from '../members/members'
+import { requireFreeName } from '../members/names'
 import type { Character } from '../members/tables'
 
 const MAX_NAME_LENGTH = 24
@@ -17,6 +18,7 @@ type NewAgent = { name: string; connection: Doc<'agents'>['connection']; charact
 export async function addAgent(ctx: MutationCtx, caller: Doc<'members'>, wanted: NewAgent): Promise<Id<'agents'>> {
   const { connection, character = FIRST_LOOK } = wanted
   const name = requireName(wanted.name, 'Give the agent a name.', MAX_NAME_LENGTH)
+  await requireFreeName(ctx, caller.teamId, name)
   if (!isCharacterColor(character.color)) {
     refuse('invalid', 'Pass character.color as a colour such as teal, or as two tones such as #86D0C4,#5DB0A3.')
   }

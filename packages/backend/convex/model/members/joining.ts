@@ -4,6 +4,7 @@ import { logActivity } from '../activity/activity'
 import { startReading } from '../channels/readStates'
 import { refuse } from '../functions/refuse'
 import { findMemberRow, getMember, MAX_MEMBERS, MAX_TEAMS, membershipsOf, membersOf } from './members'
+import { claimName } from './names'
 import type { Character, Role } from './tables'
 
 /** An agent's `agentId` follows once its own row, which names the member, exists. */
@@ -44,6 +45,7 @@ async function seatPerson(
   { _id: personId, name, avatarUrl }: Doc<'people'>,
   place: Pick<Doc<'members'>, 'teamId' | 'role' | 'joinedAt'>,
 ): Promise<Id<'members'>> {
+  await claimName(ctx, place.teamId, name)
   const earlier = await findMemberRow(ctx, place.teamId, personId)
   if (!earlier) return ctx.db.insert('members', { ...place, kind: 'person', personId, name, avatarUrl })
   await ctx.db.patch(earlier._id, { ...place, name, avatarUrl, removedAt: undefined })

@@ -3,8 +3,9 @@ import { type Infer, v } from 'convex/values'
 import type { Doc, Id } from '../../_generated/dataModel'
 import type { MutationCtx, QueryCtx } from '../../_generated/server'
 import { normalizeEmail } from '../../lib/emailAddresses'
-import { onOneLine } from '../../lib/plainNames'
+import { meansEveryone, onOneLine } from '../../lib/plainNames'
 import { membershipsOf } from '../members/members'
+import { claimName } from '../members/names'
 
 /** What the sign-in service says of a person. */
 export const account = v.object({
@@ -29,8 +30,8 @@ export function findPerson(ctx: QueryCtx, authId: string): Promise<Doc<'people'>
 export async function recordPerson(ctx: MutationCtx, account: Account): Promise<Id<'people'>> {
   const known = await findPerson(ctx, account.authId)
   const email = account.email && normalizeEmail(account.email)
-  const name =
-    cutWhole(onOneLine(account.name ?? ''), MAX_NAME_LENGTH) || known?.name || email?.split('@')[0] || 'Someone'
+  const names = [cutWhole(onOneLine(account.name ?? ''), MAX_NAME_LENGTH), known?.name, email?.split('@')[0]]
+  const name = names.find((given) => given && !meansEveryone(given)) ?? 'Someone'
   const { avatarUrl } = account
   const facts = { name, email, emailVerified: account.emailVerified === true, avatarUrl }
   if (!known) return ctx.db.insert('people', { authId: account.authId, ...facts })
@@ -39,6 +40,9 @@ export async function recordPerson(ctx: MutationCtx, account: Account): Promise<
   const looksTheSame = known.name === name && known.avatarUrl === avatarUrl
   if (looksTheSame && known.email === email && known.emailVerified === facts.emailVerified) return known._id
   await ctx.db.patch(known._id, facts)
-  for (const member of await membershipsOf(ctx, known._id)) await ctx.db.patch(member._id, { name, avatarUrl })
+  for (const member of await membershipsOf(ctx, known._id)) {
+    if (member.name !== name) await claimName(ctx, member.teamId, name)
+    await ctx.db.patch(member._id, { name, avatarUrl })
+  }
   return known._id
 }

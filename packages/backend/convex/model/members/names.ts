@@ -1,0 +1,21 @@
+import type { Id } from '../../_generated/dataModel'
+import type { MutationCtx, QueryCtx } from '../../_generated/server'
+import { isSameName, meansEveryone } from '../../lib/plainNames'
+import { refuse } from '../functions/refuse'
+import { agentMembersOf, membersOf } from './members'
+
+/** For an agent: nobody must take its words for a person's. */
+export async function requireFreeName(ctx: QueryCtx, teamId: Id<'teams'>, name: string): Promise<void> {
+  if (meansEveryone(name)) refuse('invalid', '"@everyone" calls the whole team. Give the agent another name.')
+  const people = (await membersOf(ctx, teamId)).filter(({ kind }) => kind === 'person')
+  if (people.some((person) => isSameName(person.name, name))) {
+    refuse('conflict', `A person in this team is called ${name}. Give the agent another name.`)
+  }
+}
+
+/** A person keeps their name wherever they come. An agent that had it is told apart from then on. */
+export async function claimName(ctx: MutationCtx, teamId: Id<'teams'>, personName: string): Promise<void> {
+  for (const { _id, name } of await agentMembersOf(ctx, teamId)) {
+    if (isSameName(name, personName)) await ctx.db.patch(_id, { name: `${name} (agent)` })
+  }
+}
