@@ -9,6 +9,7 @@ const candidates: Mentionable[] = [
   { memberId: 'member02', name: 'Ops Lead', kind: 'agent' },
   { memberId: 'member03', name: 'Ana', kind: 'person' },
   { memberId: 'member04', name: 'ana', kind: 'person' },
+  { memberId: 'member05', name: 'Everyone', kind: 'agent' },
   { memberId: 'run00001', name: 'Codex (Bo)', kind: 'run' },
 ]
 const pick = (start: number, memberId: string, name: string): MentionPick =>
@@ -23,6 +24,21 @@ describe('what was typed becomes a body', () => {
     ['a moved pick is typed text', ' @Ops', [pick(0, 'member03', 'Ana')], ' <@member01>'],
     ['an ended run does not become its namesake', '@Codex (Bo)', [pick(0, 'run00002', 'Codex (Bo)')], '@Codex (Bo)'],
     ['unless the message addressed it before', '@Old', [pick(0, 'run00003', 'Old')], '<@run:run00003>'],
+    [
+      'addresses stay whole',
+      'https://a.example/@Ops/x b.example/@Ops (@Ops)',
+      [],
+      'https://a.example/@Ops/x b.example/@Ops (<@member01>)',
+    ],
+    ['a package is no name', 'npm i @Ops/kit, @Ops', [], 'npm i @Ops/kit, <@member01>'],
+    [
+      'code calls nobody',
+      '``a ` @Ops`` `` @Ops\n```\n @Ops\n```\n@Ops',
+      [],
+      '``a ` @Ops`` `` <@member01>\n```\n @Ops\n```\n<@member01>',
+    ],
+    ['everyone is the team', '@everyone', [], '@everyone'],
+    ['but a picked name counts in code', '` @Ops`', [pick(2, 'member01', 'Ops')], '` <@member01>`'],
     ['the first of two picks wins', '@Ana', [pick(0, 'member03', 'Ana'), pick(0, 'member04', 'Ana')], '<@member03>'],
   ])('%s', (_case, text, picks, body) => {
     expect(encodeMentions(text, candidates, picks, { kept: ['run00003'] }).body).toBe(body)
@@ -34,7 +50,15 @@ describe('what was typed becomes a body', () => {
       runIds: ['run00001'],
       mentionEveryone: true,
     })
-    expect(['a@everyone', '@@everyone', '@everyones'].filter(mentionsEveryone)).toEqual([])
+    const quiet = [
+      'a@everyone',
+      '@@everyone',
+      '@everyones',
+      'https://a.example/?(@everyone',
+      '~~~\n@everyone',
+      '@everyone/kit',
+    ]
+    expect(quiet.filter(mentionsEveryone)).toEqual([])
   })
 
   it('and comes back for editing, or after a refusal, with its picks in place', () => {

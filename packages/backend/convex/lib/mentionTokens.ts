@@ -1,3 +1,5 @@
+import { quotedStretches } from './quotedText'
+
 /**
  * A Markdown body names members and runs by token, so that a mention goes on naming the same one when a name
  * changes or two share it, and so that the room can tell from the body alone whom a message addresses.
@@ -8,7 +10,7 @@ export type MessageFormat = 'markdown' | 'html'
 export type MentionToken = { id: string; run: boolean; start: number; text: string }
 
 const TOKEN = /<@(run:)?([a-z0-9]{8,64})>/g
-const EVERYONE = /(?<![A-Za-z0-9_@])@everyone\b/i
+const EVERYONE = /(?<![A-Za-z0-9_@/])@everyone\b(?!\/\w)/gi
 
 export function memberToken(memberId: string): string {
   return `<@${memberId}>`
@@ -28,7 +30,10 @@ export function mentionTokens(body: string): MentionToken[] {
 }
 
 export function mentionsEveryone(body: string): boolean {
-  return EVERYONE.test(body)
+  const calls = Array.from(body.matchAll(EVERYONE), ({ index }) => index)
+  if (calls.length === 0) return false
+  const quoted = quotedStretches(body)
+  return calls.some((at) => !quoted.some(({ start, end }) => start <= at && at < end))
 }
 
 /** Each id once, in the order of its first appearance. A page names nobody. */

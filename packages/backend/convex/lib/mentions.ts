@@ -1,4 +1,5 @@
 import { memberToken, mentionsEveryone, mentionTokens, namedIn, runToken } from './mentionTokens'
+import { quotedStretches, type Stretch } from './quotedText'
 
 /** One candidate for a mention in a place. A run's id stands in `memberId`. */
 export type Mentionable = {
@@ -19,7 +20,14 @@ export type EncodedMentions = { body: string; memberIds: string[]; runIds: strin
 export type NameOf = (id: string) => string | null | undefined
 
 /** A stretch of the text whose wording is settled. */
-type Written = { start: number; end: number; text: string }
+type Written = Stretch & { text: string }
+
+const BEFORE_MENTION = /^[\s([{"']?$/
+
+/** Whether an "@" there begins a name: where the list of suggestions opens. */
+export function mayMentionAt(text: string, start: number): boolean {
+  return BEFORE_MENTION.test(text.charAt(start - 1))
+}
 
 /** Turns what a person typed into the body to post. `kept`: the runs that an edited message already addresses. */
 export function encodeMentions(
@@ -29,7 +37,8 @@ export function encodeMentions(
   { kept = [] }: { kept?: readonly string[] } = {},
 ): EncodedMentions {
   const written = writePicks(text, candidates, picks, kept)
-  for (const candidate of unmistakable(candidates)) writeName(text, candidate, written)
+  const quoted = text.includes('@') ? quotedStretches(text) : []
+  for (const candidate of unmistakable(candidates)) writeName(text, candidate, written, quoted)
   const body = rewrite(text, written)
   const named = namedIn(body, 'markdown')
   return {
@@ -95,13 +104,13 @@ function unmistakable(candidates: readonly Mentionable[]): Mentionable[] {
     .sort((a, b) => b.name.length - a.name.length)
 }
 
-function writeName(text: string, { memberId, name, kind }: Mentionable, written: Written[]): void {
-  const label = new RegExp(`@${name.replace(/[\\^$.*+?()[\]{}|]/g, '\\$&')}(?![A-Za-z0-9_])`, 'gi')
+function writeName(text: string, { memberId, name, kind }: Mentionable, written: Written[], quoted: Stretch[]): void {
+  // "@name/kit" is a package, and "@everyone" is the team, whatever an agent of old is called.
+  const label = new RegExp(`@${name.replace(/[\\^$.*+?()[\]{}|]/g, '\\$&')}(?![A-Za-z0-9_]|/[A-Za-z0-9_])`, 'gi')
   for (const { 0: found, index: start } of text.matchAll(label)) {
     const end = start + found.length
-    const followsMention = written.some((other) => other.end === start)
-    const standsFree = followsMention || !/[A-Za-z0-9_@<]/.test(text.charAt(start - 1))
-    if (!standsFree || overlaps(written, start, end)) continue
+    if (!mayMentionAt(text, start) || /^@everyone\b/i.test(found)) continue
+    if (overlaps(quoted, start, end) || overlaps(written, start, end)) continue
     written.push({ start, end, text: tokenOf(memberId, kind === 'run') })
   }
 }
@@ -116,8 +125,8 @@ function rewrite(text: string, written: Written[]): string {
   return body + text.slice(copiedTo)
 }
 
-function overlaps(written: Written[], start: number, end: number): boolean {
-  return written.some((other) => other.start < end && start < other.end)
+function overlaps(stretches: Stretch[], start: number, end: number): boolean {
+  return stretches.some((other) => other.start < end && start < other.end)
 }
 
 function isCandidate(candidates: readonly Mentionable[], id: string, run: boolean): boolean {

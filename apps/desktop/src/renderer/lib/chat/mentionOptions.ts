@@ -1,4 +1,4 @@
-import type { Mentionable } from '@varlo/backend/lib/mentions'
+import { type Mentionable, mayMentionAt } from '@varlo/backend/lib/mentions'
 
 const MAX_QUERY = 32
 
@@ -17,7 +17,7 @@ interface Offering {
 /** The "@" word that the caret is in. Single spaces belong to it, as names have them. */
 export function mentionAt(text: string, caret: number): { start: number; query: string } | undefined {
   const start = text.slice(0, caret).lastIndexOf('@')
-  if (start === -1 || (start > 0 && !/[\s([{"']/.test(text.charAt(start - 1)))) return undefined
+  if (start === -1 || !mayMentionAt(text, start)) return undefined
   const query = text.slice(start + 1, caret)
   return query.length > MAX_QUERY || /[\r\n]|\s\s/.test(query) ? undefined : { start, query }
 }

@@ -2,7 +2,7 @@ import { type MentionToken, mentionTokens } from '@varlo/backend/lib/mentionToke
 import type { NameOf } from '../../../lib/chat'
 import { element, matchesIn, replaceInText } from './textNodes'
 
-const EVERYONE = /(?<=^|[\s>(])@everyone\b/g
+const EVERYONE = /(?<=^|[\s>(])@everyone\b(?!\/\w)/g
 
 export interface MentionNames {
   nameOf: NameOf
@@ -20,7 +20,9 @@ export function markMentions(root: DocumentFragment, names: MentionNames): void 
       const node = markFor(token, names)
       return node ? [{ start: token.start, length: token.text.length, node }] : []
     })
-    const everyone = matchesIn(text, EVERYONE, (written) => element('mark', written, { 'data-mention': 'everyone' }))
+    const everyone = matchesIn(text, EVERYONE, (written) =>
+      text.parentElement?.closest('code, pre') ? undefined : element('mark', written, { 'data-mention': 'everyone' }),
+    )
     return [...named, ...everyone].sort((one, other) => one.start - other.start)
   })
 }
