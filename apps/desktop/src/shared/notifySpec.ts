@@ -1,3 +1,5 @@
+import { RIGHT_TO_LEFT } from '@varlo/protocol/hiddenCharacters'
+
 /** `id` is the window's key for the banner, by which it takes the banner away again. */
 export type NotifyRequest = NeedsRequest | MessageRequest | WheelRequest
 
@@ -81,9 +83,17 @@ export function notifySpec(request: NotifyRequest, platform: string): BannerWord
       return {
         title: `${clip(request.who, 40)} needs you`,
         ...withPlace(clip(request.task, 70), clip(request.text), platform),
-        buttons: request.canAllow ? [ALLOW, OPEN] : [OPEN],
+        buttons: request.canAllow && isShownAsItIs(request.text) ? [ALLOW, OPEN] : [OPEN],
       }
   }
+}
+
+/**
+ * Nobody may allow a command that they read in part, or otherwise than it runs: cut, with its lines drawn together, with
+ * codes for what it hides, turned around by words that read from right to left, or without what Linux takes for markup.
+ */
+function isShownAsItIs(text: string): boolean {
+  return clip(text) === text && !/\\u|<[a-z/!][^>]*>|&[a-z\d#]+;/i.test(text) && !RIGHT_TO_LEFT.test(text)
 }
 
 /** Inside the app the Inbox and its sound already tell the person; a message may be for another conversation. */

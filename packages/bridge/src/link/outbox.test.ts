@@ -41,13 +41,15 @@ it('lets nothing out before the registration, and judges each message at its tur
   expect(sent.map(({ type }) => type)).toEqual(['register_machine', 'run_hearing', 'terminal_ended'])
 })
 
-it('gives an approval an id, and keeps questions from a room that would refuse them', async () => {
+it('gives an approval an id, marks what is hard to undo, and keeps questions from a room that would refuse them', async () => {
   const { outbox, sent } = await registered()
   const waiting = { type: 'run_state_changed', source, state: 'waiting' } as const
   await outbox.emit({ ...waiting, prompt: { kind: 'approval', text: 'May I?' } })
+  await outbox.emit({ ...waiting, prompt: { kind: 'approval', text: 'May I?', action: 'rm x', promptId: 'a' } })
   await outbox.emit({ ...waiting, prompt: { kind: 'question', text: 'Which?', questions: [], promptId: 'p' } })
   expect(sent.map((message) => 'prompt' in message && message.prompt)).toEqual([
     { kind: 'approval', text: 'May I?', promptId: expect.any(String) },
+    { kind: 'approval', text: 'May I?', action: 'rm x', promptId: 'a', hardToUndo: true },
     { kind: 'question', text: 'Which?' },
   ])
 })

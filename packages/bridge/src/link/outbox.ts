@@ -12,6 +12,7 @@ import type { RunKeys } from '../runMessages/runKeys'
 import type { SharingState } from '../sharing/sharingState'
 import type { RoomLink } from './convexLink'
 import { isOwnFault, isUnlinked } from './failures'
+import { isHardToUndo } from './hardToUndo'
 import { Lines } from './lines'
 import { asSent } from './outgoingRules'
 
@@ -65,7 +66,7 @@ export class Outbox {
     const isAboutVud = neededRoomFeature(outgoing.type) === VUD_FEATURE
     if (isAboutVud && !this.features.has(VUD_FEATURE)) return Promise.resolve()
     if (outgoing.type === 't3_status') this.t3Status = outgoing
-    const message = withPromptId({ v: 1, ...outgoing })
+    const message = asApproval({ v: 1, ...outgoing })
     const sent = this.lines.run(about, isPressing, () => this.send(message))
     sent.catch(() => {})
     return sent
@@ -154,8 +155,10 @@ function subjectOf(message: Outgoing): string {
   return 'spaceId' in message ? message.spaceId : 'machine'
 }
 
-/** An answer takes effect only for the prompt whose id it names. */
-function withPromptId(message: BridgeMessage): BridgeMessage {
+/** An answer takes effect only for the prompt whose id it names. What is hard to undo gets none on a banner. */
+function asApproval(message: BridgeMessage): BridgeMessage {
   if (message.type !== 'run_state_changed' || message.prompt?.kind !== 'approval') return message
-  return { ...message, prompt: { ...message.prompt, promptId: message.prompt.promptId ?? randomUUID() } }
+  const { promptId = randomUUID(), text, action = text } = message.prompt
+  const hardToUndo = message.prompt.hardToUndo || isHardToUndo(action) || undefined
+  return { ...message, prompt: { ...message.prompt, promptId, hardToUndo } }
 }

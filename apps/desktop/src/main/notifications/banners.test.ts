@@ -64,6 +64,18 @@ it.each([
   expect(notifySpec(request, platform)).toMatchObject(words)
 })
 
+it.each([
+  ['Allow Bash? npm test > log 2>&1 && ls', true],
+  [`ls ${'x'.repeat(118)}`, false],
+  ['ls\nrm x', false],
+  ['ls  x', false],
+  [String.raw`ls \u202Ex`, false],
+  ['cat \u05D0>\u05D1', false],
+  ['cat a <b> c', false],
+])('offers Allow only beside a command that shows whole, as it runs (%#)', (text, isOffered) => {
+  expect(notifySpec({ ...NEEDS, text }, 'linux').buttons.some(({ choice }) => choice === 'allow')).toBe(isOffered)
+})
+
 describe('a request from the window', () => {
   it.each([
     { ...NEEDS, id: 'x'.repeat(201) },

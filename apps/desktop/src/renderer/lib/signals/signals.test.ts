@@ -42,6 +42,8 @@ it.each([
 
 describe('Allow on a banner', () => {
   const dangerous = aRun('waiting', { prompt: { ...make.prompt, hardToUndo: true } })
+  const unseen = asking('sh x', {}, 'Refresh x')
+  const named = aRun('waiting', { prompt: { kind: 'approval', text: 'Allow notes_write?', promptId: 'make' } })
   const allowOn = (run: Run) =>
     ({ choice: 'allow', request: changes(seeing([]), seeing([run])).banners[0], session: 'here' }) as NotifyAnswer
   const opens = { kind: 'openRun', taskId: 'task', terminalId: 'terminal' }
@@ -51,6 +53,8 @@ describe('Allow on a banner', () => {
     ['only opens a run that asks something else by now', allowOn(make), asking('rm -r /'), opens],
     ['only opens one that was answered elsewhere', allowOn(make), sending, opens],
     ['only opens what is hard to undo', allowOn(dangerous), dangerous, opens],
+    ['only opens a command that its words swallow', allowOn(unseen), unseen, opens],
+    ['only opens a call that shows its name alone', allowOn(named), named, opens],
     ['is not what a click on its body means', { ...allowOn(make), choice: 'open' as const }, make, opens],
     ['does nothing after a switch of team', { ...allowOn(make), session: 'gone' }, make, { kind: 'ignore' }],
   ])('%s', (_what, answer, now, action) => {

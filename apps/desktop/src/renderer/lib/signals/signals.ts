@@ -108,18 +108,25 @@ export function reasonFor({ prompt }: Pick<Run, 'prompt'>, who: string): string 
 function needsBanner(row: InboxRow, run: Run, now: number): NeedsBanner {
   const { runId, prompt, terminalId } = run
   const who = runLabel(run)
+  const text = reasonFor(run, who)
+  const mayAllow = prompt?.kind === 'approval' && !prompt.hardToUndo && endsWithCommand(text, prompt.action)
   return {
     kind: 'needs',
     id: `${runId}:${prompt?.promptId || run.stateChangedAt}`,
     who,
     task: row.title,
-    text: reasonFor(run, who),
-    canAllow: prompt?.kind === 'approval' && !prompt.hardToUndo && !answerLocked(answerState(run, now)),
+    text,
+    canAllow: mayAllow && !answerLocked(answerState(run, now)),
     runId,
     promptId: prompt?.promptId || undefined,
     taskId: row.taskId ?? run.taskId,
     terminalId,
   }
+}
+
+/** A call that shows no more than its tool's name doesn't, nor one whose command is lost in other words. */
+function endsWithCommand(text: string, command?: string): boolean {
+  return Boolean(command) && (text === command || text.endsWith(` ${command}`))
 }
 
 /** A click goes straight to the screen where it is answered, when there is one. */
