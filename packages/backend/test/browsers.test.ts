@@ -4,7 +4,8 @@ import { describe, expect, it, onTestFinished } from 'vitest'
 import { startHyperbeam } from '../../../stand-ins/hyperbeam/testing'
 import { api } from '../convex/_generated/api'
 import { DAY_MS, MINUTE_MS } from '../convex/lib/durations'
-import { makeTeam, openRoom, refusalOf, type TestMember } from '.'
+import type { Scope } from '../convex/lib/scopes'
+import { addAgentWithKey, makeTeam, openRoom, refusalOf, type TestMember } from '.'
 
 const LIMITS = { mostOpenAccess: 'open', maxLive: 2, idleMinutes: 10, longestMinutes: 10 } as const
 
@@ -135,6 +136,36 @@ it('a ticket works once, for two minutes, and not for someone who has lost the c
   expect(await cleo.query(api.browsers.get, { browserId })).toBeNull()
   const stored = await room.run(({ db }) => db.query('browserSessions').collect())
   expect(JSON.stringify(stored)).not.toContain(session.adminToken)
+})
+
+it.each<[string, Scope[] | undefined, boolean, string[]]>([
+  ['was revoked', undefined, false, ['Ben']],
+  ['lost browsers.use', ['zozu.read'], false, ['Ben']],
+  ['was revoked, though another key keeps it in control', undefined, true, []],
+])('an agent is out of a browser at once when its key %s', async (_why, scopes, hasAnother, driving) => {
+  const { room, ben, channelId, start } = await browsing()
+  const { browserId, session, authorize, connect, drivers, shown } = await start({ access: 'open' })
+  const { agentId, memberId, keyId, call } = await addAgentWithKey(room, ben, 'Scout', ['zozu.read', 'browsers.use'])
+  await ben.mutation(api.channels.addMembers, { channelId, memberIds: [memberId] })
+  if (hasAnother) await ben.mutation(api.agents.createKey, { agentId, name: 'b', scopes: ['browsers.use'] })
+  await connect(ben)
+  const [ticket, spare] = [await call('browsers.join', { browserId }), await call('browsers.join', { browserId })]
+  session.viewers.set('Scout', { mayControl: false, send() {} })
+  expect(await authorize(ticket.ticket, 'Scout')).toBe(true)
+  await call('browsers.takeWheel', { browserId })
+  await room.advance(0)
+  expect(drivers()).toEqual(['Scout'])
+
+  await (scopes
+    ? ben.mutation(api.agents.setKeyScopes, { keyId, scopes })
+    : ben.mutation(api.agents.revokeKey, { keyId }))
+  await room.advance(0)
+  expect([session.viewers.has('Scout'), drivers(), await authorize(spare.ticket, 'late')]).toEqual([
+    false,
+    driving,
+    false,
+  ])
+  expect((await shown())?.driver.name).toBe(hasAnother ? 'Scout' : 'Ben')
 })
 
 describe('a browser ends, at the service too', () => {

@@ -109,6 +109,16 @@ it.each(['loses the channel', 'loses the team', 'leaves', 'falls silent'])(
   },
 )
 
+it('an agent is out of its call at once when its key is revoked', async () => {
+  const { room, ana, general, join, inCalls } = await callingTeam()
+  const { keyId, call } = await addAgentWithKey(room, ana, 'Scribe', ['messages.post'])
+  await join(ana)
+  await call('calls.join', { channelId: general })
+  expect(await inCalls()).toEqual([['Ana', 'Scribe']])
+  await ana.mutation(api.agents.revokeKey, { keyId })
+  expect(await inCalls()).toEqual([['Ana']])
+})
+
 it('an invited agent is mentioned, unless it is in the call or not in its conversation', async () => {
   const { room, ana, general, board, join } = await callingTeam()
   const agent = await addAgentWithKey(room, ana, 'Scribe', ['zozu.read', 'messages.post'])

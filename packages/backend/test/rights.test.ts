@@ -7,6 +7,7 @@ import {
   openWorkshop,
   playThread,
   refusalOf,
+  startThread,
   TestMachine,
   type TestMember,
   TestRun,
@@ -399,4 +400,22 @@ describe('a guard keeps', () => {
     expect(await ana.query(api.runs.get, { runId })).toMatchObject({ driver: { name: 'Ben' } })
     expect(await ben.query(api.runs.wheelRequests, {})).toEqual([])
   })
+})
+
+it('an agent whose last key that may drive is revoked gives up its terminals and threads', async () => {
+  const { room, ben, machine } = await openWorkshop()
+  const { agentId, memberId, keyId } = await addAgentWithKey(room, ben, 'Scout', ['terminals.drive'])
+  const other = { agentId, name: 'b', scopes: ['terminals.drive'] satisfies Scope[] }
+  const { keyId: otherId } = await ben.mutation(api.agents.createKey, other)
+  const { runId, terminalId } = await machine.start(ben, { access: 'open' })
+  const thread = await startThread(machine, ben, { access: 'open' })
+  await ben.mutation(api.terminals.passWheel, { terminalId, to: memberId })
+  await ben.mutation(api.threads.passWheel, { runId: thread.runId, to: memberId })
+  const drivers = () =>
+    Promise.all([runId, thread.runId].map(async (id) => (await ben.query(api.runs.get, { runId: id }))?.driver?.name))
+
+  await ben.mutation(api.agents.revokeKey, { keyId })
+  expect(await drivers()).toEqual(['Scout', 'Scout'])
+  await ben.mutation(api.agents.revokeKey, { keyId: otherId })
+  expect(await drivers()).toEqual([undefined, undefined])
 })

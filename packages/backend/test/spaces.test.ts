@@ -101,6 +101,26 @@ describe('a Space', () => {
     expect(await call('spaces.myView', { spaceId })).toBeNull()
   })
 
+  it.each<[string, Scope[] | undefined]>([
+    ['is revoked', undefined],
+    ['loses spaces.drive', ['zozu.read']],
+  ])('is out of the hands of an agent at once when its key %s', async (_why, scopes) => {
+    const { room, ben, machine, spaceId, shown } = await openSpace('open')
+    const { keyId, call } = await addAgentWithKey(room, ben, 'Scout', ['zozu.read', 'spaces.drive'])
+    await call('spaces.takeWheel', { spaceId })
+    await call('spaces.openView', { spaceId })
+    const opened = (await machine.take()).at(-1)
+    if (opened?.type !== 'open_space_view') return expect.fail()
+    await (scopes
+      ? ben.mutation(api.agents.setKeyScopes, { keyId, scopes })
+      : ben.mutation(api.agents.revokeKey, { keyId }))
+    expect(await machine.take()).toMatchObject([
+      { type: 'close_space_view', viewId: opened.viewId },
+      { type: 'space_driver_changed' },
+    ])
+    expect((await shown()).driver).toBeUndefined()
+  })
+
   type Opened = Awaited<ReturnType<typeof openSpace>>
   it.each<[string, (opened: Opened) => Promise<unknown>]>([
     ['leaves the team', ({ ana, cleo }) => ana.mutation(api.members.remove, { memberId: cleo.memberId })],

@@ -101,6 +101,7 @@ import type * as model_agents_narrowing from "../model/agents/narrowing.js";
 import type * as model_agents_reach from "../model/agents/reach.js";
 import type * as model_agents_sending from "../model/agents/sending.js";
 import type * as model_agents_tables from "../model/agents/tables.js";
+import type * as model_agents_yielding from "../model/agents/yielding.js";
 import type * as model_base64url from "../model/base64url.js";
 import type * as model_bridge_beats from "../model/bridge/beats.js";
 import type * as model_bridge_inbox from "../model/bridge/inbox.js";
@@ -515,6 +516,7 @@ declare const fullApi: ApiFromModules<{
   "model/agents/reach": typeof model_agents_reach;
   "model/agents/sending": typeof model_agents_sending;
   "model/agents/tables": typeof model_agents_tables;
+  "model/agents/yielding": typeof model_agents_yielding;
   "model/base64url": typeof model_base64url;
   "model/bridge/beats": typeof model_bridge_beats;
   "model/bridge/inbox": typeof model_bridge_inbox;

@@ -58,7 +58,8 @@ export async function changeScopes(ctx: MutationCtx, caller: Doc<'members'>, key
   if (key.revokedAt !== undefined) refuse('conflict', 'This key was revoked. Make a new one.')
   await ctx.db.patch(keyId, { scopes: [...new Set(scopes)] })
   if (!scopes.includes('zozu.read')) await endSubscriptionsOf(ctx, agent._id, 'This key lacks zozu.read.', keyId)
-  await endWhatKeysAllowed(ctx, agent)
+  const lost = key.scopes.filter((scope) => !scopes.includes(scope))
+  await endWhatKeysAllowed(ctx, agent, lost)
 }
 
 export async function endKey(ctx: MutationCtx, caller: Doc<'members'>, keyId: Id<'agentKeys'>): Promise<void> {
@@ -66,7 +67,7 @@ export async function endKey(ctx: MutationCtx, caller: Doc<'members'>, keyId: Id
   if (key.revokedAt !== undefined) return
   await ctx.db.patch(keyId, { revokedAt: Date.now() })
   await endSubscriptionsOf(ctx, agent._id, 'This key no longer works.', keyId)
-  await endWhatKeysAllowed(ctx, agent)
+  await endWhatKeysAllowed(ctx, agent, key.scopes)
   await updateReach(ctx, agent._id)
   await logActivity(ctx, caller, 'agent.key_revoked', agent._id)
 }

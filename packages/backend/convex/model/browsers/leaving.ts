@@ -1,5 +1,6 @@
 import type { Doc, Id } from '../../_generated/dataModel'
 import type { MutationCtx } from '../../_generated/server'
+import { mayStillAsk } from '../agents/askers'
 import { canRead, getChannel } from '../channels/access'
 import { dropWheelRequests } from '../surfaces/control'
 import { dropSuggestions } from '../surfaces/suggestions'
@@ -19,6 +20,13 @@ export async function putOutOfBrowsers(ctx: MutationCtx, member: Doc<'members'>)
     await putOut(ctx, member._id, browser)
 }
 
+/** With another key that may use browsers, its agent stays in control and connects anew. */
+export async function keyLeavesBrowsers(ctx: MutationCtx, agent: Doc<'members'>): Promise<void> {
+  const hasAnother = await mayStillAsk(ctx, { memberId: agent._id }, 'browsers.use')
+  if (!hasAnother) return putOutOfBrowsers(ctx, agent)
+  for (const browser of await openBrowsersOf(ctx, agent.teamId)) await cutOff(ctx, agent._id, browser._id)
+}
+
 /** Control goes back to the starter. When they are gone too, nobody could use the browser or hand it on. */
 async function putOut(ctx: MutationCtx, memberId: Id<'members'>, browser: Doc<'browsers'>): Promise<void> {
   await stopWatching(ctx, memberId, browser._id)
@@ -26,7 +34,9 @@ async function putOut(ctx: MutationCtx, memberId: Id<'members'>, browser: Doc<'b
   await dropSuggestions(ctx, browser._id, memberId)
   await cutOff(ctx, memberId, browser._id)
   if (browser.driver !== memberId) return
-  const isStarterThere = await canRead(ctx, browser.startedBy, await getChannel(ctx, browser.channelId))
+  const isStarterThere =
+    (await canRead(ctx, browser.startedBy, await getChannel(ctx, browser.channelId))) &&
+    (await mayStillAsk(ctx, { memberId: browser.startedBy }, 'browsers.use'))
   await (isStarterThere
     ? setDriver(ctx, browser, browser.startedBy)
     : stopBrowser(ctx, browser, { endReason: 'ended' }))

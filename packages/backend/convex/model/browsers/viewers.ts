@@ -63,6 +63,9 @@ export async function admitViewer(ctx: MutationCtx, bearer: string, text: string
 }
 
 export async function cutOff(ctx: MutationCtx, memberId: Id<'members'>, browserId: Id<'browsers'>): Promise<void> {
+  for (const ticket of await ticketsOf(ctx, browserId, Number.POSITIVE_INFINITY)) {
+    if (ticket.memberId === memberId) await ctx.db.delete(ticket._id)
+  }
   for (const viewer of await viewersOf(ctx, browserId)) {
     if (viewer.memberId === memberId) await ctx.db.patch(viewer._id, { isCutOff: true, barredAt: Date.now() })
   }
@@ -111,10 +114,7 @@ export async function noteOutcomes(ctx: MutationCtx, browserId: Id<'browsers'>, 
 }
 
 export async function dropTickets(ctx: MutationCtx, browserId: Id<'browsers'>, expiredBy: number): Promise<void> {
-  const tickets = ctx.db
-    .query('browserTickets')
-    .withIndex('by_browser_expiry', (q) => q.eq('browserId', browserId).lte('expiresAt', expiredBy))
-  for (const ticket of await tickets.take(MAX_TICKETS)) await ctx.db.delete(ticket._id)
+  for (const ticket of await ticketsOf(ctx, browserId, expiredBy)) await ctx.db.delete(ticket._id)
 }
 
 export async function dropViewers(ctx: MutationCtx, browserId: Id<'browsers'>): Promise<void> {
@@ -129,6 +129,13 @@ async function dueChanges(ctx: QueryCtx, browserId: Id<'browsers'>): Promise<Vie
     const change = isCutOff ? 'remove' : memberId === browser.driver ? 'on' : 'off'
     return change === control ? [] : [{ viewerId, serviceUserId, change }]
   })
+}
+
+function ticketsOf(ctx: QueryCtx, browserId: Id<'browsers'>, expiredBy: number) {
+  return ctx.db
+    .query('browserTickets')
+    .withIndex('by_browser_expiry', (q) => q.eq('browserId', browserId).lte('expiresAt', expiredBy))
+    .take(MAX_TICKETS)
 }
 
 function viewersOf(ctx: QueryCtx, browserId: Id<'browsers'>): Promise<Viewer[]> {

@@ -74,14 +74,14 @@ export async function approveConnector(ctx: MutationCtx, caller: Doc<'members'>,
 }
 
 export async function removeConnector(ctx: MutationCtx, personId: Id<'people'>, connectorId: Id<'connectors'>) {
-  const { agentId, removedAt } = await requireOwn(ctx, personId, connectorId)
+  const { agentId, removedAt, scopes = [] } = await requireOwn(ctx, personId, connectorId)
   if (removedAt !== undefined) return
   await ctx.db.patch(connectorId, { removedAt: Date.now() })
   if (!agentId) return
   const agent = await memberOf(ctx, agentId)
   const { _id: memberId } = agent
   await endSubscriptionsOf(ctx, memberId, 'This connection was disconnected.', connectorId)
-  await endWhatKeysAllowed(ctx, agent)
+  await endWhatKeysAllowed(ctx, agent, scopes)
   await updateReach(ctx, memberId)
 }
 

@@ -61,6 +61,11 @@ export async function forgetViews(ctx: MutationCtx, spaceId: Id<'spaces'>): Prom
   for (const view of await viewsOf(ctx, spaceId)) await ctx.db.delete(view._id)
 }
 
+/** Of a key that was taken away. */
+export async function closeViewsOf(ctx: MutationCtx, memberId: Id<'members'>): Promise<void> {
+  for (const { spaceId } of await viewsHeldBy(ctx, memberId)) await closeViewOf(ctx, memberId, spaceId)
+}
+
 /** The screen doesn't pass through the room: whoever may no longer see a Space must be cut off at its gateway. */
 export async function closeBarredViews(ctx: MutationCtx, of: { spaceId: Id<'spaces'> } | { memberId: Id<'members'> }) {
   const views = await ('spaceId' in of ? viewsOf(ctx, of.spaceId) : viewsHeldBy(ctx, of.memberId))

@@ -19,7 +19,11 @@ export async function leaveSurface(ctx: MutationCtx, member: Doc<'members'>, sur
   }
   if (surface.driver !== member._id) return
   const machine = await getRow(ctx, surface.machineId)
-  if (!goesWith(machine, member)) await setDriver(ctx, surface, await driverInStead(ctx, surface, machine))
+  if (goesWith(machine, member)) return
+  const heir = await driverInStead(ctx, surface, machine)
+  // Of a Space that an agent shared itself, that would be the agent.
+  const isSameAgent = member.agentId !== undefined && heir?._id === member._id
+  await setDriver(ctx, surface, isSameAgent ? undefined : heir)
 }
 
 /** Whatever they asked for or proposed, anywhere. */
