@@ -47,7 +47,8 @@ it('tells a program that took the port of the room nothing, and goes on once the
   await host.kill()
   const impostors = await Promise.all([host.url, host.siteUrl].map(impostorAt))
   const late = client.mutation(api.notes.add, { topic: 't', text: 'secret' })
-  expect(await Promise.all(asks())).toEqual(['not_proven', 'not_proven', 'not_proven'])
+  // A connection of before may not have noticed yet that the room is gone.
+  await expect.poll(() => Promise.all(asks()), PATIENTLY).toEqual(['not_proven', 'not_proven', 'not_proven'])
   await expect(signInLocally({ ...host }, ADA)).rejects.toThrow("didn't answer")
   await expect.poll(() => impostors[0]?.heard.length, PATIENTLY).toBeGreaterThan(2)
   for (const { heard } of impostors) {
