@@ -213,9 +213,10 @@ it.runIf(process.platform === 'linux')('links a computer without a display as it
   await page.getByLabel('Name for the machine').fill('server')
   await page.keyboard.press('Enter')
   const command = await page.getByRole('figure', { name: 'Pairing command' }).locator('code').innerText()
-  const program = (words: string[]) => computer.run(join(REPOSITORY, 'node_modules/.bin/varlo-bridge'), words)
-  expect(await program(command.split(' ').slice(1)).exited).toBe(0)
-  program(['run'])
+  const paste = (line: string) =>
+    computer.run('/bin/sh', ['-c', `PATH="${join(REPOSITORY, 'node_modules/.bin')}:$PATH"; ${line}`])
+  expect(await paste(command).exited).toBe(0)
+  paste('exec varlo-bridge run')
   await button(page, 'Done').click()
   await shows(settings, 'Online, yours')
 })
