@@ -50,6 +50,17 @@ describe('a board', () => {
     expect(await ana.query(api.tasks.boardPresence, {})).toEqual({ hasOpen: false, hasAny: true })
   })
 
+  it("knows of one's own task behind many that are private to others", async () => {
+    const { room, ana, ben } = await openWorkshop()
+    await ana.mutation(api.tasks.create, { title: 'Mine' })
+    const channelId = await ben.mutation(api.channels.createPrivate, { name: 'deal', memberIds: [] })
+    for (let made = 0; made < 30; made++) {
+      const taskId = await ben.mutation(api.tasks.create, { title: 'Secret' })
+      await room.run((ctx) => ctx.db.patch(taskId, { channelId }))
+    }
+    expect(await ana.query(api.tasks.boardPresence, {})).toEqual({ hasOpen: true, hasAny: true })
+  })
+
   it("pages an agent's own tasks without gaps; they belong to whoever added it", async () => {
     const { room, ana, ben } = await openWorkshop()
     const { call } = await addAgentWithKey(room, ben, 'Hermes', ['zozu.read', 'work.manage'])

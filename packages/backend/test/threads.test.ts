@@ -324,6 +324,20 @@ describe('a stop', () => {
     expect((await run())?.stopConfirmation).toBeUndefined()
   })
 
+  it('ends the wait for a person at once, and a refused stop brings it back', async () => {
+    const { room, cleo, machine, thread, runId, threadRef, asked } = await openThread()
+    await thread.report('waiting', { prompt: approval })
+    const needed = async () => (await cleo.query(api.inbox.get, {})).needsYou.length
+    expect(await needed()).toBe(1)
+    await cleo.mutation(api.runs.stop, { runId })
+    expect(await needed()).toBe(0)
+    expect((await cleo.query(api.inbox.get, {})).working).toMatchObject([{ waitingOn: [], runs: [{ runId }] }])
+    const { requestId = '' } = await asked('stop_thread')
+    await machine.send({ type: 'thread_stop_result', threadRef, requestId, status: 'refused' })
+    await room.advance(60_000)
+    expect(await needed()).toBe(1)
+  })
+
   it('on an offline machine closes the run unverified, until the machine confirms it', async () => {
     const { room, ana, cleo, thread, runId, run } = await openThread()
     await room.advance(90_000)

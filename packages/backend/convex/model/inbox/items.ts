@@ -3,6 +3,7 @@ import type { Doc, Id } from '../../_generated/dataModel'
 import type { MutationCtx, QueryCtx } from '../../_generated/server'
 import { getMember, MAX_MEMBERS } from '../members/members'
 import { differs } from '../rows'
+import { isWaiting } from '../runs/runs'
 import type { WorkItem } from '../tasks/workChanged'
 import { dropSnoozes } from './snoozes'
 
@@ -34,7 +35,7 @@ export async function updateInbox(ctx: MutationCtx, item: WorkItem, work: Work):
 }
 
 function phaseOf({ runs, isSettled, queuedAt }: Work): Phase | undefined {
-  const waiting = runs.filter((run) => run.state === 'waiting')
+  const waiting = runs.filter(isWaiting)
   // Keeping one run settles a task, but another that still waits must not drop out of sight.
   if (waiting.length > 0) return { phase: 'waiting', since: Math.min(...waiting.map((run) => run.stateChangedAt)) }
   if (isSettled) return undefined
@@ -50,7 +51,7 @@ async function concerned(ctx: QueryCtx, { ownerId, runs }: Work): Promise<Map<Id
   for (const run of runs) {
     const driver = await getMember(ctx, run.driver ?? ownerId)
     for (const memberId of [driver._id, driver.addedBy]) {
-      if (memberId) waitsOn.set(memberId, waitsOn.get(memberId) || run.state === 'waiting')
+      if (memberId) waitsOn.set(memberId, waitsOn.get(memberId) || isWaiting(run))
     }
     // An outside agent asks and isn't asked. What it does in a chat concerns only those who are there.
     const agent = run.givenTo && !run.place ? await getMember(ctx, run.givenTo) : undefined

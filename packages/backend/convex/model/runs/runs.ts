@@ -14,6 +14,11 @@ export function sourceOf({ terminalId, threadRef }: Doc<'runs'>): RunSource | un
   return threadRef === undefined ? undefined : { kind: 'thread', threadRef }
 }
 
+/** On a person or an agent: one that is being stopped needs nobody any more. */
+export function isWaiting({ state, stopConfirmation }: Pick<Doc<'runs'>, 'state' | 'stopConfirmation'>): boolean {
+  return state === 'waiting' && stopConfirmation !== 'pending'
+}
+
 /** Those that have not ended, newest first. */
 export function goingRunsIn(ctx: QueryCtx, teamId: Id<'teams'> | undefined): Promise<Doc<'runs'>[]> {
   const going = ctx.db

@@ -6,14 +6,14 @@ import { requireProject } from '../projects/projects'
 import type { Viewer } from '../runs/viewer'
 import { needsInTeam } from './needs'
 import { type TaskCard, type TaskRow, taskCard, taskRow } from './showTask'
-import { seenTasks } from './tasks'
+import { seenTasks, seesTask } from './tasks'
 
 // Together they stay below the 8,192 elements that a list in an answer may have.
 const MAX_OPEN_TASKS = 6_000
 const MAX_CLOSED_TASKS = 2_000
 const MAX_CHOICES = 200
 // Tasks that are private to others may stand in front of the first that the viewer sees.
-const PRESENCE_SAMPLE = 20
+const MAX_PRESENCE_READ = 1000
 
 type Task = Doc<'tasks'>
 
@@ -84,12 +84,20 @@ export async function rowPage(
 
 export async function boardPresenceFor(ctx: QueryCtx, viewer: Viewer): Promise<{ hasOpen: boolean; hasAny: boolean }> {
   const { teamId } = viewer.member
-  const unassigned = await tasksOfProject(ctx, teamId, undefined, false).take(PRESENCE_SAMPLE)
   const anyTask = await ctx.db
     .query('tasks')
     .withIndex('by_team_closed_created', (q) => q.eq('teamId', teamId))
     .first()
-  return { hasOpen: (await seenTasks(viewer, unassigned)).length > 0, hasAny: anyTask !== null }
+  return { hasOpen: await seesAny(viewer, tasksOfProject(ctx, teamId, undefined, false)), hasAny: anyTask !== null }
+}
+
+async function seesAny(viewer: Viewer, tasks: AsyncIterable<Task>): Promise<boolean> {
+  let read = 0
+  for await (const task of tasks) {
+    if (await seesTask(viewer, task)) return true
+    if (++read === MAX_PRESENCE_READ) return false
+  }
+  return false
 }
 
 /** Last worked on first. */

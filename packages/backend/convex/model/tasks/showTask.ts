@@ -2,7 +2,7 @@ import type { Doc, Id } from '../../_generated/dataModel'
 import type { QueryCtx } from '../../_generated/server'
 import type { MemberName, MemberRef } from '../members/memberRefs'
 import { getRow } from '../rows'
-import { runsOfTask } from '../runs/runs'
+import { isWaiting, runsOfTask } from '../runs/runs'
 import { type Run, showRuns } from '../runs/showRun'
 import { showWholeRuns, type WholeRun } from '../runs/showWholeRun'
 import type { Viewer } from '../runs/viewer'
@@ -94,7 +94,7 @@ export function taskChoice({
 
 /** The drivers of the waiting runs, each once; the owner for a run without one. */
 export function waitingOn(runs: Run[], owner: MemberName): MemberName[] {
-  const members = runs.filter((run) => run.state === 'waiting').map((run) => run.driver ?? owner)
+  const members = runs.filter(isWaiting).map((run) => run.driver ?? owner)
   return [...new Map(members.map(({ memberId, name }) => [memberId, { memberId, name }])).values()]
 }
 

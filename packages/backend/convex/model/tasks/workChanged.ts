@@ -3,7 +3,7 @@ import type { MutationCtx } from '../../_generated/server'
 import { updateInbox } from '../inbox/items'
 import { differs, getRow } from '../rows'
 import { personBehind } from '../runs/rights'
-import { runsOfTask } from '../runs/runs'
+import { isWaiting, runsOfTask } from '../runs/runs'
 import { findQueueEntry } from './queueEntries'
 import { placeOnBoard, stateOf } from './workState'
 
@@ -47,7 +47,7 @@ async function loneRunChanged(ctx: MutationCtx, run: Doc<'runs'>): Promise<void>
   const ownerId = await personBehind(ctx, run)
   if (!run.teamId || !ownerId) return
   // Once filed it is listed with its task; one that came from a chat is answered there, unless it waits.
-  const isListed = !run.taskId && (!run.place || run.state === 'waiting')
+  const isListed = !run.taskId && (!run.place || isWaiting(run))
   const work = { teamId: run.teamId, ownerId, runs: isListed ? [run] : [], isSettled: run.settledAt !== undefined }
   await updateInbox(ctx, { runId: run._id }, work)
 }

@@ -1,5 +1,6 @@
 import type { ReportedRunState } from '@varlo/protocol'
 import type { Doc } from '../../_generated/dataModel'
+import { isWaiting } from '../runs/runs'
 
 type Task = Doc<'tasks'>
 
@@ -29,9 +30,10 @@ const COLUMN_OF: Record<TaskState, Column> = {
 const URGENCY: Record<Column, number> = { needs_someone: 3, working: 2, not_started: 1, done: 0 }
 const ABOVE_ANY_TIME = 1e14
 
-export function stateOf(runs: { state: ReportedRunState }[]): TaskState {
-  const [first] = runs.toSorted((one, other) => PRECEDENCE[one.state] - PRECEDENCE[other.state])
-  return first?.state ?? 'not_started'
+export function stateOf(runs: Pick<Doc<'runs'>, 'state' | 'stopConfirmation'>[]): TaskState {
+  // What waited goes on for as long as it takes to stop it.
+  const states = runs.map((run) => (run.state === 'waiting' && !isWaiting(run) ? 'working' : run.state))
+  return states.toSorted((one, other) => PRECEDENCE[one] - PRECEDENCE[other])[0] ?? 'not_started'
 }
 
 /** `boardOrder` falls with urgency, then with age, so that one index gives a board's order. */

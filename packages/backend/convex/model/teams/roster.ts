@@ -21,6 +21,8 @@ type Member = Doc<'members'>
 interface Status {
   state: ReportedRunState | 'idle'
   line?: string
+  /** Of an unknown state: its most urgent run is open, and nothing reports what goes on in it. */
+  isOpen?: true
 }
 
 export interface AgentEntry extends Status {
@@ -82,9 +84,11 @@ async function unsettledRuns(ctx: QueryCtx, memberId: Id<'members'>): Promise<Do
 
 async function statusOf(ctx: QueryCtx, runs: Doc<'runs'>[]): Promise<Status> {
   const [urgent] = inRosterOrder(runs)
-  return urgent
-    ? { state: urgent.state, line: (await statusLine(ctx, urgent)) ?? (await workTitle(ctx, urgent)) }
-    : { state: 'idle' }
+  if (!urgent) return { state: 'idle' }
+  const { state, harness, terminalId, spaceId, joined } = urgent
+  const isOpen = state === 'unknown' && harness !== 'a2a' && Boolean(terminalId || spaceId || joined)
+  const line = (await statusLine(ctx, urgent)) ?? (await workTitle(ctx, urgent))
+  return { state, line, ...(isOpen && { isOpen }) }
 }
 
 /** What an outside agent last said of its work. */

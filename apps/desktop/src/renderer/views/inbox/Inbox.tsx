@@ -113,12 +113,13 @@ export function Inbox() {
   )
 }
 
-/** A button keeps its keys to itself, so after a press on the sidebar's "Inbox" none would reach the rows. */
+/** A button keeps its keys to itself, so after a press on the sidebar's ways to the Inbox none would reach the rows. */
 function useFocusFromSidebar() {
   const scroller = useRef<HTMLDivElement>(null)
   const { view } = usePlace()
+  const { groupByProject } = useInboxOptions()
   useEffect(() => {
-    if (document.activeElement?.matches('[aria-current="page"]')) scroller.current?.focus()
-  }, [view])
+    if (document.activeElement?.matches('[aria-current="page"], [data-leads-to-inbox]')) scroller.current?.focus()
+  }, [view, groupByProject])
   return scroller
 }

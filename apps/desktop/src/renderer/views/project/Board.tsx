@@ -1,5 +1,5 @@
 import { api } from '@varlo/backend/api'
-import { useMemo, useState } from 'react'
+import { useMemo } from 'react'
 import { Button } from '../../components/Button'
 import { Empty } from '../../components/Empty'
 import { useSession, useZozuQuery } from '../../lib/session'
@@ -11,15 +11,16 @@ import { type BoardScope, useTaskPages } from './useTaskPages'
 
 interface BoardProps extends BoardScope {
   title: string
+  isHistoryShown: boolean
+  onHistoryShown: (isShown: boolean) => void
   onNewTask: () => void
 }
 
-export function Board({ title, onNewTask, ...scope }: BoardProps) {
+export function Board({ title, isHistoryShown, onHistoryShown, onNewTask, ...scope }: BoardProps) {
   const { me, members } = useSession()
   const pages = useTaskPages(scope, 'open')
   const machines = useZozuQuery(api.machines.list, {})
   const offlineIds = useMemo(() => machines && offlineMachines(machines), [machines])
-  const [isHistoryShown, setHistoryShown] = useState(false)
   const viewer = { me: me.memberId, offlineIds, hasAgents: members.some(({ agentId }) => agentId) }
   const scopeKey = String(scope.isMine)
 
@@ -37,7 +38,7 @@ export function Board({ title, onNewTask, ...scope }: BoardProps) {
     <div className="board-scroller">
       <div className="board">
         <div className="board-tools">
-          <Button variant="quiet" small aria-expanded={isHistoryShown} onClick={() => setHistoryShown(!isHistoryShown)}>
+          <Button variant="quiet" small aria-expanded={isHistoryShown} onClick={() => onHistoryShown(!isHistoryShown)}>
             {isHistoryShown ? 'Hide completed history' : 'Show completed history'}
           </Button>
         </div>

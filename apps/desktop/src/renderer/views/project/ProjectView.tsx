@@ -35,6 +35,8 @@ function ProjectPage({ projectId, fileId }: ProjectViewProps) {
   const nav = useNav()
   const project = useZozuQuery(api.projects.list, {})?.find((one) => one.projectId === projectId)
   const [isMine, setMine] = useState(false)
+  // Here, so that a visit to Files changes nothing.
+  const [isHistoryShown, setHistoryShown] = useState(false)
   const [dialog, setDialog] = useState<'newTask' | 'repos'>()
   const closeDialog = () => setDialog(undefined)
   const newTask = () => setDialog('newTask')
@@ -84,7 +86,14 @@ function ProjectPage({ projectId, fileId }: ProjectViewProps) {
       {projectId && tab === 'files' ? (
         <FilesView projectId={projectId} initialFileId={fileId} />
       ) : (
-        <Board projectId={projectId} title={title} isMine={isMine} onNewTask={newTask} />
+        <Board
+          projectId={projectId}
+          title={title}
+          isMine={isMine}
+          isHistoryShown={isHistoryShown}
+          onHistoryShown={setHistoryShown}
+          onNewTask={newTask}
+        />
       )}
       {dialog === 'newTask' && <NewTaskDialog projectId={projectId} onClose={closeDialog} onCreated={openCreated} />}
       {dialog === 'repos' && project && <ReposDialog project={project} onClose={closeDialog} />}

@@ -67,6 +67,7 @@ function ProjectButtons() {
         icon="layers"
         label="Group the Inbox by project"
         pressed={groupByProject}
+        data-leads-to-inbox
         onClick={flipGrouping}
       />
     </>

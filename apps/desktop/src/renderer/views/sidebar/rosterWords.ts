@@ -29,7 +29,7 @@ function reachWords(entry: RosterEntry): string | undefined {
 
 function stateWord(entry: RosterEntry): string {
   if (entry.state === 'idle') return reachWords(entry) ?? 'Idle'
-  if (entry.state === 'unknown' && reportsNoState(entry)) return LIVE_LABEL
+  if (entry.state === 'unknown' && (entry.isOpen || reportsNoState(entry))) return LIVE_LABEL
   return STATE_META[entry.state].label
 }
 

@@ -8,6 +8,7 @@ import { useAct, useZozuQuery } from '../../../lib/session'
 import { CUE_NAMES, CUES, playCue } from '../../../lib/signals/sound'
 import { Setting, SwitchSetting } from '../pieces/Setting'
 import { SettingsPage } from '../pieces/SettingsPage'
+import { useCanSendMail } from '../useCanSendMail'
 import { BannerPreview, SAMPLES } from './BannerPreview'
 import './notifications.css'
 
@@ -70,17 +71,19 @@ function Banners({ prefs }: { prefs: Preferences }) {
 function EmailNotifications() {
   const settings = useZozuQuery(api.members.emailNotifications, {})
   const set = useAct(api.members.setEmailNotifications)
+  const canSendMail = useCanSendMail()
   const email = settings?.email
+  const address = email ? `Sent to ${email}.` : 'No email address on your account.'
   return (
     <Setting
       label="Email notifications"
-      note={settings && (email ? `Sent to ${email}.` : 'No email address on your account.')}
+      note={settings && canSendMail !== undefined && (canSendMail ? address : "This room can't send mail.")}
     >
       <SwitchSetting
         label="Someone you invited joins"
         help="Email you when someone accepts an invite you or your agents sent."
-        on={Boolean(email) && settings?.joined !== 'off'}
-        disabled={!email}
+        on={Boolean(email) && canSendMail !== false && settings?.joined !== 'off'}
+        disabled={!email || !canSendMail}
         onChange={(on) => set({ joined: on ? 'on' : 'off' })}
       />
     </Setting>
