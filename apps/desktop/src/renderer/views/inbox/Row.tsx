@@ -71,7 +71,7 @@ function DrawnRow({ entry, isFocused, menu, startsInView }: RowProps) {
         onClick={() => actions.open(row)}
       >
         <span className="inbox-title">
-          <span className="cut">{isNeeded ? lead && runName(lead) : row.title}</span>
+          <span className="cut">{isNeeded ? lead && runName(lead) : row.title}</span>{' '}
           {isNeeded && row.taskId && <span className="inbox-task cut">{row.title}</span>}
           {row.unfiled && <Tag boxed>Unfiled</Tag>}
         </span>
