@@ -24,6 +24,8 @@ const FRAME_HTML = `<!doctype html>
 const FRAME_SCRIPT = `{
   const LINE_GAP = 24
   const LEAST_PAUSE_MS = 250
+  // Which the app gives to every page, though it may take a moment to arrive.
+  const FIRST_WINDOW = 480
   const app = window.parent
   // The app reads nothing that the page itself sends. Bound here, the port can't fall into the page's hands.
   const { port1, port2 } = new MessageChannel()
@@ -52,32 +54,40 @@ const FRAME_SCRIPT = `{
     return needed < scrollHeight - LINE_GAP ? needed : scrollHeight
   }
 
-  let measured = 0
-  let measuredAt = -Infinity
-  let width = innerWidth
   let told
   let due
+  let hasChanged = false
+  let last = { height: 0, width: 0, room: 0, at: -Infinity }
   // How much of the height is there only because the frame is higher than at first: a page that fills its window would
   // otherwise grow with it for ever.
   let filled = 0
 
+  const measure = () => {
+    last = { height: pageHeight(), width: innerWidth, room: innerHeight, at: performance.now() }
+  }
   const report = () => {
     due = undefined
-    measured = pageHeight()
-    measuredAt = performance.now()
-    width = innerWidth
+    hasChanged = false
+    measure()
     const scrollbar = innerHeight - visualViewport.height
-    const height = Math.ceil(measured - filled + scrollbar)
+    const height = Math.ceil(last.height - filled + scrollbar)
     if (height !== told) tell({ type: 'height', height, isWide: scrollbar > 0 })
     told = height
   }
-  // Only when something has changed: a page that rests costs nothing.
+  // Only when something has happened: a page that rests costs nothing.
   const reportSoon = () => {
-    due ??= setTimeout(report, Math.max(0, measuredAt + LEAST_PAUSE_MS - performance.now()))
+    due ??= setTimeout(report, Math.max(0, last.at + LEAST_PAUSE_MS - performance.now()))
+  }
+  const takeChange = () => {
+    hasChanged = true
+    reportSoon()
   }
   const takeSize = () => {
+    const { height, width, room } = last
     const isMoving = document.getAnimations().some((animation) => animation instanceof CSSTransition)
-    if (due === undefined && !isMoving && innerWidth === width) filled += pageHeight() - measured
+    measure()
+    const onlyRoomChanged = !hasChanged && !isMoving && innerWidth === width
+    if (onlyRoomChanged && Math.min(room, innerHeight) >= FIRST_WINDOW) filled += last.height - height
     reportSoon()
   }
 
@@ -97,14 +107,12 @@ const FRAME_SCRIPT = `{
     addEventListener('resize', takeSize, true)
     addEventListener('load', report)
     for (const change of ['load', 'loadedmetadata', 'transitionend', 'animationend']) {
-      document.addEventListener(change, reportSoon, true)
+      document.addEventListener(change, takeChange, true)
     }
-    document.fonts.addEventListener('loadingdone', reportSoon)
-    // The first call only tells that it has begun.
-    let hasBegun = false
-    const sizes = new ResizeObserver(() => (hasBegun ? reportSoon() : (hasBegun = true)))
+    document.fonts.addEventListener('loadingdone', takeChange)
+    const sizes = new ResizeObserver(reportSoon)
     for (const box of [document.documentElement, document.body]) if (box) sizes.observe(box)
-    new MutationObserver(reportSoon).observe(document, {
+    new MutationObserver(takeChange).observe(document, {
       subtree: true,
       childList: true,
       attributes: true,

@@ -69,7 +69,7 @@ function passOn(event: MessageEvent<unknown>): void {
 
 function outermost(source: MessageEventSource): MessageEventSource {
   let frame = source
-  while ('parent' in frame && frame.parent !== window && frame.parent !== frame) frame = frame.parent
+  while ('parent' in frame && frame.parent !== frame.top) frame = frame.parent
   return frame
 }
 

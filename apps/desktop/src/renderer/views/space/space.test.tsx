@@ -1,9 +1,10 @@
 // @vitest-environment jsdom
-import { act, renderHook } from '@testing-library/react'
+import { act, render, renderHook, screen } from '@testing-library/react'
 import type { SpaceAction } from '@varlo/protocol'
 import { expect, it, onTestFinished, vi } from 'vitest'
 import type { SpaceGrant } from '../../lib/room/records'
 import { describeAction } from './actionWords'
+import { SpaceStage } from './SpaceStageArea'
 import { needsView, stageOf } from './spaceStage'
 import { useForward } from './useForward'
 
@@ -46,6 +47,25 @@ it('closes each forward once, also one that comes after its addresses have chang
   expect(view.result.current).toEqual({ frameUrl: 'second' })
   await act(async () => view.unmount())
   expect(closeSpaceView.mock.calls).toEqual([['first'], ['second']])
+})
+
+it('takes away a page that floods the window, until the person tries again', async () => {
+  const props = { name: 'Staging', isDriver: false, driverName: undefined, onRetry: () => {} }
+  const showing = (frameUrl: string) => (
+    <SpaceStage {...props} stage={{ kind: 'ready', frameUrl, interactive: false }} />
+  )
+  const { container, rerender } = render(showing('about:blank#first'))
+  const source = container.querySelector('iframe')?.contentWindow ?? null
+  const send = (count: number) => {
+    for (let sent = 0; sent < count; sent++) window.dispatchEvent(new MessageEvent('message', { source }))
+  }
+  act(() => send(50))
+  expect(container.querySelector('iframe')).not.toBeNull()
+  act(() => send(1))
+  expect(container.querySelector('iframe')).toBeNull()
+  screen.getByText("Couldn't open Space: its page sent too much to this window.")
+  rerender(showing('about:blank#second'))
+  expect(container.querySelector('iframe')).not.toBeNull()
 })
 
 it.each<[SpaceAction, string]>([
