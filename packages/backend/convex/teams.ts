@@ -4,7 +4,8 @@ import { makeChannel } from './model/channels/making'
 import { accountMutation, accountQuery, requireName, teamMutation, teamQuery } from './model/functions'
 import { canSendMail } from './model/invites/mailing'
 import { addMember, requireRoomForTeam } from './model/members/joining'
-import { membersOf, showMember } from './model/members/members'
+import { type MemberName, named } from './model/members/memberRefs'
+import { formerMembersOf, membersOf, showMember } from './model/members/members'
 import { openViewer } from './model/runs/viewer'
 import { showRoster } from './model/teams/roster'
 import { callQualityLimit, onOrOff } from './model/teams/tables'
@@ -37,6 +38,13 @@ export const members = teamQuery({
     const rows = await membersOf(ctx, ctx.caller.teamId)
     return rows.map((member) => showMember(member, rows))
   },
+})
+
+export const formerMembers = teamQuery({
+  scope: 'zozu.read',
+  description: 'The people and agents who left the team, last first: messages go on naming them.',
+  args: {},
+  handler: async (ctx): Promise<MemberName[]> => (await formerMembersOf(ctx, ctx.caller.teamId)).map(named),
 })
 
 export const roster = teamQuery({

@@ -42,6 +42,16 @@ export function membersOf(ctx: QueryCtx, teamId: Id<'teams'>): Promise<Doc<'memb
     .take(MAX_MEMBERS)
 }
 
+/** Who left the team last. A machine's voice was never in it. */
+export async function formerMembersOf(ctx: QueryCtx, teamId: Id<'teams'>): Promise<Doc<'members'>[]> {
+  const left = await ctx.db
+    .query('members')
+    .withIndex('by_team_removedAt', (q) => q.eq('teamId', teamId).gt('removedAt', undefined))
+    .order('desc')
+    .take(MAX_MEMBERS)
+  return left.filter(({ machineId }) => machineId === undefined)
+}
+
 export function agentMembersOf(ctx: QueryCtx, teamId: Id<'teams'>): Promise<Doc<'members'>[]> {
   return ctx.db
     .query('members')

@@ -1,11 +1,12 @@
 // @vitest-environment jsdom
 import { act, fireEvent, render, screen, waitFor } from '@testing-library/react'
+import { api } from '@varlo/backend/api'
 import type { Id } from '@varlo/backend/dataModel'
 import { getFunctionName } from 'convex/server'
 import { describe, expect, it, vi } from 'vitest'
 import { createNav, NavContext } from '../../lib/navigation/nav'
 import type { Message } from '../../lib/room/records'
-import { InTeam, PATIENCE, withTeam } from '../../testing/inTeam'
+import { anaWithMachine, InTeam, PATIENCE, withTeam } from '../../testing/inTeam'
 import { AgentAnswer } from './agents/AgentAnswer'
 import { MessageItem, type MessageItemProps } from './MessageItem'
 import * as content from './message/MessageContent'
@@ -65,6 +66,16 @@ it('is drawn again only when what it shows has changed', async () => {
   rerender(item(fields, { members: [{ ...ben, name: 'Benno' }], newReplies: { count: 3, more: true } }))
   expect(drawings).toHaveBeenCalled()
   expect(row.textContent).toMatch(/Ask @Benno.*1 reply +3\+ new/s)
+})
+
+it('names those who left the team', async () => {
+  const { ana } = await anaWithMachine()
+  await ana.mutation(api.agents.add, { name: 'Scout', connection: 'cli' })
+  const scout = (await ana.query(api.teams.members, {})).at(-1)
+  if (!scout) throw new Error('The agent was not added.')
+  await ana.mutation(api.members.remove, { memberId: scout.memberId })
+  const { row } = await show({ body: `Ask <@${scout.memberId}>` })
+  await waitFor(() => expect(row.textContent).toContain('Ask @Scout'), PATIENCE)
 })
 
 it('stands on the left when a run that you drive posted it, and says so before you delete it', async () => {

@@ -10,6 +10,7 @@ import { useSession, useSoftZozuQueries } from '../../lib/session'
 import { WithChannelReferences } from './ChannelMessageRows'
 import { MessageRow } from './message/MessageRow'
 import type { RowHandlers, RowLook } from './message/row'
+import { useFormerMembers } from './useMemberNames'
 
 export interface MessageItemProps extends RowLook, RowHandlers {
   message: Message
@@ -37,7 +38,8 @@ export const MessageItem = memo(function MessageItem(props: MessageItemProps) {
   const runs = useSteadyValue(
     runMentionables(useSoftZozuQueries(api.runs.live, runsToLookUp(message)).flatMap((live) => live ?? [])),
   )
-  const names = useMemo(() => namesIn(message, [members, runs, team]), [message, members, runs, team])
+  const former = useFormerMembers(`${message.body} ${message.threadOf?.excerpt ?? ''}`)
+  const names = useMemo(() => namesIn(message, [members, runs, team, former]), [message, members, runs, team, former])
   const changeEditing = (isEditing: boolean) =>
     onEditingChange ? onEditingChange(isEditing, message) : setEditingHere(isEditing)
 

@@ -1,5 +1,6 @@
 import { memo } from 'react'
 import { Tag } from '../../components/Chip'
+import { useMemberNames } from '../../components/chat/useMemberNames'
 import { HarnessMark, MemberFace } from '../../components/Faces'
 import { Icon } from '../../components/Icon'
 import { sameDay, searchExcerpt } from '../../lib/chat'
@@ -63,20 +64,17 @@ function ResultHead({ result }: { result: SearchResult }) {
 }
 
 function Excerpt({ result: { body, format }, query }: { result: SearchResult; query: string }) {
-  const { me, members } = useSession()
-  const nameOf = (id: string) => members.find(({ memberId }) => memberId === id)?.name
+  const { nameOf, me } = useMemberNames(body)
   return (
     <span className="search-excerpt">
-      {searchExcerpt(body, query, nameOf, me.memberId, { isHtml: format === 'html' }).map(
-        ({ text, hit, mention }, index) => {
-          const Piece = hit ? 'mark' : 'span'
-          return (
-            <Piece key={index} data-mention={mention}>
-              {text}
-            </Piece>
-          )
-        },
-      )}
+      {searchExcerpt(body, query, nameOf, me, { isHtml: format === 'html' }).map(({ text, hit, mention }, index) => {
+        const Piece = hit ? 'mark' : 'span'
+        return (
+          <Piece key={index} data-mention={mention}>
+            {text}
+          </Piece>
+        )
+      })}
     </span>
   )
 }

@@ -25,7 +25,7 @@ interface VellMessageProps {
 }
 
 export function VellMessage({ message, vell, isOwn, isUnanswered, answers, onMakeTask }: VellMessageProps) {
-  const mentions = useMemberNames()
+  const mentions = useMemberNames(message.body)
   const { system, deletedAt, author, body, format } = message
   if (deletedAt || (system && system.kind !== 'run')) return null
   if (system) {

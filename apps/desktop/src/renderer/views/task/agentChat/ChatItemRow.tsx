@@ -85,7 +85,7 @@ function AnswerRow({ item, before, isLatest }: ChatItemRowProps<'answer'>) {
 }
 
 function Words({ text }: { text: string }) {
-  const mentions = useMemberNames()
+  const mentions = useMemberNames(text)
   return (
     <div className="bubble">
       <MessageBody format="markdown" body={text} mentions={mentions} />
