@@ -14,6 +14,9 @@ const ALLOWED = {
   ALLOW_ARIA_ATTR: false,
 }
 
+// The shell hands web addresses alone to other programs.
+const OPENS_NOTHING = /^(?:mailto|tel|sms|callto|cid|xmpp|matrix|ftps?):/i
+
 const TOO_DEEP = `${'* > '.repeat(40)}*`
 const MAX_HTML_LENGTH = 200_000
 const MAX_TAGS = 6000
@@ -27,13 +30,22 @@ export function renderMarkdown(source: string): DocumentFragment {
     else input.remove()
   }
   // In the app's own window a link to one of the app's pages would start the app anew.
-  for (const link of fragment.querySelectorAll('a'))
-    Object.assign(link, { target: '_blank', rel: 'noopener noreferrer' })
+  for (const link of fragment.querySelectorAll('a')) {
+    if (OPENS_NOTHING.test(link.href)) unlink(link)
+    else Object.assign(link, { target: '_blank', rel: 'noopener noreferrer' })
+  }
   // An image without a text gets an empty one, or a screen reader would read out its address.
   for (const image of fragment.querySelectorAll('img'))
     Object.assign(image, { referrerPolicy: 'no-referrer', alt: image.alt })
   limitSizes(fragment)
   return fragment
+}
+
+/** Plain text that still tells the address. */
+function unlink(link: HTMLAnchorElement): void {
+  const address = link.href.replace(/^\w+:(?:\/\/)?/, '')
+  const tellsIt = link.textContent?.includes(address)
+  link.replaceWith(...link.childNodes, tellsIt ? '' : ` (${address})`)
 }
 
 function makeTick(checkbox: HTMLInputElement): void {
