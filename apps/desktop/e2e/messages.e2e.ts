@@ -6,7 +6,7 @@ import { expect, it } from 'vitest'
 import { PATH_WITH_STAND_INS } from '../../../stand-ins/testing'
 import { openChannel, openTeam } from './support'
 import { uploadFiles } from './support/posting'
-import { samplePdf, samplePng } from './support/sampleFiles'
+import { samplePdf, samplePng, vastPng } from './support/sampleFiles'
 
 /** Ana's window shows her direct message with Ben, whose files are reached only by short-lived links. */
 async function openTalk(env?: Record<string, string>) {
@@ -141,6 +141,16 @@ it('opens pictures and PDFs in the window, and leaves other files and links to t
   const download = () => readFileSync(opened, 'utf8').split('\n')[1] ?? ''
   await expect.poll(download).toMatch(/^http/)
   expect(await (await fetch(download())).text()).toBe('logs')
+})
+
+it('paints a photo from a smaller copy, and takes a picture of endless points for a file', async () => {
+  const { ben, page, channelId } = await openTalk()
+  const attachments = await uploadFiles(ben, { 'photo.png': vastPng(8000, 6000), 'bomb.png': vastPng(16_000, 16_000) })
+  await ben.mutation(api.messages.post, { channelId, body: 'The harbour', attachments })
+  await page.getByRole('button', { name: /^bomb.png \d+ KB/ }).waitFor()
+  const photo = page.getByRole('button', { name: 'photo.png' }).locator('img')
+  await expect.poll(() => photo.evaluate((image: HTMLImageElement) => image.naturalWidth)).toBe(533)
+  expect(Math.round((await photo.boundingBox())?.width ?? 0)).toBe(267)
 })
 
 it('lets the app pin comments to the pages of a PDF', async () => {

@@ -32,7 +32,17 @@ export function samplePng(width: number, height: number): Buffer {
   const rows = Array.from({ length: height }, (_, y) =>
     Buffer.from([0, ...Array.from({ length: width }, (_, x) => [(200 * x) / width, (200 * y) / height, 190]).flat()]),
   )
-  const chunks = [chunk('IHDR', head), chunk('IDAT', deflateSync(Buffer.concat(rows))), chunk('IEND', Buffer.alloc(0))]
+  return png(head, Buffer.concat(rows))
+}
+
+/** A black PNG, which packs any number of points into some kilobytes. */
+export function vastPng(width: number, height: number): Buffer {
+  const head = Buffer.concat([number(width), number(height), Buffer.from([1, 0, 0, 0, 0])])
+  return png(head, Buffer.alloc(height * (1 + Math.ceil(width / 8))))
+}
+
+function png(head: Buffer, rows: Buffer): Buffer {
+  const chunks = [chunk('IHDR', head), chunk('IDAT', deflateSync(rows)), chunk('IEND', Buffer.alloc(0))]
   return Buffer.concat([Buffer.from('89504e470d0a1a0a', 'hex'), ...chunks])
 }
 

@@ -2,6 +2,7 @@ import { Chip } from '../../components/Chip'
 import { Markdown } from '../../components/chat/markdown/Markdown'
 import { OutsideLink } from '../../components/chat/OutsideLink'
 import { MemberFace } from '../../components/Faces'
+import { Picture } from '../../components/pictures/Picture'
 import { fileSize } from '../../lib/chat/fileWords'
 import type { ShownThreadItem } from '../../lib/room/records'
 import { useSession } from '../../lib/session'
@@ -53,7 +54,7 @@ function Files({ item: { zozuFiles, attachments = [] }, harness }: MessageProps)
       {files.map(({ name, kind, size, url }, index) =>
         url ? (
           <OutsideLink key={index} href={url} title={`${name}, ${fileSize(size ?? 0)}`}>
-            <img src={url} alt={name} loading="lazy" referrerPolicy="no-referrer" />
+            <Picture src={url} alt={name} referrerPolicy="no-referrer" />
           </OutsideLink>
         ) : (
           <Chip key={index} icon={kind === 'image' || kind === 'pdf' ? kind : 'file'} title={hint}>

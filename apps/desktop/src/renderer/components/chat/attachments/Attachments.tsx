@@ -20,7 +20,10 @@ interface AttachmentsProps extends Saving {
 /** Images show inline, a PDF opens in its viewer, and anything else is downloaded by the system's browser. */
 export function Attachments({ attachments, link, from, ...saving }: AttachmentsProps) {
   const { shown, open, close } = useOpenFile(link)
-  const images = attachments.filter((file) => file.kind === 'image' && canShow(file))
+  const [tooLarge, setTooLarge] = useState<readonly string[]>([])
+  const images = attachments.filter(
+    (file) => file.kind === 'image' && canShow(file) && !tooLarge.includes(attachmentKey(file)),
+  )
   const others = attachments.filter((file) => !images.includes(file))
   const position = images.findIndex(({ index }) => index === shown?.file.index)
 
@@ -43,13 +46,15 @@ export function Attachments({ attachments, link, from, ...saving }: AttachmentsP
     <>
       {images.length > 0 && (
         <div className="attachments" data-single={images.length === 1 || undefined} data-in-use={shown && ''}>
-          {images.map((file) =>
-            file.restricted && link ? (
-              <RestrictedImage key={attachmentKey(file)} file={file} link={link} onOpen={() => open(file)} />
+          {images.map((file) => {
+            const key = attachmentKey(file)
+            const shared = { file, onOpen: () => open(file), onTooLarge: () => setTooLarge((keys) => [...keys, key]) }
+            return file.restricted && link ? (
+              <RestrictedImage key={key} link={link} {...shared} />
             ) : (
-              <Thumbnail key={attachmentKey(file)} file={file} url={file.url} onOpen={() => open(file)} />
-            ),
-          )}
+              <Thumbnail key={key} url={file.url} {...shared} />
+            )
+          })}
         </div>
       )}
       {others.length > 0 && (

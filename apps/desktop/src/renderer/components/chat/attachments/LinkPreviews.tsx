@@ -1,5 +1,6 @@
 import type { Message } from '../../../lib/room/records'
 import { IconButton } from '../../IconButton'
+import { Picture } from '../../pictures/Picture'
 import { OutsideLink } from '../OutsideLink'
 import './LinkPreviews.css'
 
@@ -16,7 +17,7 @@ export function LinkPreviews({ previews, onHide }: { previews: Message['previews
         )}
         {description && <p className="link-preview-text">{description}</p>}
       </div>
-      {imageUrl && <img src={imageUrl} alt="" loading="lazy" draggable={false} />}
+      {imageUrl && <Picture src={imageUrl} alt="" />}
       {onHide && <IconButton icon="close" label="Remove previews" small onClick={onHide} />}
     </div>
   ))

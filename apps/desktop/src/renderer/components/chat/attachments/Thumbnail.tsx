@@ -1,7 +1,9 @@
-import { type CSSProperties, type Ref, type SyntheticEvent, useCallback, useEffect, useRef, useState } from 'react'
+import { type CSSProperties, type Ref, useCallback, useEffect, useRef, useState } from 'react'
 import { flushSync } from 'react-dom'
 import { fileSize } from '../../../lib/chat'
 import type { MessageAttachment } from '../../../lib/room/records'
+import { Picture } from '../../pictures/Picture'
+import type { Points } from '../../pictures/pictureCost'
 import { Tip } from '../../Tip'
 import { type AskForLink, attachmentKey, type FileLink, isFresh } from './links'
 
@@ -18,14 +20,15 @@ interface ThumbnailProps {
   url?: string
   onOpen: () => void
   onError?: () => void
+  onTooLarge: () => void
   ref?: Ref<HTMLButtonElement>
 }
 
-export function Thumbnail({ file, url, onOpen, onError, ref }: ThumbnailProps) {
+export function Thumbnail({ file, url, onOpen, onError, onTooLarge, ref }: ThumbnailProps) {
   const [shape, setShape] = useState(knownShapes.get(attachmentKey(file)))
 
-  function noteShape({ currentTarget: picture }: SyntheticEvent<HTMLImageElement>) {
-    const found = { '--width': picture.naturalWidth, '--height': picture.naturalHeight }
+  function noteShape({ width, height }: Points, picture: HTMLImageElement) {
+    const found = { '--width': width, '--height': height }
     if (knownShapes.size >= MAX_REMEMBERED) knownShapes.clear()
     knownShapes.set(attachmentKey(file), found)
     // At once: a frame later it may have been scrolled into sight.
@@ -36,15 +39,7 @@ export function Thumbnail({ file, url, onOpen, onError, ref }: ThumbnailProps) {
     <Tip label={`${file.name}, ${fileSize(file.size)}`}>
       <button ref={ref} type="button" className="attachment-image" style={shape} disabled={!url} onClick={onOpen}>
         {url ? (
-          <img
-            src={url}
-            alt={file.name}
-            loading="lazy"
-            decoding="async"
-            draggable={false}
-            onLoad={noteShape}
-            onError={onError}
-          />
+          <Picture src={url} alt={file.name} onSize={noteShape} onTooLarge={onTooLarge} onError={onError} />
         ) : (
           <span className="cut">{file.name}</span>
         )}
@@ -57,8 +52,8 @@ export function Thumbnail({ file, url, onOpen, onError, ref }: ThumbnailProps) {
 export function RestrictedImage({
   file,
   link,
-  onOpen,
-}: Pick<ThumbnailProps, 'file' | 'onOpen'> & { link: AskForLink }) {
+  ...handlers
+}: Pick<ThumbnailProps, 'file' | 'onOpen' | 'onTooLarge'> & { link: AskForLink }) {
   const [held, setHeld] = useState<FileLink>()
   const [wasSeen, setSeen] = useState(false)
   const isAsking = useRef(false)
@@ -89,7 +84,7 @@ export function RestrictedImage({
     return () => observer.disconnect()
   }, [])
 
-  return <Thumbnail ref={watch} file={file} url={held?.url} onOpen={onOpen} onError={renew} />
+  return <Thumbnail ref={watch} file={file} url={held?.url} onError={renew} {...handlers} />
 }
 
 /** A list holds its end, and the reader's place against what changes out of sight, but not against what is in it. */

@@ -3,6 +3,7 @@ import { type MouseEvent, useLayoutEffect, useRef } from 'react'
 import { copyText } from '../../../lib/app/clipboard'
 import { openHere } from '../../../lib/navigation/deepLinks'
 import { drawMarkdown } from './drawMarkdown'
+import { judgePictures } from './judgePictures'
 import type { MentionNames } from './markMentions'
 import '../../Cmd.css'
 import './Markdown.css'
@@ -23,6 +24,7 @@ export function Markdown({ source, mentions, editedAt, onChannel, onRun, wrapLon
   const box = useRef<HTMLDivElement>(null)
   const channels = onChannel && mentions?.channels
 
+  useLayoutEffect(() => (box.current ? judgePictures(box.current) : undefined), [])
   useLayoutEffect(
     () =>
       box.current ? drawMarkdown(box.current, source, { mentions, channels, editedAt, wrapLongWords }) : undefined,

@@ -60,6 +60,21 @@ it('opens the channels and runs that it names', () => {
   expect([onChannel.mock.calls, onRun.mock.calls]).toEqual([[['general-id']], [['run00000']]])
 })
 
+it('leaves an address that opens nothing as text, which still tells it', () => {
+  const box = draw('ana@example.com, [call](tel:+4930), [b@example.com](mailto:b@example.com) https://a.example')
+  expect(texts(box, 'a')).toEqual(['https://a.example'])
+  expect(box.textContent).toContain('ana@example.com, call (+4930), b@example.com https')
+})
+
+it('shows a picture once its size is known, and one that would hold the window as a link', () => {
+  const box = draw('![small](https://a.example/1) ![vast](https://a.example/2)')
+  for (const [index, picture] of box.querySelectorAll('img').entries()) {
+    Object.defineProperties(picture, { naturalWidth: { value: 100 }, naturalHeight: { value: index * 200_000 } })
+    fireEvent.load(picture)
+  }
+  expect([box.querySelectorAll('img[data-judged]').length, texts(box, 'a')]).toEqual([1, ['vast']])
+})
+
 it('puts "(edited)" into a last paragraph, but after a list', () => {
   expect(texts(draw('one\n\ntwo', { editedAt: 1 }), 'p')).toEqual(['one', 'two (edited)'])
   expect(texts(draw('- item', { editedAt: 1 }), ':scope > *')).toEqual(['\nitem\n', '(edited)'])
