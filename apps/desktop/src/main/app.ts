@@ -87,8 +87,10 @@ export function assembleApp(shell: DesktopShell, launch: Launch, dataFolder: str
       isQuiet: launch.isQuiet,
       eventLog: process.env.VARLO_NOTIFY_LOG,
       onAnswer(answer) {
+        const isHeard = window.isOpen()
         window.bringForward()
-        window.push('onNotification', answer)
+        if (isHeard) window.push('onNotification', answer)
+        return isHeard
       },
     }),
     sourcePick: new SourcePick(),

@@ -38,6 +38,14 @@ it('opens Settings from the menu: in the window that is there, else once in a ne
   expect([steps, window.takeOpenSettings(), window.takeOpenSettings()]).toEqual([['opened'], true, false])
 })
 
+it('comes forward anew where it was closed', () => {
+  const { window, steps } = opening()
+  window.destroy()
+  window.bringForward()
+  window.bringForward()
+  expect(steps).toEqual(['opened', 'opened', 'forward'])
+})
+
 it('loads a crashed page again: at once, and with pauses when it keeps crashing', () => {
   vi.useFakeTimers()
   onTestFinished(() => void vi.useRealTimers())

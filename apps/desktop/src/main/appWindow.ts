@@ -64,8 +64,11 @@ export class AppWindow {
     return this.current()?.hasFocus() ?? false
   }
 
+  /** Opens it where it was closed. */
   bringForward(): void {
-    this.current()?.bringForward()
+    const window = this.current()
+    if (window) window.bringForward()
+    else this.createWindow()
   }
 
   push<Name extends keyof DesktopPushes>(name: Name, ...carried: DesktopPushes[Name]): void {

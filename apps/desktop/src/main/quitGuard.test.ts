@@ -31,6 +31,12 @@ it.each<[string, (guard: QuitGuard) => void]>([
   expect(steps).toEqual(['asked', why, 'destroyed', 'quit'])
 })
 
+it('never holds up a computer that shuts down, but still tells the window', () => {
+  const { guard, steps } = guardedWindow()
+  guard.systemEnds()
+  expect([guard.beforeQuit(), steps]).toEqual([true, ['asked']])
+})
+
 it('lets a quit without a window go at once', () => {
   const { guard, steps } = guardedWindow(false)
   expect([guard.beforeQuit(), steps]).toEqual([true, []])

@@ -13,6 +13,7 @@ export class QuitGuard {
   private phase: 'open' | 'asking' | 'closing' = 'open'
   private askedAt = 0
   private timer: NodeJS.Timeout | undefined
+  private isSystemEnding = false
 
   constructor(private readonly options: QuitGuardOptions) {}
 
@@ -23,7 +24,8 @@ export class QuitGuard {
   /** Whether this quit goes ahead. */
   beforeQuit(): boolean {
     if (this.phase === 'closing') return true
-    if (!this.options.window.isOpen()) {
+    if (this.isSystemEnding) this.options.window.push('onAppQuitting')
+    if (this.isSystemEnding || !this.options.window.isOpen()) {
       clearTimeout(this.timer)
       this.phase = 'closing'
       return true
@@ -31,6 +33,11 @@ export class QuitGuard {
     if (this.phase === 'asking') this.close('quit again')
     else this.ask()
     return false
+  }
+
+  /** Whoever holds a quit now keeps a Mac from shutting down or logging out. */
+  systemEnds(): void {
+    this.isSystemEnding = true
   }
 
   ready(): void {

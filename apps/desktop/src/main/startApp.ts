@@ -129,6 +129,7 @@ async function runWhenReady(app: App): Promise<void> {
   })
   shell.onPower((event) => {
     log.info('power', event)
+    if (event === 'shutdown') app.quitGuard.systemEnds()
     window.push('onPower', event)
   })
 

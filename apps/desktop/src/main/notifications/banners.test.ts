@@ -45,7 +45,7 @@ function desktop(options?: Partial<BannerOptions>) {
     iconFile: undefined,
     isQuiet: false,
     eventLog: undefined,
-    onAnswer: (answer) => answers.push(answer),
+    onAnswer: (answer) => answers.push(answer) > 0,
     ...options,
   })
   return { banners, shown, closed, answers }
@@ -112,6 +112,17 @@ it('lets "Allow" answer once, and only for the request that is still shown', () 
   shown[0]?.onClose?.()
   for (const index of [0, 1, 1]) shown[index]?.onClick?.(0)
   expect([closed, answers]).toEqual([[0], [{ choice: 'allow', request: newer, session: 's' }]])
+})
+
+it('keeps the answer that came while the window was closed for the next one', () => {
+  let isOpen = false
+  const heard: NotifyAnswer[] = []
+  const { banners, shown } = desktop({ onAnswer: (answer) => isOpen && heard.push(answer) > 0 })
+  banners.notify(NEEDS, 'closed', false)
+  shown[0]?.onClick?.(0)
+  isOpen = true
+  for (const session of ['new', 'later']) banners.reconcile(session, [NEEDS.id])
+  expect(heard).toEqual([{ choice: 'allow', request: NEEDS, session: 'new' }])
 })
 
 it('can still take away a toast that timed out, but forgets one that was dismissed', () => {

@@ -18,7 +18,8 @@ export interface BannerOptions {
   isQuiet: boolean
   /** For scripted runs: a file that gets one JSON line for each event. */
   eventLog: string | undefined
-  onAnswer(answer: NotifyAnswer): void
+  /** False where no window can hear it yet. It comes again once one has taken over the banners. */
+  onAnswer(answer: NotifyAnswer): boolean
 }
 
 interface Entry {
@@ -34,6 +35,7 @@ export class Banners {
   // Windows keeps the toasts of an earlier run, and allows an id only 64 characters.
   private readonly idPrefix = `u${Date.now().toString(36)}-`
   private count = 0
+  private unheard: NotifyAnswer | undefined
 
   constructor(private readonly options: BannerOptions) {}
 
@@ -63,6 +65,9 @@ export class Banners {
     for (const entry of this.entries.values()) if (live.has(entry.request.id)) entry.session = session
     const stale = [...this.entries.values()].filter(({ request }) => !live.has(request.id))
     this.takeAway(stale, 'reconcile', { session, live: liveKeys.length, dismissed: keysOf(stale) })
+    const answer = this.unheard
+    this.unheard = undefined
+    if (answer) this.options.onAnswer({ ...answer, session })
   }
 
   endSession(session: string): void {
@@ -100,7 +105,9 @@ export class Banners {
   }
 
   private answer(entry: Entry, choice: NotifyChoice): void {
-    if (this.forget(entry)) this.options.onAnswer({ choice, request: entry.request, session: entry.session })
+    if (!this.forget(entry)) return
+    const answer = { choice, request: entry.request, session: entry.session }
+    this.unheard = this.options.onAnswer(answer) ? undefined : answer
   }
 
   /** False for an entry that is no longer tracked: a replaced one must not take its successor along. */
