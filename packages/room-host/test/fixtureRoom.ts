@@ -1,5 +1,6 @@
 import { execFile } from 'node:child_process'
 import { fileURLToPath } from 'node:url'
+import { promisify } from 'node:util'
 import { ConvexClient, type ConvexClientOptions } from 'convex/browser'
 import { expect, onTestFinished } from 'vitest'
 import { openTestRoom, startTestHost, type TestHost, type TestRoom } from '../src/testing'
@@ -35,11 +36,12 @@ export function connectClient({ url }: TestHost, options?: ConvexClientOptions):
 export const PROGRAM = fileURLToPath(new URL('../bin/varlo-room.js', import.meta.url))
 
 export function varloRoom(dataFolder: string, ...args: string[]) {
-  return new Promise<{ code: unknown; stdout: string; stderr: string }>((resolve) => {
-    execFile(process.execPath, [PROGRAM, ...args, '--data', dataFolder], (error, stdout, stderr) =>
-      resolve({ code: error?.code ?? 0, stdout, stderr }),
-    )
-  })
+  const running = promisify(execFile)(process.execPath, [PROGRAM, ...args, '--data', dataFolder])
+  const result = running.then(
+    ({ stdout, stderr }) => ({ code: 0 as unknown, stdout, stderr }),
+    ({ code, stdout, stderr }) => ({ code: code as unknown, stdout: String(stdout), stderr: String(stderr) }),
+  )
+  return Object.assign(result, { program: running.child })
 }
 
 export const textsOf = (host: TestHost, topic = 't') => host.anonymous.query(api.notes.latest, { topic, count: 8000 })

@@ -4,6 +4,7 @@ import { cpSync, existsSync, mkdirSync, readFileSync, rmSync, utimesSync, writeF
 import { createServer } from 'node:http'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import type { Readable } from 'node:stream'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { describe, expect, it, onTestFinished } from 'vitest'
 import { WebSocket } from 'ws'
@@ -277,7 +278,8 @@ describe('whoever needs the room', () => {
     const progress = join(dataFolder, 'room.progress')
     writeFileSync(progress, JSON.stringify({ pid: process.pid, share: 0.428 }))
     const token = varloRoom(dataFolder, 'token', '--name', ADA.name, '--email', ADA.email)
-    await sleep(3000)
+    await once(token.program.stderr as Readable, 'data')
+    await sleep(1000)
     expect(await runningLocalRoom(dataFolder)).toBeUndefined()
     rmSync(progress)
     expect(await token).toMatchObject({ code: 0, stderr: 'The room is being updated: 42 %\n' })
