@@ -15,6 +15,7 @@ import {
 import {
   addressOfCall,
   callServersOf,
+  cutNetworkOf,
   decoded,
   flowing,
   fromCallMenu,
@@ -117,6 +118,29 @@ it('three people see and hear each other, through a shared screen, a dead server
   expect(await ana.query(api.calls.list, { channelId })).toMatchObject([{ endedAt: expect.any(Number) }])
   expect([ana, ben, cy].flatMap(({ app }) => app.pageErrors)).toEqual([])
 }, 240_000)
+
+it('whoever loses the network is marked within seconds, is out after half a minute, and is seen again at once', async () => {
+  const { ana, ben } = await openTeam(['Ana', 'Ben'], { env: SYNTHETIC_MEDIA })
+  for (const { page } of [ana, ben]) {
+    await tapCalls(page)
+    await joinVoice(page)
+    await turnCameraOn(page)
+  }
+  for (const { page } of [ana, ben]) await receives(page, { sounds: 1, pictures: 1 })
+  const bens = ana.page.getByRole('figure', { name: 'Ben: volume and quality' })
+  const ownBar = ben.page.getByRole('region', { name: 'Call', exact: true })
+  const since = Date.now()
+  const reach = cutNetworkOf(ben)
+  await Promise.all([bens.getByText('Reconnecting').waitFor(), ownBar.getByText('Reconnecting').waitFor()])
+  expect(Date.now() - since).toBeLessThan(8_000)
+  await shoot(ana, 'call-lost')
+  await bens.waitFor({ state: 'detached', timeout: 45_000 })
+  expect(Date.now() - since).toBeGreaterThan(20_000)
+  reach()
+  await receives(ana.page, { sounds: 1, pictures: 1 })
+  await expect.poll(() => bens.getByText('Reconnecting').count()).toBe(0)
+  await ownBar.getByText('Reconnecting').waitFor({ state: 'detached' })
+}, 180_000)
 
 // With the browser's own test devices, which beep: these open, switch and close as real ones do.
 it('nobody hears a muted microphone, also after a change of device and a rejoin; a join that fails says why', async () => {

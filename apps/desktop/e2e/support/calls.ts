@@ -5,7 +5,7 @@ import type { Id } from '@varlo/backend/dataModel'
 import { readLocalRoom } from '@varlo/room-host/localRoom'
 import type { TestHost } from '@varlo/room-host/testing'
 import type { Locator, Page } from 'playwright-core'
-import type { Teammate } from './openTeam'
+import type { Teammate, TeammateInWindow } from './openTeam'
 import { processesNaming, processTree } from './processes'
 
 export const SYNTHETIC_MEDIA = { VARLO_FAKE_MEDIA: '1' }
@@ -90,6 +90,17 @@ export async function participationOf(page: Page): Promise<Id<'callJoins'>> {
 export function callServersOf({ dataFolder }: TestHost): number[] {
   const ofRoom = processTree(readLocalRoom(dataFolder)?.pid ?? -1)
   return processesNaming('call-server.js').filter((pid) => ofRoom.includes(pid))
+}
+
+/** Its connections stay open, but nothing passes until the answered function is called. */
+export function cutNetworkOf({ app }: TeammateInWindow): () => void {
+  const ofApp = processTree(app.main.child.pid ?? -1)
+  const network = processesNaming('network.mojom.NetworkService').filter((pid) => ofApp.includes(pid))
+  if (network.length === 0) throw new Error('No network process runs.')
+  for (const pid of network) process.kill(pid, 'SIGSTOP')
+  return () => {
+    for (const pid of network) process.kill(pid, 'SIGCONT')
+  }
 }
 
 export function voiceRoom(page: Page, name = 'general'): Locator {

@@ -59,6 +59,7 @@ export class MediaPort {
     const check = parseMessage(data, password)
     if (check?.messageClass !== classes.REQUEST) return
     this.linkByAddress.set(nameOf(from), link)
+    link.heardAt = Date.now()
     if (check.attributesKeys.includes('USE-CANDIDATE')) link.address = from
     const answer = new Message(methods.BINDING, classes.RESPONSE, check.transactionId)
     answer.setAttribute('XOR-MAPPED-ADDRESS', [from.address, from.port])

@@ -31,6 +31,8 @@ interface Port {
 export class SecureLink {
   credentials = newCredentials()
   address?: RemoteInfo
+  /** When the client's last packet came. */
+  heardAt = 0
   private client?: Pick<Offer, 'iceName' | 'fingerprint'>
   private sessions?: { media: SrtpSession; control: SrtcpSession }
   private readonly dtls: DtlsServer
@@ -77,6 +79,7 @@ export class SecureLink {
     } else if (!this.sessions) return
     else if (isRtcp(data)) readFeedback(this.sessions.control.decrypt(data)).forEach(this.events.onFeedback)
     else this.events.onMedia(RtpPacket.deSerialize(this.sessions.media.decrypt(data)))
+    this.heardAt = Date.now()
   }
 
   sendMedia(header: RtpHeader, payload: Buffer): void {

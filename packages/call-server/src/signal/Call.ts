@@ -7,11 +7,12 @@ import {
 } from '@livekit/protocol'
 import type { WebSocket } from 'ws'
 import type { MediaPort } from '../media/MediaPort'
-import { newSid, SERVER_INFO, type ServerMessage, sendOn } from './messages'
+import { newSid, PING, SERVER_INFO, type ServerMessage, sendOn } from './messages'
 import { Participant } from './Participant'
 
-const SPEAKERS_EVERY_MS = 400
-const PING = { pingInterval: 5, pingTimeout: 15 }
+const LISTEN_EVERY_MS = 400
+// After a pause of its own the server has yet to read what came meanwhile.
+const LONG_PAUSE_MS = 1_000
 
 /** One call, for as long as anyone is in it. */
 export class Call {
@@ -19,7 +20,12 @@ export class Call {
   readonly participants = new Map<string, Participant>()
   private readonly sid = newSid('RM')
   private readonly speakers = new Set<Participant>()
-  private readonly listening = setInterval(() => this.tellSpeakers(), SPEAKERS_EVERY_MS)
+  private readonly lost = new Set<Participant>()
+  private listenedAt = Date.now()
+  private readonly listening = setInterval(() => {
+    this.tellSpeakers()
+    this.tellLost()
+  }, LISTEN_EVERY_MS)
 
   constructor(
     private readonly name: string,
@@ -56,11 +62,7 @@ export class Call {
     if (publisherOffer) participant.receive({ case: 'offer', value: publisherOffer })
     if (this.participants.get(identity) !== participant) return
     this.announce(participant)
-    const updates = [...this.participants.values()].map(({ sid }) => ({
-      participantSid: sid,
-      quality: ConnectionQuality.EXCELLENT,
-    }))
-    this.tellAll({ case: 'connectionQuality', value: { updates } })
+    this.tellQuality([...this.participants.values()])
   }
 
   private resume(participant: Participant, line: WebSocket): void {
@@ -80,6 +82,7 @@ export class Call {
   private forget(participant: Participant): void {
     if (this.participants.get(participant.identity) === participant) this.participants.delete(participant.identity)
     this.speakers.delete(participant)
+    this.lost.delete(participant)
     this.announce(participant)
     this.closeIfEmpty()
   }
@@ -105,6 +108,26 @@ export class Call {
       speakers.push({ sid: participant.sid, active, level: active ? 1 : 0 })
     }
     if (speakers.length > 0) this.tellAll({ case: 'speakersChanged', value: { speakers } })
+  }
+
+  private tellLost(): void {
+    const now = Date.now()
+    const hasPaused = now - this.listenedAt > LONG_PAUSE_MS
+    this.listenedAt = now
+    if (hasPaused) return
+    const changed = [...this.participants.values()].filter((each) => each.isLost(now) !== this.lost.has(each))
+    for (const participant of changed) {
+      if (!this.lost.delete(participant)) this.lost.add(participant)
+    }
+    if (changed.length > 0) this.tellQuality(changed)
+  }
+
+  private tellQuality(participants: Participant[]): void {
+    const updates = participants.map((each) => ({
+      participantSid: each.sid,
+      quality: this.lost.has(each) ? ConnectionQuality.LOST : ConnectionQuality.EXCELLENT,
+    }))
+    this.tellAll({ case: 'connectionQuality', value: { updates } })
   }
 
   private tellAll(message: ServerMessage): void {

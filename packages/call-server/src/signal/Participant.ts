@@ -8,10 +8,12 @@ import {
 import type { WebSocket } from 'ws'
 import type { MediaPort } from '../media/MediaPort'
 import type { PublishedTrack } from '../media/PublishedTrack'
-import { newSid, type ServerMessage, sendOn } from './messages'
+import { newSid, PING, type ServerMessage, sendOn } from './messages'
 import { PeerConnection } from './PeerConnection'
 
 const RESUME_WAIT_MS = 15_000
+// Even a client that shows nothing sends a check every 2.5 seconds.
+const MAX_SILENCE_MS = 3_000
 
 /** What a participant needs of their call. */
 interface Surroundings {
@@ -44,6 +46,11 @@ export class Participant {
     return this.peer.tracks
   }
 
+  /** Its network is gone, or its program hangs. */
+  isLost(now: number): boolean {
+    return now - (this.peer.heardAt ?? now) > MAX_SILENCE_MS
+  }
+
   info(): ParticipantInfo {
     const { sid, identity, joinedAt, endReason: disconnectReason } = this
     return new ParticipantInfo({
@@ -60,10 +67,14 @@ export class Participant {
     clearTimeout(this.giveUp)
     this.line?.terminate()
     this.line = line
+    // Of a network that has gone nothing tells but the silence.
+    const silence = setTimeout(() => line.terminate(), PING.pingTimeout * 1000)
     line.on('message', (data: Buffer) => {
+      silence.refresh()
       if (this.line === line) this.surviving(() => this.handle(SignalRequest.fromBinary(data).message))
     })
     line.on('close', () => {
+      clearTimeout(silence)
       if (this.line !== line) return
       this.line = undefined
       this.giveUp = setTimeout(() => this.end(DisconnectReason.SIGNAL_CLOSE), RESUME_WAIT_MS)

@@ -53,6 +53,11 @@ export class PeerConnection {
     return [...this.published.values()]
   }
 
+  /** Undefined until its media can flow. */
+  get heardAt(): number | undefined {
+    return this.link.isOpen ? this.link.heardAt : undefined
+  }
+
   expectTrack(request: AddTrackRequest): void {
     if (this.expected.size + this.published.size >= MAX_TRACKS) throw new Error('Too many tracks.')
     const { cid, type, name, muted, source, width, height, layers, stereo, disableDtx, simulcastCodecs } = request

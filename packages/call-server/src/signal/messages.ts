@@ -7,6 +7,9 @@ export type ServerMessage = NonNullable<NonNullable<ConstructorParameters<typeof
 // To a server older than 1.13.7 the client sends a shared screen as one layer, and as if it were a film.
 export const SERVER_INFO = { version: '1.14.0', protocol: 19 }
 
+/** In seconds. The client keeps to both too. */
+export const PING = { pingInterval: 5, pingTimeout: 15 }
+
 export function sendOn(line: WebSocket, message: ServerMessage): void {
   line.send(new SignalResponse({ message }).toBinary())
 }

@@ -18,6 +18,7 @@ import type { MediaDevices, MediaReport } from './media/mediaParts'
 import { enableKrisp, type KrispState, NOT_IN_A_CALL } from './media/noiseFilter'
 import { Playback } from './media/Playback'
 import { rememberedCamera, type VoiceQuality } from './media/quality'
+import { watchSilence } from './media/silence'
 import { micOptions } from './media/trackSettings'
 import type { VideoView } from './media/videoViews'
 import { type PlaybackVolume, rememberedVolumes, type SoundSource, volumeOf, withVolume } from './media/volumes'
@@ -148,6 +149,15 @@ export class AppCall {
     const { media, session, playback } = this
     const sounds = new Set<RemoteTrack>()
     let hasConnected = false
+    const trouble = { isSilent: false, isReconnecting: false }
+    const tellTrouble = () => session.setReconnecting(trouble.isSilent || trouble.isReconnecting)
+    const stopWatching = watchSilence(
+      () => media.readStats(),
+      (isSilent) => {
+        trouble.isSilent = isSilent
+        tellTrouble()
+      },
+    )
     const room = this.loaded().createMediaRoom({
       changed: () => this.bump(),
       speakersChanged: (joins) => {
@@ -162,7 +172,8 @@ export class AppCall {
       soundStopped: (sound) => sounds.delete(sound) && playback.remove(sound),
       unpublished: (source) => media.unpublished(source),
       reconnecting(isReconnecting) {
-        session.setReconnecting(isReconnecting)
+        trouble.isReconnecting = isReconnecting
+        tellTrouble()
         media.setReconnecting(isReconnecting)
         if (!isReconnecting) session.catchUp('livekit reconnected')
       },
@@ -183,6 +194,7 @@ export class AppCall {
       },
       enableMicrophone: (url) => media.startMicrophone(this.joinedVoice, url),
       disconnect: async () => {
+        stopWatching()
         media.detach(room)
         if (this.zozu === room) this.zozu = undefined
         for (const sound of sounds) playback.remove(sound)

@@ -79,6 +79,7 @@ export function createMediaRoom(listener: RoomListener): Room {
     })
     .on(RoomEvent.TrackMuted, listener.changed)
     .on(RoomEvent.TrackUnmuted, listener.changed)
+    .on(RoomEvent.ConnectionQualityChanged, listener.changed)
     .on(RoomEvent.LocalTrackPublished, ({ source }) => note('published', { source }))
     .on(RoomEvent.LocalTrackUnpublished, ({ source }) => {
       listener.unpublished(source)

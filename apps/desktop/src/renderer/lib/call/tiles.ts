@@ -8,6 +8,8 @@ export interface CallTile {
   identity: string
   join: string
   isLocal: boolean
+  /** Nothing comes from them now: what shows is their last picture. */
+  isLost: boolean
   camera?: Track
   screen?: Track
 }
@@ -23,6 +25,7 @@ export function tilesOf(room: Room): CallTile[] {
     identity: memberIdOf(participant.identity),
     join: participant.identity,
     isLocal: participant === room.localParticipant,
+    isLost: participant !== room.localParticipant && `${participant.connectionQuality}` === 'lost',
     camera: shownTrack(participant, 'camera'),
     screen: shownTrack(participant, 'screen'),
   }))

@@ -11,17 +11,18 @@ it('the folded voice list has the calls first, then up to five rooms, and the op
   expect(shownRooms(rooms, ['f']).map(({ name }) => name)).toEqual(['g', 'Cy', 'a', 'b', 'c', 'f'])
 })
 
-it('the stage has one camera a listed member, every screen, and no pin on what floats', () => {
+it('the stage has the newest live camera of a listed member, every screen, and no pin on what floats', () => {
   const tiles = [
     { identity: 'ana', join: 'ana.1', screen: {} },
     { identity: 'ana', join: 'ana.2', camera: {} },
     { identity: 'ana', join: 'ana.3', camera: {} },
+    { identity: 'ana', join: 'ana.4', camera: {}, isLost: true },
     { identity: 'unlisted', join: 'unlisted.1', camera: {}, screen: {} },
   ] as CallTile[]
   expect(
     stageTiles(tiles, [{ memberId: 'ana' } as CallParticipant], { pinned: 'screen:ana.1', popped: 'ana.1' }),
   ).toMatchObject({
-    cameras: [{ tile: { join: 'ana.2' } }],
+    cameras: [{ tile: { join: 'ana.3' } }],
     screens: [{ key: 'screen:unlisted.1' }],
     floating: { key: 'screen:ana.1' },
     pinnedScreen: undefined,

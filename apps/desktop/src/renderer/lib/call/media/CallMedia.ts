@@ -39,6 +39,11 @@ export class CallMedia {
   }
 
   /** The noise filter's output while that runs. */
+  /** Of the connection that the microphone is sent by. */
+  readStats(): Promise<RTCStatsReport | undefined> | undefined {
+    return this.attached?.microphone.track?.getRTCStatsReport()
+  }
+
   get micTrack(): MediaStreamTrack | undefined {
     return this.attached?.microphone.track?.mediaStreamTrack
   }

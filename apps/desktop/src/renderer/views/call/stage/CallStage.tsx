@@ -64,12 +64,12 @@ export function CallStage({ call: { channelId, participants } }: { call: LiveCal
   )
   const cameraTile =
     (form: 'stage' | 'strip' | 'big') =>
-    ({ key, who, track, tile: { join, isLocal } }: CameraPicture) => {
+    ({ key, who, track, tile: { join, isLocal, isLost } }: CameraPicture) => {
       const index = order.indexOf(who.memberId)
       return (
         <CameraTile
           key={key}
-          {...{ who, join, isLocal, track, form, actions }}
+          {...{ who, join, isLocal, isLost, track, form, actions }}
           isPinned={key === pinned?.key}
           isSpeaking={speaking.has(who.memberId)}
           isDragged={draggedId === who.memberId}

@@ -6,13 +6,14 @@ import type { CallParticipant } from '../../../lib/room/records'
 import { CallFace, Mark } from '../people/CallMembers'
 import { TileMenuButton, type TileSubject, TileWithMenu } from '../people/TileMenu'
 import { arrow } from './follow'
-import { TrackVideo } from './TrackVideo'
+import { LostWords, TrackVideo } from './TrackVideo'
 import type { CameraOrder } from './useCameraOrder'
 
 interface CameraTileProps {
   who: CallParticipant
   join: string
   isLocal: boolean
+  isLost: boolean
   track: Track
   form: 'stage' | 'strip' | 'big'
   isPinned: boolean
@@ -52,6 +53,7 @@ export const CameraTile = memo(function CameraTile(props: CameraTileProps) {
       data-kind={who.kind}
       data-speaking={props.isSpeaking || undefined}
       data-dragging={props.isDragged || undefined}
+      data-lost={props.isLost || undefined}
       {...(canMove && {
         'data-camera': memberId,
         onPointerDown: (event: PointerEvent<HTMLElement>) => actions.press(memberId, event),
@@ -77,6 +79,7 @@ export const CameraTile = memo(function CameraTile(props: CameraTileProps) {
       <figcaption>
         {who.muted && <Mark icon="mic-off" label="Muted" />}
         <span className="cut">{who.name}</span>
+        {props.isLost && <LostWords />}
       </figcaption>
     </TileWithMenu>
   )

@@ -2,7 +2,7 @@ import { Icon } from '../../../components/Icon'
 import { type LayoutActions, type TileSubject, TileWithMenu } from '../people/TileMenu'
 import { ScreenTools } from '../share/ScreenTools'
 import type { ScreenPicture } from './stageTiles'
-import { TrackVideo } from './TrackVideo'
+import { LostWords, TrackVideo } from './TrackVideo'
 
 interface ScreenTileProps {
   screen: ScreenPicture
@@ -30,6 +30,7 @@ export function ScreenTile({ screen: { tile, track, who }, form, pinning, ...too
       data-screen
       data-form={form}
       data-expanded={tools.expanded || undefined}
+      data-lost={tile.isLost || undefined}
     >
       <TrackVideo
         track={track}
@@ -41,6 +42,7 @@ export function ScreenTile({ screen: { tile, track, who }, form, pinning, ...too
       <figcaption>
         <Icon name="screen" size={12} />
         <span className="cut">{name}</span>
+        {tile.isLost && <LostWords />}
       </figcaption>
     </TileWithMenu>
   )

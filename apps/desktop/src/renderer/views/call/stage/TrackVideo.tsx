@@ -45,3 +45,12 @@ export function TrackVideo({ track, mirror, fit, placeholder, waitingWords }: Tr
     </>
   )
 }
+
+/** In the caption of someone whose picture stands still because their network has gone. */
+export function LostWords() {
+  return (
+    <span className="tile-lost" role="status">
+      Reconnecting
+    </span>
+  )
+}

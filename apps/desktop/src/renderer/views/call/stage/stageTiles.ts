@@ -28,7 +28,7 @@ export function stageTiles(
   })
   // One a member, however often they are in the call.
   const allCameras = participants.flatMap((who): CameraPicture[] => {
-    const tile = tiles.find(({ identity, camera }) => identity === who.memberId && camera)
+    const tile = newest(tiles.filter(({ identity, camera }) => identity === who.memberId && camera))
     return tile?.camera ? [{ key: `camera:${who.memberId}`, tile, track: tile.camera, who }] : []
   })
   const floating = allScreens.find(({ tile }) => tile.join === layout.popped)
@@ -42,6 +42,11 @@ export function stageTiles(
     /** Those that can move. */
     cameras: allCameras.filter((camera) => camera !== pinnedCamera),
   }
+}
+
+/** Who lost the network and joined again is there twice for a while. In the own window its own camera counts. */
+function newest(tiles: CallTile[]): CallTile | undefined {
+  return tiles.find(({ isLocal }) => isLocal) ?? tiles.findLast(({ isLost }) => !isLost) ?? tiles.at(-1)
 }
 
 /** One tile counts those for whom there is no room. */
