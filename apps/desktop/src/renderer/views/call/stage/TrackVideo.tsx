@@ -49,7 +49,7 @@ export function TrackVideo({ track, mirror, fit, placeholder, waitingWords }: Tr
 /** In the caption of someone whose picture stands still because their network has gone. */
 export function LostWords() {
   return (
-    <span className="tile-lost" role="status">
+    <span className="tile-lost cut" role="status">
       Reconnecting
     </span>
   )
