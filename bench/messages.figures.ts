@@ -3,6 +3,7 @@ import type { Page } from 'playwright-core'
 import { test } from 'vitest'
 import { openChannel, openTeam } from '../apps/desktop/e2e/support'
 import { report } from './figures'
+import { longestTask } from './painting'
 
 const MB = 1_048_576
 const SETTLING_MS = 500
@@ -64,28 +65,6 @@ function swellOnArrival(page: Page, body: string): Promise<void> {
     const swell = (text: string) => parse(text.replace('"body":"SWELL"', () => `"body":${swollen}`))
     Object.assign(JSON, { plainParse: parse, parse: swell })
   }, JSON.stringify(body))
-}
-
-interface TraceEvent {
-  name: string
-  pid: number
-  tid: number
-  /** In microseconds: how long it took, and how long its thread worked. */
-  dur?: number
-  tdur?: number
-}
-
-async function longestTask<Result>(page: Page, work: () => Promise<Result>) {
-  const browser = page.context().browser()
-  await browser?.startTracing(page, { categories: ['toplevel', 'blink.user_timing'] })
-  await page.evaluate(() => void performance.mark('window'))
-  const result = await work()
-  const { traceEvents }: { traceEvents: TraceEvent[] } = JSON.parse(String(await browser?.stopTracing()))
-  const thread = traceEvents.find(({ name }) => name === 'window')
-  const tasks = traceEvents.filter(({ pid, tid }) => pid === thread?.pid && tid === thread.tid)
-  if (tasks.length < 2) throw new Error("The trace doesn't show the window's thread.")
-  const longest = (key: 'dur' | 'tdur') => tasks.reduce((most, task) => Math.max(most, task[key] ?? 0), 0) / 1000
-  return [{ workMs: longest('tdur'), clockMs: longest('dur') }, result] as const
 }
 
 async function untilDrawn(page: Page): Promise<void> {

@@ -47,3 +47,26 @@ export async function nextKey(page: Page): Promise<() => Promise<{ pressedAt: nu
   }))
   return () => watch.evaluate(({ key }) => key)
 }
+
+interface TraceEvent {
+  name: string
+  pid: number
+  tid: number
+  /** In microseconds: how long it took, and how long its thread worked. */
+  dur?: number
+  tdur?: number
+}
+
+/** What held the window longest while the work was done. */
+export async function longestTask<Result>(page: Page, work: () => Promise<Result>) {
+  const browser = page.context().browser()
+  await browser?.startTracing(page, { categories: ['toplevel', 'blink.user_timing'] })
+  await page.evaluate(() => void performance.mark('window'))
+  const result = await work()
+  const { traceEvents }: { traceEvents: TraceEvent[] } = JSON.parse(String(await browser?.stopTracing()))
+  const thread = traceEvents.find(({ name }) => name === 'window')
+  const tasks = traceEvents.filter(({ pid, tid }) => pid === thread?.pid && tid === thread.tid)
+  if (tasks.length < 2) throw new Error("The trace doesn't show the window's thread.")
+  const longest = (key: 'dur' | 'tdur') => tasks.reduce((most, task) => Math.max(most, task[key] ?? 0), 0) / 1000
+  return [{ workMs: longest('tdur'), clockMs: longest('dur') }, result] as const
+}

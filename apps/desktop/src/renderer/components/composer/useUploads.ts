@@ -5,6 +5,7 @@ import { isRecord } from '@varlo/protocol'
 import { type Dispatch, type SetStateAction, useEffect, useState, useSyncExternalStore } from 'react'
 import { createStore, type Store } from '../../lib/react/store'
 import { errorMessage, useAct } from '../../lib/session'
+import { smallCopy } from '../pictures/smallPictures'
 
 const RASTER = ['image/png', 'image/jpeg', 'image/gif', 'image/webp']
 
@@ -52,11 +53,18 @@ export function useUploads(target: UploadTarget, kept?: Store<PendingFile[]>): U
     const entry = { key: crypto.randomUUID(), name: file.name || 'pasted image.png', size: file.size }
     const error = attachmentProblem({ ...entry, type: file.type })
     if (error) return { ...entry, status: 'failed', error }
-    const thumb = RASTER.includes(uploadType(file)) ? URL.createObjectURL(file) : undefined
+    if (RASTER.includes(uploadType(file))) void addThumb(entry.key, file)
     void upload(file, entry.name, target).then((state) =>
       setPending((files) => files.map((other) => (other.key === entry.key ? { ...other, ...state } : other))),
     )
-    return { ...entry, thumb, status: 'uploading' }
+    return { ...entry, status: 'uploading' }
+  }
+
+  async function addThumb(key: string, file: File) {
+    const thumb = await smallCopy(file)
+    if (!thumb) return
+    if (!list.read().some((other) => other.key === key)) return URL.revokeObjectURL(thumb)
+    setPending((files) => files.map((other) => (other.key === key ? { ...other, thumb } : other)))
   }
 
   return {

@@ -12,18 +12,18 @@ interface PictureProps extends Omit<ImgHTMLAttributes<HTMLImageElement>, 'src' |
 }
 
 /** A posted picture in a list. Until its size is known it is hidden, for only what is painted gets decoded. */
-export function Picture({ src, alt, onSize, onTooLarge, ...image }: PictureProps) {
-  const [judged, setJudged] = useState<{ src: string; shown: string }>()
-  const shown = judged?.src === src ? judged.shown : knownSmallPicture(src)
+export function Picture({ src, alt, onSize, onTooLarge, onError, ...image }: PictureProps) {
+  // Stays when the address changes: that is a new link to the same picture. Another picture needs another component.
+  const [shown, setShown] = useState(() => knownSmallPicture(src))
 
   async function judge({ currentTarget }: SyntheticEvent<HTMLImageElement>) {
     if (shown) return
     const size = { width: currentTarget.naturalWidth, height: currentTarget.naturalHeight }
     if (isTooLarge(size)) return onTooLarge?.()
     onSize?.(size, currentTarget)
-    if (isCheap(size)) return setJudged({ src, shown: src })
+    if (isCheap(size)) return setShown(src)
     const small = await smallPicture(src, size)
-    if (small) setJudged({ src, shown: small })
+    if (small) setShown(small)
     else onTooLarge?.()
   }
 
@@ -37,6 +37,10 @@ export function Picture({ src, alt, onSize, onTooLarge, ...image }: PictureProps
       decoding="async"
       draggable={false}
       onLoad={judge}
+      onError={(event) => {
+        setShown(undefined)
+        onError?.(event)
+      }}
     />
   )
 }

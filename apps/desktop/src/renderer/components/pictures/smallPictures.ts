@@ -1,4 +1,4 @@
-import { isCheap, type Points, shrunk } from './pictureCost'
+import { isCheap, isTooLarge, type Points, shrunk } from './pictureCost'
 
 const MAX_REMEMBERED = 300
 const TIME_LIMIT_MS = 20_000
@@ -19,6 +19,27 @@ export async function smallPicture(url: string, size: Points): Promise<string | 
   const small = await made.catch(() => undefined)
   if (small) remember(url, small)
   return small
+}
+
+/** For a picture that is still to be sent. Whoever asks revokes the address. */
+export async function smallCopy(picture: Blob): Promise<string | undefined> {
+  const whole = URL.createObjectURL(picture)
+  const size = await sizeOf(whole)
+  if (size && isCheap(size)) return whole
+  URL.revokeObjectURL(whole)
+  if (!size || isTooLarge(size)) return undefined
+  const small = await shrink(picture, shrunk(size))
+  return small ? URL.createObjectURL(small) : undefined
+}
+
+/** An image outside the page is read but never decoded. */
+function sizeOf(url: string): Promise<Points | undefined> {
+  return new Promise((resolve) => {
+    const image = new Image()
+    image.onload = () => resolve({ width: image.naturalWidth, height: image.naturalHeight })
+    image.onerror = () => resolve(undefined)
+    image.src = url
+  })
 }
 
 async function make(url: string, size: Points): Promise<string | undefined> {

@@ -54,7 +54,7 @@ function Files({ item: { zozuFiles, attachments = [] }, harness }: MessageProps)
       {files.map(({ name, kind, size, url }, index) =>
         url ? (
           <OutsideLink key={index} href={url} title={`${name}, ${fileSize(size ?? 0)}`}>
-            <Picture src={url} alt={name} referrerPolicy="no-referrer" />
+            <Picture key={url} src={url} alt={name} referrerPolicy="no-referrer" />
           </OutsideLink>
         ) : (
           <Chip key={index} icon={kind === 'image' || kind === 'pdf' ? kind : 'file'} title={hint}>
