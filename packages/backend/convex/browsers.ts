@@ -13,6 +13,7 @@ import { joinBrowser } from './model/browsers/viewers'
 import { requireChannel } from './model/channels/access'
 import { refuse, teamMutation, teamQuery } from './model/functions'
 import { isAdmin, requireMember } from './model/members/members'
+import { usesLoginsOf } from './model/savedLogins/savedLogins'
 import { loginsChoice } from './model/savedLogins/using'
 import { requireDriver, showWheelRequests } from './model/surfaces/control'
 import { addSuggestion, requireMaySuggest, requireSuggestion, showSuggestions } from './model/surfaces/suggestions'
@@ -79,11 +80,15 @@ export const leave = teamMutation({
 
 export const end = teamMutation({
   scope: 'browsers.use',
-  description: 'End a browser for everyone. For its starter, its driver and admins.',
+  description:
+    'End a browser for everyone. For its starter, its driver, admins and whoever saved the logins that it uses.',
   args: { browserId },
   handler: async (ctx, { browserId }) => {
-    const browser = await requireBrowser(ctx, browserId)
-    const mayEnd = [browser.startedBy, browser.driver].includes(ctx.caller._id) || (await isAdmin(ctx, ctx.caller))
+    const found = await ctx.db.get(browserId)
+    const isOwnLogin = found !== null && (await usesLoginsOf(ctx, ctx.caller, found))
+    const browser = isOwnLogin ? found : await requireBrowser(ctx, browserId)
+    const mayEnd =
+      isOwnLogin || [browser.startedBy, browser.driver].includes(ctx.caller._id) || (await isAdmin(ctx, ctx.caller))
     if (!mayEnd) refuse('forbidden', 'Only whoever started this browser, whoever is in control or an admin can end it.')
     await stopBrowser(ctx, browser, { endReason: 'ended', endedBy: ctx.caller._id })
   },

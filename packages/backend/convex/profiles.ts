@@ -32,7 +32,8 @@ export const create = teamMutation({
   args: { machineId, name: v.string(), keepForMs: v.number(), acceptReadableByOwner: v.optional(v.boolean()) },
   help: {
     keepForMs: 'After this long the machine deletes it, with the logins in it.',
-    acceptReadableByOwner: "Needed on someone else's machine: they can read everything in the profile.",
+    acceptReadableByOwner:
+      "Needed on a machine that isn't yours: its owner, or on a team's machine anyone, can read everything in the profile.",
   },
   handler: async (ctx, { machineId, ...args }) => ({
     profileId: await addProfile(ctx, ctx.caller, await requireMachine(ctx, ctx.caller, machineId), args),

@@ -4,6 +4,8 @@ import { internalAction, internalMutation } from './_generated/server'
 import { overwriteProfile } from './model/browsers/service'
 import { requireChannel } from './model/channels/access'
 import { teamMutation, teamQuery } from './model/functions'
+import { getMember } from './model/members/members'
+import { forgetLoginsOf } from './model/savedLogins/leaving'
 import * as saved from './model/savedLogins/savedLogins'
 import { vKeep } from './model/savedLogins/tables'
 
@@ -14,6 +16,13 @@ export const list = teamQuery({
   description: "The logins that a channel's shared browsers keep, and those forgotten in the last 30 days.",
   args: { channelId: v.id('channels') },
   handler: async (ctx, { channelId }) => saved.listLogins(ctx, (await requireChannel(ctx, ctx.caller, channelId))._id),
+})
+
+export const mine = teamQuery({
+  scope: 'zozu.read',
+  description: 'The logins that you or your agents saved in any channel, and the browser that uses them now.',
+  args: {},
+  handler: (ctx) => saved.listOwnLogins(ctx, ctx.caller),
 })
 
 export const setKeep = teamMutation({
@@ -41,7 +50,12 @@ export const forget = teamMutation({
   description: 'Forget saved logins: no browser loads them again, and the service overwrites them.',
   args: { savedLoginId },
   handler: async (ctx, { savedLoginId }) =>
-    saved.forgetLogins(ctx, await saved.requireOwnLogins(ctx, ctx.caller, savedLoginId), ctx.caller._id),
+    saved.forgetLogins(ctx, await saved.requireForgettable(ctx, ctx.caller, savedLoginId), ctx.caller._id),
+})
+
+export const forgetRest = internalMutation({
+  args: { memberId: v.id('members') },
+  handler: async (ctx, { memberId }): Promise<void> => forgetLoginsOf(ctx, await getMember(ctx, memberId)),
 })
 
 export const expire = internalMutation({

@@ -283,6 +283,41 @@ describe('saved logins', () => {
     expect(kept()).toEqual([[]])
   })
 
+  type Saved = Awaited<ReturnType<typeof saved>>
+  it.each<[string, boolean, (scene: Saved) => Promise<unknown>]>([
+    ['has left the team', true, ({ ana, ben }) => ana.mutation(api.members.remove, { memberId: ben.memberId })],
+    [
+      'was the last one in the channel',
+      false,
+      async ({ ana, ben, cleo, channelId }) => {
+        for (const member of [ben, cleo, ana]) await member.mutation(api.channels.leave, { channelId })
+      },
+    ],
+  ])('go, and end the browser that uses them, when whoever saved them %s', async (_when, staysSeen, happen) => {
+    const scene = await saved()
+    const { room, ana, cleo, channelId, savedLoginId, kept } = scene
+    const { browserId } = await cleo.mutation(api.browsers.start, { channelId, access: 'drive', savedLoginId })
+    await room.advance(0)
+    await happen(scene)
+    await room.advance(0)
+    expect([scene.service.sessions.at(-1)?.isOver, kept()]).toEqual([true, [[]]])
+    if (staysSeen) expect(await ana.query(api.browsers.get, { browserId })).toMatchObject({ endedBy: { name: 'Ben' } })
+  })
+
+  it('can be taken back from outside their channel, and from a browser that goes on with them', async () => {
+    const { service, room, ana, ben, cleo, channelId, savedLoginId, kept } = await saved()
+    const { browserId } = await cleo.mutation(api.browsers.start, { channelId, access: 'drive', savedLoginId })
+    await room.advance(0)
+    await ana.mutation(api.channels.removeMember, { channelId, memberId: ben.memberId })
+    const mine = () => ben.query(api.savedLogins.mine, {})
+    expect(await mine()).toMatchObject([{ savedLoginId, status: 'kept', channel: null, usedBy: browserId }])
+    await ben.mutation(api.savedLogins.forget, { savedLoginId })
+    expect(await mine()).toMatchObject([{ status: 'forgotten', usedBy: browserId }])
+    await ben.mutation(api.browsers.end, { browserId })
+    await room.advance(0)
+    expect([service.sessions.at(-1)?.isOver, kept(), await mine()]).toEqual([true, [[]], []])
+  })
+
   it('run out, counted from the last choice', async () => {
     const { room, ben, savedLoginId, list, kept } = await saved()
     await room.advance(DAY_MS / 2)

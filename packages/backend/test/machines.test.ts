@@ -303,6 +303,15 @@ describe('a login profile', () => {
     expect(await machine.take()).toMatchObject([{ profileId }, { type: 'delete_profile', profileId }])
   })
 
+  it('on a machine of the team needs the warning accepted by everyone', async () => {
+    const { ana, machineId } = await openWorkshop({ belongsToTeam: true })
+    const wish = { machineId, name: 'Work', keepForMs: DAY_MS }
+    expect(await refusalOf(ana.mutation(api.profiles.create, wish))).toBe('warning_required')
+    expect(await refusalOf(ana.mutation(api.profiles.create, { ...wish, acceptReadableByOwner: true }))).toBe(
+      'accepted',
+    )
+  })
+
   it('can be made only while there is room for it in the lists, as a machine can be linked', async () => {
     const { room, ben, machineId } = await openWorkshop()
     const { code } = await ben.mutation(api.machines.createPairingCode, { name: 'One more' })

@@ -81,6 +81,12 @@ export function seatsIn(ctx: QueryCtx, channelId: Id<'channels'>): Promise<Doc<'
     .take(MAX_MEMBERS)
 }
 
+/** For a private channel or direct message. */
+export async function isEmpty(ctx: QueryCtx, channelId: Id<'channels'>): Promise<boolean> {
+  const seats = ctx.db.query('channelMembers').withIndex('by_channel', (q) => q.eq('channelId', channelId))
+  return (await seats.first()) === null
+}
+
 export function findSeat(ctx: QueryCtx, channelId: Id<'channels'>, memberId: Id<'members'>) {
   return ctx.db
     .query('channelMembers')

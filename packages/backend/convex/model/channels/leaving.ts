@@ -4,10 +4,11 @@ import { putOutOfBrowserIn } from '../browsers/leaving'
 import { putOutOfCallIn } from '../calls/leaving'
 import { getMember } from '../members/members'
 import { dropAlertsOf } from '../messages/alerts'
+import { forgetLoginsIn } from '../savedLogins/leaving'
 import { leaveSpaces } from '../spaces/surface'
 import { leaveTerminals } from '../terminals/surface'
 import { leaveThreads } from '../threads/upkeep'
-import { findSeat, privateChannelsOf } from './access'
+import { findSeat, isEmpty, privateChannelsOf } from './access'
 import { findReadState } from './readStates'
 
 /** A member is out of a private channel: one line for each module that holds something of theirs there. */
@@ -31,4 +32,5 @@ export async function leaveChannels(ctx: MutationCtx, member: Doc<'members'>): P
 async function unseat(ctx: MutationCtx, memberId: Id<'members'>, channelId: Id<'channels'>): Promise<void> {
   const rows = [await findSeat(ctx, channelId, memberId), await findReadState(ctx, memberId, channelId)]
   for (const row of rows) if (row) await ctx.db.delete(row._id)
+  if (await isEmpty(ctx, channelId)) await forgetLoginsIn(ctx, channelId)
 }

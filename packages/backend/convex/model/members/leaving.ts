@@ -13,6 +13,7 @@ import { agentLeavesPairs } from '../pairs/leaving'
 import { removeProfilesOf } from '../profiles/profiles'
 import { stopRunsGivenTo } from '../runs/giving'
 import { endCloudRunsOf } from '../runs/stopping'
+import { forgetLoginsOf } from '../savedLogins/leaving'
 import { leaveSpaces } from '../spaces/surface'
 import { dropWishesOf } from '../surfaces/leaving'
 import { unqueueTasksOf } from '../tasks/queue'
@@ -40,6 +41,7 @@ export async function clearUpAfter(ctx: MutationCtx, member: Doc<'members'>): Pr
   await leaveChannels(ctx, member)
   await putOutOfCalls(ctx, member)
   await putOutOfBrowsers(ctx, member)
+  await forgetLoginsOf(ctx, member)
   await endJoinsOfMember(ctx, member)
   await endConnectionsOf(ctx, member)
   await removeWebhook(ctx, member)

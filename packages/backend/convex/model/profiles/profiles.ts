@@ -36,9 +36,11 @@ export async function addProfile(
   if (args.keepForMs > machine.longestProfileMs) {
     refuse('invalid', `${machine.name} keeps profiles for at most ${span(machine.longestProfileMs)}.`)
   }
-  if (machine.ownerId && machine.ownerId !== person._id && !args.acceptReadableByOwner) {
-    const owner = await getMember(ctx, machine.ownerId)
-    refuse('warning_required', `${owner.name} can read everything in this profile, including your logins.`)
+  if (machine.ownerId !== person._id && !args.acceptReadableByOwner) {
+    const readers = machine.ownerId
+      ? (await getMember(ctx, machine.ownerId)).name
+      : `Anyone who runs a command on ${machine.name}`
+    refuse('warning_required', `${readers} can read everything in this profile, including your logins.`)
   }
   const counts = [await profilesOf(ctx, person._id), await profilesOn(ctx, machine._id)].map(({ length }) => length)
   // One more would stand in no list, and outlast its person's removal.

@@ -4,11 +4,11 @@ import type { Doc, Id } from '../../_generated/dataModel'
 import type { MutationCtx, QueryCtx } from '../../_generated/server'
 import { DAY_MS, HOUR_MS, MINUTE_MS } from '../../lib/durations'
 import { type Keep, MAX_LOGINS_NAME_LENGTH, mayChange } from '../../lib/sharedBrowsers'
-import { refuseNotFound, requireChannel } from '../channels/access'
+import { readableChannel, refuseNotFound, requireChannel } from '../channels/access'
 import { requireName } from '../functions/checks'
 import { refuse } from '../functions/refuse'
 import { memberReader, memberRef } from '../members/memberRefs'
-import { isAdmin } from '../members/members'
+import { agentsAddedBy, isAdmin } from '../members/members'
 
 export const MAX_KEPT = 100
 const KEEP_DAYS = { '1d': 1, '7d': 7, '30d': 30, forever: undefined }
@@ -46,6 +46,43 @@ export function keptIn(ctx: QueryCtx, channelId: Id<'channels'>): Promise<Logins
     .query('savedLogins')
     .withIndex('by_channel_forgotten', (q) => q.eq('channelId', channelId).eq('forgottenAt', undefined))
     .take(MAX_KEPT)
+}
+
+/** What the member and their agents have saved in any channel, also those that they are in no more. */
+export async function listOwnLogins(ctx: QueryCtx, member: Doc<'members'>) {
+  const savers = [member, ...(await agentsAddedBy(ctx, member._id))]
+  const saved = (await Promise.all(savers.map(({ _id }) => savedByMember(ctx, _id)))).flat()
+  return Promise.all(
+    saved
+      .filter(({ forgottenAt, usedBy }) => forgottenAt === undefined || usedBy)
+      .map(async (logins) => {
+        const channel = await readableChannel(ctx, member, logins.channelId)
+        return { ...showKeeping(logins), channel: channel && { name: channel.name }, usedBy: logins.usedBy }
+      }),
+  )
+}
+
+/** Kept ones first. */
+export function savedByMember(ctx: QueryCtx, memberId: Id<'members'>): Promise<Logins[]> {
+  return ctx.db
+    .query('savedLogins')
+    .withIndex('by_saver_forgotten', (q) => q.eq('savedBy', memberId))
+    .take(MAX_KEPT)
+}
+
+/** Whoever saved them may always take them back, also from outside their channel. */
+export async function requireForgettable(ctx: QueryCtx, member: Doc<'members'>, savedLoginId: Id<'savedLogins'>) {
+  const logins = await ctx.db.get(savedLoginId)
+  return logins && (await isSaver(ctx, member, logins)) ? logins : requireOwnLogins(ctx, member, savedLoginId)
+}
+
+export async function usesLoginsOf(ctx: QueryCtx, member: Doc<'members'>, { savedLoginId }: Doc<'browsers'>) {
+  const logins = savedLoginId && (await ctx.db.get(savedLoginId))
+  return logins ? isSaver(ctx, member, logins) : false
+}
+
+async function isSaver(ctx: QueryCtx, member: Doc<'members'>, { teamId, savedBy }: Logins): Promise<boolean> {
+  return teamId === member.teamId && mayChange({ savedBy: await memberRef(ctx, savedBy) }, member._id, false)
 }
 
 export async function requireOwnLogins(ctx: QueryCtx, member: Doc<'members'>, savedLoginId: Id<'savedLogins'>) {

@@ -22,5 +22,7 @@ export const savedLoginsTables = {
     forgottenBy: v.optional(v.id('members')),
     forgetReason: v.optional(oneOf('forgotten', 'expired')),
     wiped: v.boolean(),
-  }).index('by_channel_forgotten', ['channelId', 'forgottenAt']),
+  })
+    .index('by_channel_forgotten', ['channelId', 'forgottenAt'])
+    .index('by_saver_forgotten', ['savedBy', 'forgottenAt']),
 }

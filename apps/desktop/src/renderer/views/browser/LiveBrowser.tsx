@@ -1,3 +1,4 @@
+import { mayChange } from '@varlo/backend/lib/sharedBrowsers'
 import { useState } from 'react'
 import { Button } from '../../components/Button'
 import { Chip } from '../../components/Chip'
@@ -67,6 +68,8 @@ function Controls({ data, browser, actions }: LiveProps) {
   const { me, isAdmin } = data
   const { access, loweredFrom, startedBy, driver } = browser
   const isStarter = startedBy.memberId === me
+  const logins = data.savedLogins.find(({ savedLoginId }) => savedLoginId === browser.savedLogin?.savedLoginId)
+  const mayEnd = isStarter || driver.memberId === me || (logins ? mayChange(logins, me, isAdmin) : isAdmin)
   return (
     <div className="browser-row" data-wraps>
       <span className="hush">Teammates can</span>
@@ -104,7 +107,7 @@ function Controls({ data, browser, actions }: LiveProps) {
             onPass={actions.passWheel}
           />
         )}
-        {(isStarter || isAdmin || driver.memberId === me) && (
+        {mayEnd && (
           <div className="browser-row">
             <EndControl onEnd={actions.end} />
           </div>

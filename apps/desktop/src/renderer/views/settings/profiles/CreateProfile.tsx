@@ -25,16 +25,15 @@ export function CreateProfile({ onClose }: { onClose: () => void }) {
   const [isAccepted, setAccepted] = useState(false)
 
   const machine = machines.find((listed) => listed.machineId === machineId)
-  const person = machine?.belongsTo.kind === 'person' ? machine.belongsTo.member : undefined
-  const owner = person?.memberId === me.memberId ? undefined : person
+  const warning = machine && readersOf(machine, me.memberId)
   const isAllowed = machine !== undefined && machine.longestProfileMs > 0
-  const isReady = isAllowed && name.trim() !== '' && (!owner || isAccepted)
+  const isReady = isAllowed && name.trim() !== '' && (!warning || isAccepted)
   const { options, keepForMs } = keepChoices(pickedMs, machine?.longestProfileMs)
   const longest = isAllowed ? `${machine.name} keeps profiles for at most ${span(machine.longestProfileMs)}. ` : ''
 
   async function submit() {
     if (!isReady) return
-    const accepted = owner && { acceptReadableByOwner: true }
+    const accepted = warning && { acceptReadableByOwner: true }
     const isMade = await create({ machineId: machine.machineId, name, keepForMs, ...accepted })
     if (isMade && isShown.current) onClose()
   }
@@ -76,19 +75,28 @@ export function CreateProfile({ onClose }: { onClose: () => void }) {
           />
         )}
       </Field>
-      {owner && (
+      {warning && (
         <Notice tone="waiting" role="alert" className="setting">
           <p>
-            <b>{owner.name} can read everything in this profile, including your logins.</b> This machine belongs to{' '}
-            {owner.name}.
+            <b>{warning.readers} can read everything in this profile, including your logins.</b> This machine belongs to{' '}
+            {warning.owner}.
           </p>
           <Checkbox checked={isAccepted} onChange={setAccepted}>
-            I understand {owner.name} can read my logins here.
+            I understand {warning.who} can read my logins here.
           </Checkbox>
         </Notice>
       )}
     </Dialog>
   )
+}
+
+/** Who else can read what a profile there holds: nobody on the viewer's own machine. */
+function readersOf({ name, belongsTo }: Machine, viewerId: string) {
+  if (belongsTo.kind === 'team') {
+    return { readers: `Anyone who runs a command on ${name}`, owner: 'the team', who: 'my teammates' }
+  }
+  const { memberId, name: owner } = belongsTo.member
+  return memberId === viewerId ? undefined : { readers: owner, owner, who: owner }
 }
 
 function whose({ belongsTo }: Machine, viewerId: string): string {

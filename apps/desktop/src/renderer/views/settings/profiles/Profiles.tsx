@@ -6,6 +6,7 @@ import type { Profile } from '../../../lib/room/records'
 import { useAct, useZozuQuery } from '../../../lib/session'
 import { timeLeft } from '../../../lib/words/format'
 import { SettingsPage } from '../pieces/SettingsPage'
+import { BrowserLogins } from './BrowserLogins'
 import { CreateProfile } from './CreateProfile'
 
 export function Profiles() {
@@ -22,6 +23,7 @@ export function Profiles() {
       }
     >
       {profiles && (profiles.length > 0 ? <ProfileTable profiles={profiles} /> : <Empty>No profiles yet.</Empty>)}
+      <BrowserLogins />
       {isCreating && <CreateProfile onClose={() => setCreating(false)} />}
     </SettingsPage>
   )
