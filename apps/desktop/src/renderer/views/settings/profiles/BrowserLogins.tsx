@@ -19,8 +19,8 @@ export function BrowserLogins() {
           <tr>
             <th>Logins</th>
             <th>Channel</th>
-            <th data-narrow>Kept</th>
-            <th data-narrow>
+            <th>Kept</th>
+            <th>
               <span className="unseen">Actions</span>
             </th>
           </tr>
@@ -36,7 +36,7 @@ export function BrowserLogins() {
                   <Button variant="danger" small icon="stop" onClick={() => end({ browserId: usedBy })}>
                     End browser
                   </Button>
-                )}
+                )}{' '}
                 {status === 'kept' && (
                   <Button variant="danger" small icon="trash" onClick={() => forget({ savedLoginId })}>
                     Forget
