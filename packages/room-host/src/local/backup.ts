@@ -17,7 +17,7 @@ const MARK = { at: 60, bytes: 4 }
 export async function backUpRoom(dataFolder: string, target: string): Promise<number> {
   if (!existsSync(join(dataFolder, DATABASE_FILE))) throw new RoomError('usage', `There's no room in ${dataFolder}.`)
   const room = await ensureLocalRoom(dataFolder)
-  await requireEmpty(target)
+  await claimEmpty(target)
   const hold = new AbortController()
   try {
     await holdStill(room, hold)
@@ -30,12 +30,16 @@ export async function backUpRoom(dataFolder: string, target: string): Promise<nu
   }
 }
 
-async function requireEmpty(folder: string): Promise<void> {
-  const names = await mkdir(folder, { recursive: true, mode: 0o700 }).then(
-    () => readdir(folder),
-    (error) => Promise.reject(asRoomError(error, folder)),
-  )
-  if (names.length > 0) throw new RoomError('usage', `${folder} isn't empty: name a new folder for the backup.`)
+/** Of two that want the same folder at once, the second may neither write into the first's copy nor delete it. */
+async function claimEmpty(folder: string): Promise<void> {
+  try {
+    await mkdir(folder, { recursive: true, mode: 0o700 })
+    const isEmpty = (await readdir(folder)).length === 0
+    if (isEmpty) return await mkdir(join(folder, FILES_FOLDER), { mode: 0o700 })
+  } catch (error) {
+    if (systemErrorCode(error) !== 'EEXIST') throw asRoomError(error, folder)
+  }
+  throw new RoomError('usage', `${folder} isn't empty: name a new folder for the backup.`)
 }
 
 /** The room keeps its files as they are until this connection ends, which aborts `hold` if the room ends it. */
@@ -56,7 +60,6 @@ async function holdStill(room: LocalRoom, hold: AbortController): Promise<void> 
 
 async function copyRoom(from: string, to: string, hold: AbortSignal): Promise<number> {
   const files = await readdir(join(from, FILES_FOLDER)).catch(() => [])
-  await mkdir(join(to, FILES_FOLDER), { mode: 0o700 })
   let size = 0
   const add = async (name: string, copyName = name) => {
     hold.throwIfAborted()

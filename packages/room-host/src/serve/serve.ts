@@ -1,5 +1,7 @@
 import type { IncomingMessage, RequestListener, ServerResponse } from 'node:http'
+import { Readable } from 'node:stream'
 import { pipeline } from 'node:stream/promises'
+import type { ReadableStream as NodeStream } from 'node:stream/web'
 import { WebSocketServer } from 'ws'
 import type { Room } from '../room'
 import { answerClient } from './clientRoutes'
@@ -66,6 +68,7 @@ async function send(response: Response, incoming: IncomingMessage, outgoing: Ser
   // The unread rest of a refused upload would stand in the way of the next request.
   if (!incoming.complete) outgoing.shouldKeepAlive = false
   outgoing.writeHead(response.status, [...response.headers].flat())
-  if (response.body) await pipeline(response.body, outgoing)
+  // Given a web stream, `pipeline` would notice that the client has gone only at the stream's next bytes.
+  if (response.body) await pipeline(Readable.fromWeb(response.body as NodeStream), outgoing)
   else outgoing.end()
 }
