@@ -15,10 +15,19 @@ interface DeletedDocProps {
 export function DeletedDoc({ file: { fileId, projectId, name }, doc, onReplaced }: DeletedDocProps) {
   const [deletion] = useSoftZozuQuery(api.activity.list, { target: fileId, limit: 1 }, []) ?? []
   const save = useAct(api.files.save, { success: 'File created' })
+  const edit = useAct(api.files.edit)
 
   async function saveAgain() {
-    const saved = await save({ projectId, name, content: doc.content, onlyIfNew: true })
+    let { content } = doc
+    const saved = await save({ projectId, name, content, onlyIfNew: true })
     if (!saved) return
+    // Whoever wrote on meanwhile loses none of it.
+    for (let { fileId, version } = saved; doc.content !== content; ) {
+      content = doc.content
+      const edited = await edit({ fileId, content, baseVersion: version })
+      if (!edited) return
+      version = edited.version
+    }
     // Nothing of it is unsaved any more.
     doc.loadTheirs()
     onReplaced(saved.fileId)

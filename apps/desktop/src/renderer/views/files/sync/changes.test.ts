@@ -8,6 +8,7 @@ it.each([
   ['the line before the caret changes', 'The ferry lea|ves\n', 'The last ferry lea|ves\n'],
   ['the line behind the caret changes', 'The fe|rry leaves\n', 'The fe|rry is gone\n'],
   ['the words around the caret are gone', 'one tw|o four\n', 'one |four\n'],
+  ['a paragraph is to come at the end', 'one\n\n|', 'one\n\ntwo\n\n|'],
   ['the text ends at the caret and goes on', 'one\n|', 'one\n|two\n'],
 ])('keeps a place where it was when %s', (_what, before, after) => {
   const moved = movedPlace(before.indexOf('|'), before.replace('|', ''), after.replace('|', ''))
@@ -19,6 +20,11 @@ it.each([
   ['neighbouring items', '- a\n- b\n', '- a!\n- b\n', '- a\n- b!\n', '- a!\n- b!\n'],
   ['the end', 'a\n', 'a\n\nmine\n', 'a\n\ntheirs\n', 'a\n\ntheirs\n\nmine\n'],
   ['an empty text', '', 'mine\n', 'theirs\n', 'theirs\n\nmine\n'],
+  ['the end of a list', '- a\n', '- a\n- mine\n', '- a\n- theirs\n', '- a\n- theirs\n- mine\n'],
+  ['the end of a table', '|a|\n|-|\n', '|a|\n|-|\n|1|\n', '|a|\n|-|\n|2|\n', '|a|\n|-|\n|2|\n|1|\n'],
+  ['the line below a heading', '# A\n', '# A\nmine\n', '# A\ntheirs\n', '# A\ntheirs\n\nmine\n'],
+  ['the start, and a word to come', 'a\n\nb\n', 'a\n\nb, ', 'A\n\nb\n', 'A\n\nb, \n'],
+  ['the start, and a paragraph to come', 'a\n\nb\n', 'a\n\nb\n\n', 'A\n\nb\n', 'A\n\nb\n\n'],
   ['a line and the place behind it', 'a\n', 'a, mine\n', 'a\n\ntheirs\n', 'a, mine\n\ntheirs\n'],
   ['the same line', 'a\n', 'a, mine\n', 'a, theirs\n', undefined],
   ['a line that is gone', 'a\n\nb\n', 'a\n\nb!\n', 'a\n', undefined],

@@ -8,6 +8,7 @@ export interface Change {
 
 // Comparing each piece with each other takes as many steps.
 const MAX_PAIRS = 1_000_000
+const ROW_OR_ITEM = /^\s*(?:[|>]|[-*+]\s|\d+[.)]\s)/
 
 /** What turns one list into the other, in order, and leaves alone what both have. */
 export function changesBetween(before: readonly string[], after: readonly string[]): Change[] {
@@ -32,6 +33,8 @@ export function changesBetween(before: readonly string[], after: readonly string
 
 /** Where a place in a text is after someone else changed the text around it. */
 export function movedPlace(place: number, before: string, after: string): number {
+  // Else a new paragraph would begin right before the first word of someone else's.
+  if (place === before.length && before.endsWith('\n\n') && after.endsWith('\n\n')) return after.length
   const [lines, newLines] = [linesOf(before), linesOf(after)]
   const [starts, newStarts] = [startsOf(lines), startsOf(newLines)]
   let shift = 0
@@ -53,7 +56,7 @@ export function movedPlace(place: number, before: string, after: string): number
 
 /** What two people made of one text, both whole. Nothing where they changed the same line. */
 export function mergedText(base: string, mine: string, theirs: string): string | undefined {
-  const [lines, myLines, theirLines] = [base, mine, theirs].map((text) => linesOf(text && `${text.trimEnd()}\n`))
+  const [lines, myLines, theirLines] = [base, mine, theirs].map((text) => linesOf(text && `${withoutEnd(text)}\n`))
   if (!lines || !myLines || !theirLines) return undefined
   const changes = [
     ...changesBetween(lines, theirLines).map((change) => ({ ...change, lines: theirLines })),
@@ -66,13 +69,25 @@ export function mergedText(base: string, mine: string, theirs: string): string |
     if (from < done) return undefined
     merged.push(...lines.slice(done, from))
     const added = changed.slice(newFrom, newTo)
-    // Else the one's new words would go on in the other's paragraph.
-    const isBeside = from === done && merged.length > 0 && (merged.at(-1) ?? '').trim() !== ''
-    if (isBeside && from === to && (added[0] ?? '').trim() !== '') merged.push('\n')
+    // Else the one's new words would go on in the other's paragraph. A blank line would end a table, though.
+    const isBeside = from === to && from === done && !isBlank(merged.at(-1)) && !isBlank(added[0])
+    const isNextRow = ROW_OR_ITEM.test(added[0] ?? '') && !isBlank(lines[from - 1])
+    if (isBeside && !isNextRow) merged.push('\n')
     merged.push(...added)
     done = to
   }
-  return [...merged, ...lines.slice(done)].join('')
+  // Whoever is about to write on has made room for it at the end.
+  return [...merged, ...lines.slice(done), mine.slice(withoutEnd(mine).length + 1)].join('')
+}
+
+/** Without the last line's end and the empty lines behind it. */
+function withoutEnd(text: string): string {
+  const end = text.indexOf('\n', text.trimEnd().length)
+  return end < 0 ? text : text.slice(0, end)
+}
+
+function isBlank(line = ''): boolean {
+  return line.trim() === ''
 }
 
 function placeWithin(place: number, before: string, after: string): number {
