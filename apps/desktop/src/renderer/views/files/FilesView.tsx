@@ -13,12 +13,15 @@ import { openUnsavedTexts } from '../../lib/preferences/unsavedTexts'
 import { useOneAtATime } from '../../lib/react/oneAtATime'
 import { NO_CAPTURE } from '../../lib/reports/analytics'
 import type { FileId, ProjectFile } from '../../lib/room/records'
-import { errorMessage, useToast, useZozuMutation, useZozuQuery } from '../../lib/session'
+import { errorMessage, useSession, useToast, useZozuMutation, useZozuQuery } from '../../lib/session'
 import { counted } from '../../lib/words/format'
 import { KIND, UPLOAD_ACCEPT } from './fileKinds'
 import { NewFileDialog } from './NewFileDialog'
 import { OpenFile } from './OpenFile'
 import './files.css'
+
+/** By member and project: a deleted Doc that someone wrote in stays in reach when they look at another view. */
+const lostBefore = new Map<string, ProjectFile[]>()
 
 export function FilesView({ projectId, initialFileId }: { projectId: Id<'projects'>; initialFileId?: FileId }) {
   const files = useZozuQuery(api.files.list, { projectId })
@@ -30,8 +33,12 @@ export function FilesView({ projectId, initialFileId }: { projectId: Id<'project
   const [upload, isUploading] = useUpload(projectId)
 
   // A Doc that someone wrote in here stays in reach when a teammate deletes it.
-  const [written, setWritten] = useState<ProjectFile[]>([])
+  const lostKey = `${useSession().me.memberId} ${projectId}`
+  const [written, setWritten] = useState<ProjectFile[]>(() => lostBefore.get(lostKey) ?? [])
   const lost = files ? written.filter(({ fileId }) => !files.some((file) => file.fileId === fileId)) : []
+  useEffect(() => {
+    if (files) lostBefore.set(lostKey, lost)
+  })
   const forget = (fileId: FileId) => setWritten((docs) => docs.filter((doc) => doc.fileId !== fileId))
   const keep = (doc: ProjectFile) => setWritten((docs) => [...docs.filter(({ fileId }) => fileId !== doc.fileId), doc])
 
