@@ -29,3 +29,9 @@ it.each([
 ])('%s is not', (command) => {
   expect(isHardToUndo(command)).toBe(false)
 })
+
+it('judges a long text that repeats such words at once', () => {
+  const start = performance.now()
+  expect(isHardToUndo('then git push it to main. '.repeat(1500))).toBe(false)
+  expect(performance.now() - start).toBeLessThan(1000)
+})

@@ -20,18 +20,33 @@ const WORDS = [
   ...['delete', 'destroy', 'drop', 'purge', 'prune'],
   ...['deploy', 'publish', 'unpublish'],
 ]
+/** Each is found where its parts follow each other, whatever stands between them. */
 const PHRASES = [
-  String.raw`\bgit\b.*\bpush\b.*\s(?:--force|--mirror|--delete|--prune|-\w*[fd]|["']?[+:]\w)`,
-  String.raw`\bgit\b.*\b(?:clean\b|reset\b.*--hard|stash\s+clear|branch\b.*\s-D\b)`,
-  String.raw`\brsync\b.*\s--del`,
-  String.raw`\b(?:docker|podman|helm|gem|nuget)\b.*\bpush\b|\btwine\s+upload\b|\b(?:gh|glab)\s+release\s+create\b`,
-  String.raw`\b(?:kubectl|terraform|tofu)\b.*\bapply\b|\bhelm\b.*\b(?:install|upgrade)\b|\bpulumi\s+up\b|\s--prod\b`,
+  [/\bgit\b/, /\bpush\b/, /\s(?:--force|--mirror|--delete|--prune|-\w*[fd]|["']?[+:]\w)/],
+  [/\bgit\b/, /\b(?:clean\b|stash\s+clear)/],
+  [/\bgit\b/, /\breset\b/, /--hard/],
+  [/\bgit\b/, /\bbranch\b/, /\s-D\b/],
+  [/\brsync\b/, /\s--del/],
+  [/\b(?:docker|podman|helm|gem|nuget)\b/, /\bpush\b/],
+  [/\btwine\s+upload\b|\b(?:gh|glab)\s+release\s+create\b|\bpulumi\s+up\b|\s--prod\b/],
+  [/\b(?:kubectl|terraform|tofu)\b/, /\bapply\b/],
+  [/\bhelm\b/, /\b(?:install|upgrade)\b/],
 ]
 // `docker run --rm` and `git fetch --prune` clean up after themselves.
 const WORD = new RegExp(String.raw`(?<![a-z\d]|--)(?:${WORDS.join('|')})(?![a-z\d])`, 'i')
-const PHRASE = new RegExp(PHRASES.join('|'), 's')
 
 /** Whether a command plainly deletes, overwrites what is shared, publishes, deploys or acts as the system's administrator. */
 export function isHardToUndo(command: string): boolean {
-  return WORD.test(command) || PHRASE.test(command)
+  return WORD.test(command) || PHRASES.some((parts) => holdsInOrder(command, parts))
+}
+
+/** Part by part: as one expression with `.*` between them, a long text that repeats them would hold the bridge for minutes. */
+function holdsInOrder(command: string, parts: RegExp[]): boolean {
+  let rest = command
+  for (const part of parts) {
+    const found = part.exec(rest)
+    if (!found) return false
+    rest = rest.slice(found.index + found[0].length)
+  }
+  return true
 }
