@@ -101,6 +101,17 @@ it('ends what a removed member has running there, and nothing that someone else 
   expect(stops).toMatchObject([{ terminalId: own.terminalId }])
 })
 
+it('lets go on what was shared from the machine itself when whoever made it leaves', async () => {
+  const { room, ana, ben, bridge } = await openRunningCloud()
+  await bridge.send({ type: 'terminal_started', localRef: 'local-1', title: 'sh', tool: 'shell', access: 'suggest' })
+  await ana.mutation(api.members.setRole, { memberId: ben.memberId, role: 'admin' })
+  await bridge.take()
+  await ben.mutation(api.members.remove, { memberId: ana.memberId })
+  await room.advance(0)
+  expect((await bridge.take()).map(({ type }) => type)).not.toContain('stop_terminal')
+  expect(await ben.query(api.runs.live, {})).toMatchObject([{ label: 'Shell (pier)' }])
+})
+
 it('ends its work at a stop, and shows a stop that fails until it succeeds', async () => {
   const { room, ana, ben, cloud, box, bridge, beatFor, shown, id } = await openRunningCloud()
   const { runId } = await bridge.start(ben)

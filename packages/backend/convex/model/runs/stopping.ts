@@ -24,10 +24,14 @@ export async function stopRun(ctx: MutationCtx, member: Doc<'members'>, run: Doc
   await stopWork(ctx, member, run)
 }
 
-/** On a computer that nobody sits at, what someone who has left had running would go on unseen. */
+/**
+ * On a computer that nobody sits at, what someone who has left had running would go on unseen. What was shared from the
+ * machine itself can be anyone's, so it is theirs only once they have used the control.
+ */
 export async function endCloudRunsOf(ctx: MutationCtx, member: Doc<'members'>): Promise<void> {
   for (const run of await goingRunsIn(ctx, member.teamId)) {
     if (!run.machineId || commanderOf(run) !== member._id) continue
+    if (run.voice && run.acceptedBy !== member._id) continue
     if ((await getRow(ctx, run.machineId)).cloudId) await stopWork(ctx, member, run)
   }
 }
