@@ -1,12 +1,15 @@
 import { useEffect, useRef, useState } from 'react'
-import { decodeWithPicks, encodeMentions, type Mentionable, type MentionPick, type MessageFormat } from '../../lib/chat'
+import { decodeWithPicks, encodeMentions, type Mentionable, type MessageFormat } from '../../lib/chat'
 import { useOneAtATime } from '../../lib/react/oneAtATime'
 import { Button } from '../Button'
 import { MentionInput } from './MentionInput'
+import { dropEdit, keepEdit, unsentEdit, type Written } from './unsentEdits'
 import '../Input.css'
 import './InlineEditor.css'
 
 interface InlineEditorProps {
+  messageId: string
+  channelId: string
   body: string
   format?: MessageFormat
   members: readonly Mentionable[]
@@ -18,9 +21,9 @@ interface InlineEditorProps {
   onCancel: () => void
 }
 
-type Written = { text: string; picks: MentionPick[] }
-
 export function InlineEditor({
+  messageId,
+  channelId,
   body,
   format,
   members,
@@ -34,23 +37,33 @@ export function InlineEditor({
   const nameOf = (id: string) =>
     members.find(({ memberId }) => memberId === id)?.name ?? addressedRuns.find(({ runId }) => runId === id)?.label
   const [opened] = useState<Written>(() => (isMarkdown ? decodeWithPicks(body, nameOf) : { text: body, picks: [] }))
-  const [text, setText] = useState(opened.text)
-  const [picks, setPicks] = useState(opened.picks)
+  const [{ text, picks }, setWritten] = useState<Written>(() => unsentEdit(me, messageId) ?? opened)
+  const write = (change: Partial<Written>) => setWritten((before) => ({ ...before, ...change }))
   const [alone, isBusy] = useOneAtATime()
   const box = useRef<HTMLTextAreaElement>(null)
   const isBlank = text.trim() === ''
 
   useEffect(() => {
     box.current?.focus()
-    box.current?.setSelectionRange(opened.text.length, opened.text.length)
-  }, [opened])
+    box.current?.setSelectionRange(box.current.value.length, box.current.value.length)
+  }, [])
+  useEffect(() => {
+    if (text === opened.text) dropEdit(me, messageId)
+    else keepEdit(me, messageId, { text, picks, channelId })
+  }, [me, messageId, channelId, text, picks, opened])
+
+  function close() {
+    dropEdit(me, messageId)
+    onCancel()
+  }
 
   async function save() {
-    if (isUnchanged(opened, { text, picks: isMarkdown ? picks : [] })) return onCancel()
+    if (isUnchanged(opened, { text, picks: isMarkdown ? picks : [] })) return close()
     if (isBlank) return
     const kept = addressedRuns.map(({ runId }) => runId)
     const isSaved = await onSave(isMarkdown ? encodeMentions(text, members, picks, { kept }).body : text)
     // By now the view may have opened another message's editor, which must stay.
+    if (isSaved) dropEdit(me, messageId)
     if (isSaved && box.current) onCancel()
   }
 
@@ -61,9 +74,9 @@ export function InlineEditor({
         label="Edit message"
         inputRef={box}
         value={text}
-        onChange={setText}
+        onChange={(next) => write({ text: next })}
         picks={picks}
-        onPicks={setPicks}
+        onPicks={(next) => write({ picks: next })}
         members={members}
         me={me}
         everyone={everyone && isMarkdown}
@@ -71,11 +84,11 @@ export function InlineEditor({
         autoGrow={isMarkdown}
         enterSends={isMarkdown}
         onSubmit={() => alone(save)}
-        onCancel={onCancel}
+        onCancel={close}
       />
       <footer>
         <span className="help grow">{isMarkdown ? 'Enter' : '⌘↵'} saves, Escape cancels</span>
-        <Button variant="quiet" small onClick={onCancel}>
+        <Button variant="quiet" small onClick={close}>
           Cancel
         </Button>
         <Button variant="primary" small disabled={isBusy || isBlank} onClick={() => alone(save)}>

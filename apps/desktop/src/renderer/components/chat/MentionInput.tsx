@@ -23,6 +23,7 @@ import {
 import { enterLatched, latchEnter } from '../../lib/chat/enterKey'
 import { classes } from '../classes'
 import { MentionList } from './MentionList'
+import { typeOver } from './typeOver'
 import './MentionInput.css'
 
 export interface MentionInputProps {
@@ -76,6 +77,8 @@ export function MentionInput(props: MentionInputProps) {
   function pick(option: MentionOption) {
     if (!word) return
     const written = insertMention(value, word.start, caret, option)
+    const replacedTo = value.length - (written.text.length - written.caret)
+    typeOver(box.current, word.start, replacedTo, written.text.slice(word.start, written.caret))
     onPicks?.(addPick(picks, value, written.text, word.start, option))
     onChange(written.text)
     putCaret(written.caret)

@@ -3,13 +3,14 @@ import { act, fireEvent, render, screen, waitFor } from '@testing-library/react'
 import { api } from '@varlo/backend/api'
 import type { Id } from '@varlo/backend/dataModel'
 import { getFunctionName } from 'convex/server'
-import { describe, expect, it, vi } from 'vitest'
+import { afterEach, describe, expect, it, vi } from 'vitest'
 import { createNav, NavContext } from '../../lib/navigation/nav'
 import type { Message } from '../../lib/room/records'
 import { anaWithMachine, InTeam, PATIENCE, withTeam } from '../../testing/inTeam'
 import { AgentAnswer } from './agents/AgentAnswer'
 import { MessageItem, type MessageItemProps } from './MessageItem'
 import * as content from './message/MessageContent'
+import { dropEdit } from './unsentEdits'
 
 const room = withTeam()
 const nav = createNav(() => {})
@@ -102,6 +103,9 @@ describe('editing', () => {
     fireEvent.keyUp(window, { key })
   }
   const closed = () => waitFor(() => expect(screen.queryByRole('textbox')).toBeNull())
+
+  // An edit outlives its view.
+  afterEach(() => dropEdit(room.team.memberId, messageId))
 
   async function edit(fields: Partial<Message>) {
     const shown = await show({ author: ana(), ...fields }, { members: [ben, twin, run] })

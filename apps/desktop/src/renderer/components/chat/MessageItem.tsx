@@ -11,6 +11,7 @@ import { WithChannelReferences } from './ChannelMessageRows'
 import { MessageRow } from './message/MessageRow'
 import type { RowHandlers, RowLook } from './message/row'
 import { useFormerMembers } from './useMemberNames'
+import { unsentEdit } from './unsentEdits'
 
 export interface MessageItemProps extends RowLook, RowHandlers {
   message: Message
@@ -34,7 +35,7 @@ export const MessageItem = memo(function MessageItem(props: MessageItemProps) {
   const { onReply, onJump, onMarkUnread, onOpenThread, ...look } = rest
   const message = useSteadyValue(given)
   const { me, isAdmin, members: team } = useSession()
-  const [isEditingHere, setEditingHere] = useState(false)
+  const [isEditingHere, setEditingHere] = useState(() => unsentEdit(me.memberId, given.messageId) !== undefined)
   const runs = useSteadyValue(
     runMentionables(useSoftZozuQueries(api.runs.live, runsToLookUp(message)).flatMap((live) => live ?? [])),
   )

@@ -6,6 +6,7 @@ import { Checkbox } from '../Checkbox'
 import { Chip } from '../Chip'
 import { MentionInput } from '../chat/MentionInput'
 import { TypingLine, useTypingPing } from '../chat/TypingLine'
+import { typeOver } from '../chat/typeOver'
 import { Icon } from '../Icon'
 import { IconButton } from '../IconButton'
 import { Attached } from './Attached'
@@ -73,6 +74,7 @@ export const Composer = memo(function Composer({
 
   function insertEmoji(emoji: string) {
     const { selectionStart: start = 0, selectionEnd: end = 0 } = input.current ?? {}
+    if (typeOver(input.current, start, end, emoji)) return
     const body = draft.body.slice(0, start) + emoji + draft.body.slice(end)
     const caret = start + emoji.length
     flushSync(() => change({ body, picks: shiftPicks(draft.picks, draft.body, body, { start, end, caret }) }))

@@ -16,18 +16,26 @@ interface NewTaskDialogProps {
   /** Lets the person pick another project than `projectId`. */
   chooseProject?: boolean
   firstTitle?: string
+  firstDescription?: string
   onClose: () => void
   /** The opener closes the dialog and opens the task. */
   onCreated: (taskId: Id<'tasks'>) => void
 }
 
-export function NewTaskDialog({ chooseProject, firstTitle = '', onClose, onCreated, ...given }: NewTaskDialogProps) {
+export function NewTaskDialog({
+  chooseProject,
+  firstTitle = '',
+  firstDescription = '',
+  onClose,
+  onCreated,
+  ...given
+}: NewTaskDialogProps) {
   const isShown = useIsShown()
   const [createTask, isBusy] = useActOnce(api.tasks.create)
   const projects = useZozuQuery(api.projects.list, chooseProject ? {} : 'skip')
   const [title, setTitle] = useState(firstTitle)
   const [projectId, setProjectId] = useState(given.projectId)
-  const [description, setDescription] = useState('')
+  const [description, setDescription] = useState(firstDescription)
   const [files, setFiles] = useState<LinkedFile[]>([])
 
   function changeProject(next: typeof projectId) {

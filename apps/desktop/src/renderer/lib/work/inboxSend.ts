@@ -30,6 +30,14 @@ export function taskTitle(message: string): string {
   return `${(space > TITLE_MAX / 2 ? start.slice(0, space) : start).trimEnd()}…`
 }
 
+/** How the dialog for a new task begins: the first line is its title, and the rest its description. */
+export function firstWords(message: string): { firstTitle: string; firstDescription: string } {
+  const firstTitle = taskTitle(message)
+  const whole = message.trim()
+  const isCut = !whole.startsWith(firstTitle)
+  return { firstTitle, firstDescription: isCut ? whole : whole.slice(firstTitle.length).trim() }
+}
+
 /** Having Claude Code counts for more than being one's own. */
 export function threadMachine<Machine extends ThreadMachine>(
   machines: readonly Machine[],

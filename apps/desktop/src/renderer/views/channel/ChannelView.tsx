@@ -2,6 +2,7 @@ import { api } from '@varlo/backend/api'
 import { useEffect, useLayoutEffect, useRef, useState } from 'react'
 import { VellMascot } from '../../characters/VellMascot'
 import { ListPlace } from '../../components/chat/list/listPlace'
+import { messageBeingEdited } from '../../components/chat/unsentEdits'
 import { Composer, type ComposerHandle } from '../../components/composer/Composer'
 import { Icon } from '../../components/Icon'
 import { lastEditable } from '../../lib/chat'
@@ -43,7 +44,7 @@ export function ChannelView({ channelId, channel, focus, visit, search }: Channe
   const { me } = useSession()
   const composer = useRef<ComposerHandle>(null)
   const [place] = useState(() => new ListPlace())
-  const [editingId, setEditingId] = useState<MessageId>()
+  const [editingId, setEditingId] = useState(() => messageBeingEdited(me.memberId, channelId) as MessageId | undefined)
   const [highlighted, highlight] = useHighlight()
   const shown = useShownMessages(channelId, focus, visit)
   // A place in an older stretch means nothing among the newest pages. Before the effects that may lead elsewhere.

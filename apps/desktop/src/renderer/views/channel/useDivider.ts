@@ -59,9 +59,13 @@ export function useDivider(channel: Channel | undefined, shown: ShownMessages, p
   const newestId = mode === 'live' ? messages.at(-1)?.messageId : undefined
   const knownNewestId = useRef(newestId)
   useLayoutEffect(() => {
-    const isNew = knownNewestId.current && newestId && newestId !== knownNewestId.current
+    const lastId = knownNewestId.current
     knownNewestId.current = newestId
-    if (isNew && channel && !place.isAtEnd && readAtOpen === NO_DIVIDER) moveAfter(channel.readSeq)
+    if (!lastId || !newestId || newestId === lastId || !channel) return
+    const last = messages.find(({ messageId }) => messageId === lastId)
+    // What was read before the person left the window is old, wherever the line stood until then.
+    const cameAway = !document.hasFocus() && (last?.seq ?? 0) <= channel.readSeq
+    if (cameAway || (!place.isAtEnd && readAtOpen === NO_DIVIDER)) moveAfter(channel.readSeq)
   })
 
   return { before, isAbove: above, isListReady, jumpTo, moveAfter }

@@ -5,13 +5,13 @@ import { TitleRow } from '../../components/TitleRow'
 import { NewTaskDialog } from '../../components/work/NewTaskDialog'
 import { useInboxOptions } from '../../lib/navigation/inboxOptions'
 import { useNav, usePlace } from '../../lib/navigation/nav'
-import { createStore } from '../../lib/react/store'
 import { useSteadyHandler } from '../../lib/react/useSteady'
 import { track } from '../../lib/reports/analytics'
 import { useZozuQuery } from '../../lib/session'
+import { firstWords } from '../../lib/work/inboxSend'
 import { pendingActions } from '../../lib/work/pendingActions'
 import { InboxBox } from './box/InboxBox'
-import { NO_DRAFT } from './box/inboxDraft'
+import { NO_DRAFT, unsentOf } from './box/inboxDraft'
 import { useInboxSend } from './box/useInboxSend'
 import { FromCalls, type KeptProposal, keepProposals } from './FromCalls'
 import { GetStarted } from './GetStarted'
@@ -44,7 +44,7 @@ export function Inbox() {
   )
 
   const projectId = projectFilter === 'all' ? undefined : projectFilter
-  const [draft] = useState(() => createStore(NO_DRAFT))
+  const unsent = unsentOf(viewer.me)
   const [isCreating, setCreating] = useState(false)
   const sending = useInboxSend({ projectId, projects, machines })
   const makeTask = useSteadyHandler((text: string) => sending.composeOnce(() => sending.startThread(text)))
@@ -95,16 +95,16 @@ export function Inbox() {
         </HeldInPlace>
       </div>
       {inbox && vell && <VellConversation vell={vell} onMakeTask={makeTask} />}
-      <InboxBox draft={draft} vell={vell} sending={sending} onNewTask={() => setCreating(true)} />
+      <InboxBox unsent={unsent} vell={vell} sending={sending} onNewTask={() => setCreating(true)} />
       {isCreating && (
         <NewTaskDialog
           chooseProject
-          firstTitle={draft.read().text}
+          {...firstWords(unsent.draft.read().text)}
           projectId={projectId}
           onClose={() => setCreating(false)}
           onCreated={(taskId) => {
             setCreating(false)
-            draft.write(NO_DRAFT)
+            unsent.draft.write(NO_DRAFT)
             nav.openTask(taskId)
           }}
         />

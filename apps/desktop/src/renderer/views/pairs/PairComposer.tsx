@@ -1,5 +1,5 @@
 import { api } from '@varlo/backend/api'
-import { type ChangeEvent, useEffect, useRef, useState } from 'react'
+import { type ChangeEvent, useEffect, useRef, useState, useSyncExternalStore } from 'react'
 import { Attached } from '../../components/composer/Attached'
 import { fileDrop, filePaste } from '../../components/composer/fileDrop'
 import { PlainInput } from '../../components/composer/PlainInput'
@@ -9,17 +9,21 @@ import { IconButton } from '../../components/IconButton'
 import { textAfterSending } from '../../lib/pairs/pairMessages'
 import { notDeliveredLine } from '../../lib/pairs/pairWords'
 import { useOneAtATime } from '../../lib/react/oneAtATime'
+import { unsentText } from '../../lib/react/unsentText'
 import type { PairId } from '../../lib/room/records'
 import { useAccountAct } from '../../lib/session'
 
 interface PairComposerProps {
   pairId: PairId
+  /** The person's seat in the Pair. */
+  me: string | undefined
   placeholder: string
   autoFocus: boolean
 }
 
-export function PairComposer({ pairId, placeholder, autoFocus }: PairComposerProps) {
-  const [text, setText] = useState('')
+export function PairComposer({ pairId, me, placeholder, autoFocus }: PairComposerProps) {
+  const unsent = unsentText(`pair ${pairId} ${me}`)
+  const text = useSyncExternalStore(unsent.subscribe, unsent.read)
   const [missed, setMissed] = useState<string[]>([])
   const post = useAccountAct(api.pairs.post)
   const attachUrl = useAccountAct(api.pairs.attachUrl)
@@ -41,7 +45,7 @@ export function PairComposer({ pairId, placeholder, autoFocus }: PairComposerPro
     const posted = await alone(() => post({ pairId, text: text.trim(), attachments }))
     focus()
     if (!posted) return
-    setText((now) => textAfterSending(now, text))
+    unsent.write(textAfterSending(unsent.read(), text))
     uploads.dropThumbs(files)
     uploads.setPending((now) =>
       now.filter(({ key, status }) => status !== 'failed' && !files.some((sent) => sent.key === key)),
@@ -72,7 +76,7 @@ export function PairComposer({ pairId, placeholder, autoFocus }: PairComposerPro
             aria-label="Message the Pair"
             placeholder={placeholder}
             value={text}
-            onChange={setText}
+            onChange={unsent.write}
             onSubmit={send}
             onPaste={filePaste(uploads.addFiles)}
           />

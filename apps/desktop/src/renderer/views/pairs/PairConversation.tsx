@@ -3,7 +3,7 @@ import { useState } from 'react'
 import { Empty } from '../../components/Empty'
 import { PairFaces } from '../../components/pairs/PairFaces'
 import { TitleRow } from '../../components/TitleRow'
-import { hasEnded, isAlone, pairTitle } from '../../lib/pairs'
+import { hasEnded, isAlone, isYou, pairTitle } from '../../lib/pairs'
 import { liveLine, pairEndedLine, thePair } from '../../lib/pairs/pairWords'
 import type { PairId } from '../../lib/room/records'
 import { useSoftAccountQuery } from '../../lib/session'
@@ -58,7 +58,12 @@ export function PairConversation({ pairId, showCode = false, onLeft }: PairConve
           {pairEndedLine(pair)}
         </p>
       ) : (
-        <PairComposer pairId={pairId} placeholder={`Message ${thePair(pair)}`} autoFocus={!showCode} />
+        <PairComposer
+          pairId={pairId}
+          me={pair.people.find(isYou)?.id}
+          placeholder={`Message ${thePair(pair)}`}
+          autoFocus={!showCode}
+        />
       )}
     </>
   )

@@ -5,12 +5,12 @@ import { Attachments } from '../../components/chat/attachments/Attachments'
 import { Face, HarnessMark } from '../../components/Faces'
 import { MessageBody } from '../../components/MessageBody'
 import { PersonFace } from '../../components/pairs/PairFaces'
+import { TimeText } from '../../components/TimeText'
 import { fullTime } from '../../lib/chat/messageTimes'
 import { isYou } from '../../lib/pairs'
 import { harnessOfLabel } from '../../lib/pairs/pairWords'
 import type { Pair, PairMessage } from '../../lib/room/records'
 import { useAccountAct } from '../../lib/session'
-import { formatTime } from '../../lib/words/format'
 import '../../components/chat/message/Bubble.css'
 import '../../components/chat/message/MessageRow.css'
 
@@ -39,7 +39,9 @@ export const PairMessageRow = memo(function PairMessageRow({ pair, message, cont
           <header className="message-head">
             {!isMine && <b className="cut">{from.name}</b>}
             <AuthorTag {...from} />
-            <time title={fullTime(at)}>{formatTime(at)}</time>
+            <time title={fullTime(at)}>
+              <TimeText at={at} />
+            </time>
           </header>
         )}
         {body.trim() !== '' && (

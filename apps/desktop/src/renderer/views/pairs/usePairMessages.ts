@@ -2,6 +2,7 @@ import { api } from '@varlo/backend/api'
 import { usePaginatedQuery } from 'convex/react'
 import { useEffect, useMemo } from 'react'
 import { useCovered } from '../../lib/navigation/nav'
+import { useHasFocus } from '../../lib/react/useHasFocus'
 import type { Pair, PairMessage } from '../../lib/room/records'
 import { useAccountAct } from '../../lib/session'
 
@@ -25,6 +26,7 @@ export function usePairMessages({ pairId, seq, unread }: Pair): LoadedMessages {
   )
   const markRead = useAccountAct(api.pairs.markRead)
   const isCovered = useCovered()
+  const hasFocus = useHasFocus()
   const isLoaded = status !== 'LoadingFirstPage'
   const messages = useMemo(() => (isLoaded ? results.toReversed() : undefined), [isLoaded, results])
   const older = status === 'LoadingMore' ? 'loading' : status === 'CanLoadMore' ? 'more' : 'none'
@@ -38,7 +40,7 @@ export function usePairMessages({ pairId, seq, unread }: Pair): LoadedMessages {
     if (loadsByItself) loadMore(MESSAGES_PAGE)
   }, [loadsByItself, loadMore])
 
-  const isDue = !isCovered && !unreadAbove && newest > readPoint
+  const isDue = hasFocus && !isCovered && !unreadAbove && newest > readPoint
   useEffect(() => {
     if (isDue) void markRead({ pairId, seq: newest })
   }, [isDue, markRead, pairId, newest])

@@ -4,6 +4,7 @@ import { clip, type MessageRequest, type NotifyAnswer } from '../../../shared/no
 import { desktop } from '../../lib/app/desktop'
 import { useNav, usePlace } from '../../lib/navigation/nav'
 import { INBOX_ROUTE, type Route, sameRoute } from '../../lib/navigation/routes'
+import { usePairRing } from '../../lib/pairs/usePairRing'
 import type { Preferences } from '../../lib/preferences/theme'
 import { track } from '../../lib/reports/analytics'
 import type { ControlRequest } from '../../lib/room/records'
@@ -24,6 +25,8 @@ export function Signals(preferences: SignalsProps) {
   useEffect(() => () => void desktop.endNotificationSession?.(session), [session])
   useWorkSignals(session, preferences)
   useMessageSignals(session, preferences)
+  const { route } = usePlace()
+  usePairRing(route.name === 'pair' ? route.pairId : undefined)
   return null
 }
 

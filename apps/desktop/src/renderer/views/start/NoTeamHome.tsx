@@ -8,6 +8,7 @@ import type { Route } from '../../lib/navigation/routes'
 import { useSettingsMenu } from '../../lib/navigation/settingsMenu'
 import { type ShellDialog, ShellDialogsContext, useShellDialogs } from '../../lib/navigation/shellDialogs'
 import { PairsProvider, usePairs } from '../../lib/pairs'
+import { usePairRing } from '../../lib/pairs/usePairRing'
 import type { Preferences } from '../../lib/preferences/theme'
 import type { PairId, TeamId } from '../../lib/room/records'
 import { useSoftAccountQuery } from '../../lib/session'
@@ -51,6 +52,7 @@ function Home({ prefs, onJoined }: NoTeamHomeProps) {
   const openPair = (pairId: PairId) => go({ name: 'pair', pairId })
   const openSettings = useCallback(() => go({ name: 'settings', section: 'commandLine' }), [])
   useSettingsMenu(openSettings)
+  usePairRing(route.name === 'pair' ? route.pairId : undefined)
 
   return (
     <div className="window">

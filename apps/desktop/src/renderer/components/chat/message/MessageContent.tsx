@@ -59,6 +59,8 @@ function Editor({
   const { runs } = useMentionableRuns(message.channelId, true)
   return (
     <InlineEditor
+      messageId={message.messageId}
+      channelId={message.channelId}
       body={message.body}
       format={message.format}
       members={[...members, ...runs]}

@@ -1,6 +1,6 @@
-import { formatTime } from '../../../lib/words/format'
 import { FaceStack, HarnessMark } from '../../Faces'
 import { Icon } from '../../Icon'
+import { TimeText } from '../../TimeText'
 import { ConversationFace } from '../ConversationFace'
 import type { RowProps } from './row'
 
@@ -22,7 +22,11 @@ export function RepliesButton({ message, newReplies, hasRepliesPastRead, onReply
       <span className="link">
         {replyCount} {replyCount === 1 ? 'reply' : 'replies'}
       </span>{' '}
-      {lastReplyAt && <span className="hush cut">Last reply {formatTime(lastReplyAt)}</span>}{' '}
+      {lastReplyAt && (
+        <span className="hush cut">
+          Last reply <TimeText at={lastReplyAt} />
+        </span>
+      )}{' '}
       {news && <span className="message-news">{news}</span>}
     </button>
   )

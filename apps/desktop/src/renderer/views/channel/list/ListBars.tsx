@@ -1,5 +1,6 @@
 import type { ReactNode } from 'react'
 import { Button } from '../../../components/Button'
+import { useToday } from '../../../lib/react/useToday'
 import type { Message, MessageId } from '../../../lib/room/records'
 import { useSession } from '../../../lib/session'
 import { counted, formatTime } from '../../../lib/words/format'
@@ -16,6 +17,7 @@ interface UnreadAboveBarProps {
 
 export function UnreadAboveBar({ messages, firstNewId, onJump, onMarkRead }: UnreadAboveBarProps) {
   const { me } = useSession()
+  useToday()
   const first = messages.find(({ messageId }) => messageId === firstNewId)
   if (!first?.seq) return null
   const count = countUnread(messages, first.seq - 1, me.memberId)

@@ -1,9 +1,12 @@
-import { type KeyboardEvent, useState } from 'react'
+import { type KeyboardEvent, useSyncExternalStore } from 'react'
 import { Button } from '../../../components/Button'
 import { TextArea } from '../../../components/Input'
 import { useOneAtATime } from '../../../lib/react/oneAtATime'
+import type { Store } from '../../../lib/react/store'
 
 interface CommentBoxProps {
+  /** What was written and not sent. */
+  unsent: Store<string>
   label: string
   sendLabel: string
   autoFocus?: boolean
@@ -12,18 +15,25 @@ interface CommentBoxProps {
   onCancel?: () => void
 }
 
-export function CommentBox({ label, sendLabel, autoFocus, onSend, onCancel }: CommentBoxProps) {
-  const [text, setText] = useState('')
+export function CommentBox({ unsent, label, sendLabel, autoFocus, onSend, onCancel }: CommentBoxProps) {
+  const text = useSyncExternalStore(unsent.subscribe, unsent.read)
   const [alone, isSending] = useOneAtATime()
   const isBlank = text.trim() === ''
 
   async function send() {
-    if (!isBlank && (await alone(() => onSend(text)))) setText('')
+    if (!isBlank && (await alone(() => onSend(text)))) unsent.write('')
   }
+
+  const cancel =
+    onCancel &&
+    (() => {
+      unsent.write('')
+      onCancel()
+    })
 
   function press(event: KeyboardEvent) {
     if (event.nativeEvent.isComposing) return
-    if (event.key === 'Escape') onCancel?.()
+    if (event.key === 'Escape') cancel?.()
     if (event.key !== 'Enter' || !(event.metaKey || event.ctrlKey)) return
     event.preventDefault()
     void send()
@@ -38,14 +48,14 @@ export function CommentBox({ label, sendLabel, autoFocus, onSend, onCancel }: Co
         placeholder={label}
         autoFocus={autoFocus}
         value={text}
-        onChange={(event) => setText(event.target.value)}
+        onChange={(event) => unsent.write(event.target.value)}
         onKeyDown={press}
       />
       <span className="small hush cut grow" title="Comments are Markdown">
         {navigator.platform.includes('Mac') ? '⌘ Enter sends' : 'Ctrl+Enter sends'}
       </span>
       {onCancel && (
-        <Button small variant="quiet" onClick={onCancel}>
+        <Button small variant="quiet" onClick={cancel}>
           Cancel
         </Button>
       )}

@@ -7,6 +7,7 @@ import { Markdown } from '../../../components/chat/markdown/Markdown'
 import { Icon } from '../../../components/Icon'
 import { IconButton } from '../../../components/IconButton'
 import { Tip } from '../../../components/Tip'
+import { unsentText } from '../../../lib/react/unsentText'
 import type { CommentThread } from '../../../lib/room/records'
 import { useAct, useSession } from '../../../lib/session'
 import { ago } from '../../../lib/words/format'
@@ -125,6 +126,7 @@ function Actions({
     <div className="comment-actions">
       {!resolvedBy && (
         <CommentBox
+          unsent={unsentText(`reply ${commentId} ${me.memberId}`)}
           label="Reply"
           sendLabel="Reply"
           onSend={async (body) => Boolean(await reply({ commentId, body }))}

@@ -55,7 +55,7 @@ export function CommentRail({ kind, comments }: { kind: FileKind; comments: Comm
 }
 
 function NewComment({ kind: { pinBy, hint }, comments }: { kind: FileKind; comments: Comments }) {
-  const [isOnWholeFile, setOnWholeFile] = useState(false)
+  const [isOnWholeFile, setOnWholeFile] = useState(comments.unsent.read() !== '')
   const { draft, placing } = comments.viewerPins
   const pin = draft ?? (isOnWholeFile ? WHOLE_FILE : undefined)
 
@@ -79,6 +79,7 @@ function NewComment({ kind: { pinBy, hint }, comments }: { kind: FileKind; comme
         </p>
         <CommentBox
           autoFocus
+          unsent={comments.unsent}
           label="Write a comment"
           sendLabel="Comment"
           onSend={(body) => send(pin, body)}

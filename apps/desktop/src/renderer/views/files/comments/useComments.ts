@@ -1,7 +1,9 @@
 import { api } from '@varlo/backend/api'
 import { useEffect, useMemo, useState } from 'react'
+import type { Store } from '../../../lib/react/store'
+import { unsentText } from '../../../lib/react/unsentText'
 import type { CommentPin, FileId } from '../../../lib/room/records'
-import { useAct, useZozuQuery } from '../../../lib/session'
+import { useAct, useSession, useZozuQuery } from '../../../lib/session'
 import type { ViewerPins } from './viewerPins'
 
 export type CommentStatus = 'open' | 'resolved'
@@ -14,9 +16,17 @@ interface Choices {
   draft?: CommentPin
 }
 
+/** Where the new comment stands whose text wasn't sent. */
+const unsentPins = new WeakMap<Store<string>, CommentPin>()
+
 /** What the rail and the viewer of one open file share; a deleted file has no comments. `saveFile` brings the room's text up to what is shown. */
 export function useComments(fileId: FileId | undefined, saveFile: () => Promise<void> | undefined) {
-  const [{ status, selected, placing = false, draft }, setChoices] = useState<Choices>({ status: 'open' })
+  const { me } = useSession()
+  const unsent = unsentText(`comment ${fileId} ${me.memberId}`)
+  const [{ status, selected, placing = false, draft }, setChoices] = useState<Choices>(() => ({
+    status: 'open',
+    draft: unsent.read() === '' ? undefined : unsentPins.get(unsent),
+  }))
   const change = (fields: Partial<Choices>) => setChoices((before) => ({ ...before, ...fields }))
   const [found, setFound] = useState<string[]>()
   const open = useZozuQuery(api.comments.list, fileId ? { fileId } : 'skip')
@@ -38,12 +48,16 @@ export function useComments(fileId: FileId | undefined, saveFile: () => Promise<
   async function comment(pin: CommentPin, body: string): Promise<boolean> {
     if (pin.kind === 'text') await saveFile()
     const added = fileId && (await add({ fileId, body, pin }))
+    if (added) unsentPins.delete(unsent)
     if (added) change({ status: 'open', selected: added.commentId, draft: undefined })
     return added !== undefined
   }
 
   const select = (commentId: string | undefined) => change({ selected: commentId, draft: undefined })
-  const onPlace = (pin: CommentPin) => change({ placing: false, draft: pin, selected: undefined })
+  const onPlace = (pin: CommentPin) => {
+    unsentPins.set(unsent, pin)
+    change({ placing: false, draft: pin, selected: undefined })
+  }
   const viewerPins: ViewerPins = { pins, selected, draft, placing, onPlace, onSelect: select }
   return {
     viewerPins,
@@ -57,6 +71,11 @@ export function useComments(fileId: FileId | undefined, saveFile: () => Promise<
     comment,
     showList: (next: CommentStatus) => change({ status: next, selected: undefined }),
     startPin: () => setChoices({ status: 'open', placing: true }),
-    cancelPin: () => change({ placing: false, draft: undefined }),
+    cancelPin() {
+      unsentPins.delete(unsent)
+      change({ placing: false, draft: undefined })
+    },
+    /** The new comment's text. */
+    unsent,
   }
 }

@@ -4,35 +4,34 @@ import { ConfirmDialog } from '../../../components/ConfirmDialog'
 import { PlainInput } from '../../../components/composer/PlainInput'
 import { Icon } from '../../../components/Icon'
 import { IconButton } from '../../../components/IconButton'
-import type { Store } from '../../../lib/react/store'
 import { useSteadyHandler, useSteadyValue } from '../../../lib/react/useSteady'
 import type { MemberId, RosterEntry, Vell } from '../../../lib/room/records'
 import { useAct, useSoftZozuQuery } from '../../../lib/session'
 import { type SendTo, targetInForce } from '../../../lib/work/inboxSend'
-import { type InboxDraft, NO_DRAFT, typedDraft } from './inboxDraft'
+import { type InboxDraft, NO_DRAFT, typedDraft, type unsentOf } from './inboxDraft'
 import { SendTarget, type TaskAgent } from './SendTarget'
 import type { InboxSend } from './useInboxSend'
 import './box.css'
 
 interface InboxBoxProps {
   /** Outside React, so that a key draws the box and none of the rows. */
-  draft: Store<InboxDraft>
+  unsent: ReturnType<typeof unsentOf>
   vell: Vell | null
   sending: InboxSend
   onNewTask: () => void
 }
 
-export function InboxBox({ draft, vell, sending, onNewTask }: InboxBoxProps) {
+export function InboxBox({ unsent: { draft, pick }, vell, sending, onNewTask }: InboxBoxProps) {
   const { text, forVell } = useSyncExternalStore(draft.subscribe, draft.read)
   const taskAgents = useSteadyValue(taskAgentsOf(useSoftZozuQuery(api.teams.roster, {}) ?? []))
   const reachable = useMemo(() => taskAgents.filter(({ isReachable }) => isReachable), [taskAgents])
-  const [pick, setPick] = useState<SendTo>()
+  const picked = useSyncExternalStore(pick.subscribe, pick.read)
   const [savingCount, setSavingCount] = useState(0)
   const post = useAct(api.messages.post)
   const setVell = useAct(api.members.setVell)
   const input = useRef<HTMLTextAreaElement>(null)
   const [isAsking, setAsking] = useState(false)
-  const to = useSteadyValue(targetInForce(pick, vell, taskAgents))
+  const to = useSteadyValue(targetInForce(picked, vell, taskAgents))
   const toVell = to.kind === 'vell' ? vell : null
   const isElsewhere = forVell !== undefined && forVell.memberId !== toVell?.memberId
   const sendLabel = to.kind === 'agent' ? `Give to ${to.name}` : toVell ? 'Send' : 'Start a thread'
@@ -41,11 +40,11 @@ export function InboxBox({ draft, vell, sending, onNewTask }: InboxBoxProps) {
   const readdress = (forVell: InboxDraft['forVell'] | null) =>
     draft.write({ text: draft.read().text, forVell: forVell ?? undefined })
   const chooseTarget = useSteadyHandler((target: SendTo) => {
-    setPick(target)
+    pick.write(target)
     readdress(target.kind === 'vell' ? vell : null)
   })
   const chooseVell = useSteadyHandler(async (agentMemberId: MemberId | null) => {
-    setPick(undefined)
+    pick.write(undefined)
     readdress(taskAgents.find(({ memberId }) => memberId === agentMemberId))
     setSavingCount((count) => count + 1)
     await setVell({ agentMemberId })

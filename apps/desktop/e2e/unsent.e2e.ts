@@ -1,0 +1,77 @@
+import { api } from '@varlo/backend/api'
+import { signUp } from '@varlo/backend/testing'
+import { expect, it } from 'vitest'
+import { button, openChannel, openTeam, shows } from './support'
+import { channelNamed } from './support/channels'
+import { pairBox, pairWith } from './support/pairs'
+
+it('keeps what was not sent across a look at another view, and takes a picked mention back', async () => {
+  const { ana } = await openTeam(['Ana'], { others: ['Ben'] })
+  const { page } = ana
+  const { channelId } = await channelNamed(ana)
+  await ana.mutation(api.messages.post, { channelId, body: 'Ferry at nine' })
+  const inbox = () => button(page.locator('.sidebar'), /^Inbox/).click()
+  const inboxBox = page.getByRole('textbox', { name: 'What should an agent do?' })
+
+  await inboxBox.fill('Fix the fares\nAll of them')
+  const box = await openChannel(page)
+  await box.press('ArrowUp')
+  const editor = page.getByRole('textbox', { name: 'Edit message' })
+  await editor.press('End')
+  await editor.pressSequentially(', or ten')
+  await inbox()
+  expect(await inboxBox.inputValue()).toBe('Fix the fares\nAll of them')
+  await button(page, 'New task').last().click()
+  expect(await page.getByLabel('Title').inputValue()).toBe('Fix the fares')
+  expect(await page.getByLabel('Description').inputValue()).toBe('All of them')
+  await page.keyboard.press('Escape')
+
+  await openChannel(page)
+  expect(await editor.inputValue()).toBe('Ferry at nine, or ten')
+  await editor.press('Escape')
+
+  await box.pressSequentially('Ask @Be')
+  await box.press('Enter')
+  await expect.poll(() => box.inputValue()).toBe('Ask @Ben ')
+  await box.press('ControlOrMeta+z')
+  await expect.poll(() => box.inputValue()).toBe('Ask @Be')
+  await box.press('ControlOrMeta+z')
+  await expect.poll(() => box.inputValue()).toBe('')
+})
+
+it('leaves unread, rings for and marks what comes while the window is away', async () => {
+  const { ana, ben, host } = await openTeam(['Ana'], { others: ['Ben'] })
+  const { page } = ana
+  const look = (isHere: boolean) =>
+    page.evaluate((here) => {
+      document.hasFocus = () => here
+      window.dispatchEvent(new Event(here ? 'focus' : 'blur'))
+    }, isHere)
+  const { channelId } = await channelNamed(ben)
+  await ben.mutation(api.messages.post, { channelId, body: 'Before' })
+  await openChannel(page)
+  await expect.poll(async () => (await channelNamed(ana)).unread).toBe(0)
+  await look(false)
+  await ben.mutation(api.messages.post, { channelId, body: 'Meanwhile' })
+  await ben.mutation(api.messages.post, { channelId, body: 'And more' })
+  await shows(page, 'And more')
+  const line = page.locator('[data-row]').filter({ has: page.locator('[data-new-divider]') })
+  await expect.poll(() => line.innerText()).toContain('Meanwhile')
+
+  await look(true)
+  const bo = await signUp(host, 'Bo')
+  const pairId = await pairWith(bo, ana)
+  const unread = async () => (await ana.query(api.pairs.get, { pairId })).unread
+  await button(page, /^Bo/).click()
+  await pairBox(page).pressSequentially('Half a')
+  await look(false)
+  await bo.mutation(api.pairs.post, { pairId, text: 'Are you there?' })
+  await shows(page, 'Are you there?')
+  await expect.poll(() => page.locator('html').getAttribute('data-cue')).toMatch(/^message/)
+  expect(await unread()).toBe(1)
+  await look(true)
+  await expect.poll(unread).toBe(0)
+  await openChannel(page)
+  await button(page, /^Bo/).click()
+  expect(await pairBox(page).inputValue()).toBe('Half a')
+})
