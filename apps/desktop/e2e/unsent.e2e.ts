@@ -1,7 +1,7 @@
 import { api } from '@varlo/backend/api'
 import { signUp } from '@varlo/backend/testing'
 import { expect, it } from 'vitest'
-import { button, openChannel, openTeam, shows } from './support'
+import { button, messageList, openChannel, openTeam, shows } from './support'
 import { channelNamed } from './support/channels'
 import { pairBox, pairWith } from './support/pairs'
 
@@ -36,7 +36,7 @@ it('keeps what was not sent across a look at another view, and takes a picked me
   await box.press('ControlOrMeta+z')
   await expect.poll(() => box.inputValue()).toBe('Ask @Be')
   await box.press('ControlOrMeta+z')
-  await expect.poll(() => box.inputValue()).toBe('')
+  await expect.poll(() => box.inputValue()).toBe('Ask @B')
 })
 
 it('leaves unread, rings for and marks what comes while the window is away', async () => {
@@ -55,13 +55,13 @@ it('leaves unread, rings for and marks what comes while the window is away', asy
   await ben.mutation(api.messages.post, { channelId, body: 'Meanwhile' })
   await ben.mutation(api.messages.post, { channelId, body: 'And more' })
   await shows(page, 'And more')
-  const line = page.locator('[data-row]').filter({ has: page.locator('[data-new-divider]') })
-  await expect.poll(() => line.innerText()).toContain('Meanwhile')
+  await expect.poll(() => messageList(page).innerText()).toMatch(/Before\s+New\s.*Meanwhile/s)
 
   await look(true)
   const bo = await signUp(host, 'Bo')
   const pairId = await pairWith(bo, ana)
   const unread = async () => (await ana.query(api.pairs.get, { pairId })).unread
+  await button(page, 'All conversations').click()
   await button(page, /^Bo/).click()
   await pairBox(page).pressSequentially('Half a')
   await look(false)
