@@ -10,8 +10,8 @@ import { useSession, useSoftZozuQueries } from '../../lib/session'
 import { WithChannelReferences } from './ChannelMessageRows'
 import { MessageRow } from './message/MessageRow'
 import type { RowHandlers, RowLook } from './message/row'
-import { useFormerMembers } from './useMemberNames'
 import { unsentEdit } from './unsentEdits'
+import { useFormerMembers } from './useMemberNames'
 
 export interface MessageItemProps extends RowLook, RowHandlers {
   message: Message
