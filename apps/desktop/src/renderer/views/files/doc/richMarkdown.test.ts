@@ -56,6 +56,15 @@ it('keeps the form of what is made in the editor', () => {
   expect(docOf(writeMarkdown(doc)).toString()).toBe(doc.toString())
 })
 
+it("keeps all words of a table's code, also where a cell can't show them as code", () => {
+  const words = schema.text('grep "a\\|b" *.ts', [schema.mark('code')])
+  const cells = [words, schema.text('next')].map((text) =>
+    schema.node('tableHeader', null, [schema.node('paragraph', null, [text])]),
+  )
+  const table = schema.node('table', null, [schema.node('tableRow', null, cells)])
+  expect(docOf(saved(table)).textContent).toBe(table.textContent)
+})
+
 it.each(['#', '-', '1.', '>', '- [ ]', '- a\n-', '```', '| a', '**a', 'a\n===', '<', '&'])(
   'throws nobody out of the rich editor for %j, where someone pauses',
   (markdown) => expect([richKeeps(markdown), richKeeps(`Before\n\n${markdown}\n\nafter\n`)]).toEqual([true, true]),

@@ -146,7 +146,8 @@ function spellPiece({ node, text, marks }: Piece, place: Place, { escaped, hasCo
     const alt = String(node.attrs.alt ?? '').replace(/[\\[\]]|&(?=#?\w+;)/g, '\\$&')
     return `![${alt}]${target(node.attrs.src, node.attrs.title)}`
   }
-  if (isCode(marks)) return spellCode(text)
+  // A cell's code can't hold a "\|": the cell would end there, and its last words be lost.
+  if (isCode(marks) && !(place === 'cell' && text.includes('\\|'))) return spellCode(text)
   if (escaped !== 'all') return text
   const address = hasCoveredEdges ? text.length : text.search(/(?:https?:\/\/|ftp:\/\/|www\.|[\w.+-]{1,64}@)/i)
   const end = address < 0 ? text.length : address
