@@ -23,6 +23,7 @@ it('lets only the driver type, and moves the wheel only as far as the access all
 
   await printed(terminalId, 'd')
   expect(output(terminalId)).toBe('bd')
+  expect(sentOf('terminal_ended')).toMatchObject([{ terminalId: 'gone', reason: 'stopped' }])
   expect(sentOf('terminal_access')).toMatchObject([{ access: 'drive' }])
   expect(sentOf('input_rejected').map(({ memberId, reason }) => `${memberId} ${reason}`)).toEqual([
     'ben driver_change_rejected',

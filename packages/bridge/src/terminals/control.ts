@@ -20,6 +20,10 @@ export async function controlTerminal(
   const terminal = needs.terminals.find(terminalId)
   const reject = ({ memberId }: ActorRef, reason: string, id = terminalId) =>
     void needs.outbox.emit({ type: 'input_rejected', terminalId: id, memberId, reason })
+  // A room that was put back from a backup may still show what has ended here since, and only this ends it there.
+  if (!terminal && message.type === 'stop_terminal') {
+    return void needs.outbox.emit({ type: 'terminal_ended', terminalId, reason: 'stopped' })
+  }
   if (!terminal?.isShared) return message.type === 'input' ? reject(message.from, 'terminal_not_shared') : undefined
   // A Vud tab has a screen of its own, which has answered the program already.
   if (terminal.inVud && message.type === 'input' && message.reply && isTerminalReplies(message.data)) return
