@@ -212,6 +212,22 @@ describe("what was shared from a team's machine itself", () => {
     expect((await machine.take()).map(({ type }) => type)).toContain('stop_terminal')
   })
 
+  it('speaks so too when it was shared before machines had a voice', async () => {
+    const { room, machine } = await sharedOn(true)
+    await playThread(machine, 'found').report('working')
+    await room.run(async ({ db }) => {
+      for (const { _id } of await db.query('runs').collect()) await db.patch(_id, { voice: undefined })
+    })
+    const post = { token: machine.token, text: 'Hi', in: '#general' }
+    for (const ref of [{ terminalRef: 'local-1' }, { threadRef: 'found' }])
+      await room.anonymous.mutation(api.bridge.runSay, { ...post, ...ref })
+    const authors = await room.run(async ({ db }) => {
+      const posts = (await db.query('messages').collect()).filter(({ body }) => body === 'Hi')
+      return Promise.all(posts.map(async ({ authorId }) => (await db.get(authorId))?.name))
+    })
+    expect(authors).toEqual(['Studio', 'Studio'])
+  })
+
   it.each(['thread', 'tab'] as const)('speaks so too when it is a %s', async (kind) => {
     const workshop = await openWorkshop({ belongsToTeam: true })
     const { room, ana, machine, machineId } = workshop
