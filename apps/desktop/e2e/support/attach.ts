@@ -3,6 +3,7 @@ import { join } from 'node:path'
 import { chromium, type Page } from 'playwright-core'
 import { presentShell } from '../../src/main/shell/presentShell'
 import type { Computer } from './computer'
+import { clickPatiently } from './patientClick'
 
 const ACTION_PATIENCE_MS = 30_000
 
@@ -14,6 +15,7 @@ export async function attachToWindow({ dataFolder, env }: Computer): Promise<Pag
   const page = browser.contexts()[0]?.pages()[0]
   if (!page) throw new Error('The app has no window.')
   page.setDefaultTimeout(ACTION_PATIENCE_MS)
+  clickPatiently(page)
   await page.setViewportSize({ width: 1320, height: 840 })
   return page
 }
