@@ -8,7 +8,10 @@ delete process.env[SCRIPT_MODE]
 onClosedOutput(() => process.exit())
 
 const complaint = await runStdio(process.env, process.argv.slice(2)).then(
-  (isServing) => !isServing && 'varlo-mcp needs a sign-in: run `varlo login` in a terminal, or set VARLO_AGENT_KEY.',
+  (isServing) =>
+    !isServing &&
+    "varlo-mcp needs a sign-in, or an agent's key. An agent gets its key from whoever added it, for VARLO_AGENT_KEY; a " +
+      'person runs `varlo login` in a terminal.',
   (error) => `varlo-mcp: ${messageOf(error)}`,
 )
 if (complaint) {

@@ -32,6 +32,21 @@ describe('signed out', () => {
     }
   })
 
+  it('a mistyped option is no text to post', async () => {
+    const { code, stderr } = await varlo(newComputer(), 'say', '--in', '#general', '- one', '--fil', 'a.png')
+    expect([code, stderr]).toEqual([1, expect.stringContaining("unknown option '--fil'")])
+  })
+
+  it("a bridge terminal's run is sent to the bridge, and never joins a second time", async () => {
+    const env = { ...newComputer(), VARLO_TERMINAL_REF: 'terminal' }
+    for (const [code, ...words] of [
+      ['not_joined', 'reply', 'm1', 'Hello'],
+      ['already_joined', 'join', '--team', 'Tidewater'],
+    ]) {
+      expect((await varlo(env, ...words)).stderr).toMatch(new RegExp(`^${code}: .*\`varlo-bridge reply <messageId> `))
+    }
+  })
+
   it('help lists the built-in commands, and ends with the guide', async () => {
     const { code, stdout } = await varlo(newComputer(), '--help')
     expect([code, stdout.endsWith(`\n\n${CLI_GUIDE}\n`)]).toEqual([0, true])
@@ -55,7 +70,11 @@ it("calls the room on this computer with an agent's key, and starts that room wh
   expect(await help('messages')).toContain('react messageId=ID emoji=… [your key lacks messages.post] ')
   expect(await help('messages', 'react')).toContain('your key lacks it, and Ana, who added you, can add it)')
   expect((await varlo(env, 'channels', 'create', 'name=x')).stderr).toMatch(/^forbidden: This key lacks work.manage/)
-  expect((await varlo(env, 'join', '--harness', 'aider')).stderr).toMatch(/^not_signed_in: /)
+  for (const words of [['join', '--harness', 'aider'], ['reply', 'm1', 'Hello'], ['inbox'], ['pair', '--end']]) {
+    const { stderr } = await varlo(env, ...words)
+    expect(stderr).toContain('varlo messages post channelId=ID replyTo=MESSAGE_ID')
+    expect(stderr).not.toContain('varlo login')
+  }
 })
 
 it("a name that somebody else chose can't steer the terminal", async () => {

@@ -23,18 +23,34 @@ export interface Io extends Partial<Streams> {
 export type CommandContext = ReturnType<typeof commandContext>
 
 const NOT_SIGNED_IN =
-  'Not signed in. Run `varlo login` to sign in as yourself, or `varlo login --key <agent key>` for an agent, ' +
-  'or set VARLO_AGENT_KEY.'
+  'Not signed in. An agent needs a key from whoever added it, in VARLO_AGENT_KEY or saved with ' +
+  '`varlo login --key <agent key>`. A person signs in with `varlo login`.'
+
+/** Told in place of a way to sign in, which would have an agent answer as its person, with that person's rights. */
+export const AS_AGENT =
+  "You act with an agent's key, which needs no join. Answer a message with " +
+  "`varlo messages post channelId=ID replyTo=MESSAGE_ID body='text'`; `varlo inbox get` is your Inbox."
 
 /** What every command is given. `json` tells whether `--json` was passed. */
 export function commandContext(io: Io, json: () => boolean) {
   const env = io.env ?? process.env
   const surroundings = { ...processStreams, env, cwd: process.cwd(), fetch: startingLocalRoom(env), ...io }
 
-  async function clientOr(failure: CliError, isUsable = (_key: string) => true): Promise<ZozuClient> {
+  async function makeClient(code = 'not_configured', refusal = NOT_SIGNED_IN): Promise<ZozuClient> {
     const { url, key } = await zozuCredentials(env)
-    if (!url || !key || !isUsable(key)) throw failure
+    if (!url || !key) throw new CliError(code, refusal)
     return new ZozuClient({ url, key, fetch: surroundings.fetch })
+  }
+
+  async function hasAgentKey(): Promise<boolean> {
+    const { key } = await zozuCredentials(env)
+    return key !== undefined && !isCliSignInToken(key)
+  }
+
+  /** For what only a person may do; `refusal` says so to whoever isn't signed in. */
+  async function personClient(refusal: string): Promise<ZozuClient> {
+    if (await hasAgentKey()) throw new CliError('not_signed_in', `Only a person can do this. ${AS_AGENT}`)
+    return makeClient('not_signed_in', refusal)
   }
 
   function printText(text: string): Promise<void> {
@@ -53,9 +69,9 @@ export function commandContext(io: Io, json: () => boolean) {
     printText,
     exitCode: 0,
     makeStopSignal: () => makeStopSignal(io.signal),
-    makeClient: (code = 'not_configured', refusal = NOT_SIGNED_IN) => clientOr(new CliError(code, refusal)),
-    /** For what only a person may do; `refusal` says so to everyone else. */
-    personClient: (refusal: string) => clientOr(new CliError('not_signed_in', refusal), isCliSignInToken),
+    makeClient,
+    hasAgentKey,
+    personClient,
   }
 }
 

@@ -18,6 +18,7 @@ interface PostOptions {
 
 const MAX_FILES = 10
 const FILE_HELP = `a file or image to send with the message; repeat for each, up to ${MAX_FILES}`
+const LOOKS_LIKE_OPTION = /^--?[a-z][\w-]*(=|$)/i
 const vPosted = v.object({ place: v.string(), label: v.string(), messageId: v.string() })
 
 /** How a joined session talks in the room, as its run. */
@@ -70,9 +71,22 @@ export function addInboxCommand(program: Command, context: CommandContext): void
 }
 
 function withPostOptions(command: Command): Command {
-  return command
+  return takingDashes(command)
     .option('--stdin', 'read the text from standard input')
     .option('--file <path>', FILE_HELP, (path: string, earlier: string[] = []) => [...earlier, path])
+}
+
+/** A Markdown list begins with a dash, as an option does. A mistyped option must still not be posted. */
+function takingDashes(command: Command): Command {
+  const parse = command.parseOptions.bind(command)
+  command.parseOptions = (argv) => {
+    const { operands, unknown } = parse(argv)
+    const separator = unknown.includes('--') ? unknown.indexOf('--') : unknown.length
+    const own = unknown.slice(0, separator)
+    const mistyped = own.filter((word) => LOOKS_LIKE_OPTION.test(word))
+    return { operands: [...operands, ...own, ...unknown.slice(separator + 1)], unknown: mistyped }
+  }
+  return command
 }
 
 async function sayWithFiles(

@@ -1,17 +1,36 @@
 import { CliError } from '../errors'
+import type { Env } from '../home'
 import { currentJoined } from '../joined/currentJoin'
 import { type JoinOptions, joinSession } from '../joined/joinSession'
 import type { Join } from '../joined/sessionFiles'
-import type { CommandContext } from './context'
+import { AS_AGENT, type CommandContext } from './context'
 
-export async function requireJoin({ env }: CommandContext, otherWay = ', or varlo pair to pair it'): Promise<Join> {
-  const join = await currentJoined(env)
+const AS_BRIDGE_RUN =
+  "This terminal's run is in the room already, through the bridge: answer with `varlo-bridge reply <messageId> " +
+  '"text"`, and post with `varlo-bridge say --in "#place" "text"`.'
+
+export async function requireJoin(context: CommandContext, otherWay = ', or varlo pair to pair it'): Promise<Join> {
+  const join = await currentJoined(context.env)
   if (join) return join
-  const message = `This session hasn't joined the room. Run \`varlo join --team <team>\` in it first${otherWay}.`
-  throw new CliError('not_joined', message)
+  throw new CliError('not_joined', `This session hasn't joined the room. ${await wayIn(context, otherWay)}`)
+}
+
+/** A second run would answer in the place of the one that the message was for. */
+export function refuseInBridgeTerminal({ env }: CommandContext): void {
+  if (isInBridgeTerminal(env)) throw new CliError('already_joined', AS_BRIDGE_RUN)
 }
 
 export function joinAsPerson({ env, cwd, personClient }: CommandContext, options: JoinOptions) {
-  const refusal = "varlo join acts as you: sign in with `varlo login` first (an agent key can't join)."
+  const refusal = 'varlo join acts as a person: sign in with `varlo login` first.'
   return joinSession(options, { env, cwd, signIn: () => personClient(refusal) })
+}
+
+async function wayIn({ env, hasAgentKey }: CommandContext, otherWay: string): Promise<string> {
+  if (isInBridgeTerminal(env)) return AS_BRIDGE_RUN
+  if (await hasAgentKey()) return AS_AGENT
+  return `Run \`varlo join --team <team>\` in it first${otherWay}.`
+}
+
+function isInBridgeTerminal(env: Env): boolean {
+  return Boolean(env.VARLO_TERMINAL_REF)
 }

@@ -19,7 +19,9 @@ interface LoginOptions {
 }
 
 const ASK_FOR_URL = "Pass --url <site url>, the Convex deployment's site URL, such as https://<name>.convex.site."
-const LOCAL_LOGIN = 'For a room on this computer, give varlo login --key a token from varlo-room token.'
+const LOCAL_LOGIN =
+  'An agent needs a key from whoever added it. For a room on this computer, a person gives varlo login --key a token ' +
+  'from varlo-room token.'
 
 export function addSignInCommands(program: Command, context: CommandContext): void {
   const builtIn = BUILT_IN_URL ?? 'the room on this computer'

@@ -73,13 +73,13 @@ describe('a Claude Code session', () => {
       new RegExp(`Message ${messageId} in #general, from Ben.*\n> .*Hello\n\nThis run can answer`),
     )
 
-    claude.type('on message run echo 7 > count.txt && varlo reply $MESSAGE_ID Seven --file count.txt')
+    claude.type('on message run echo 7 > count.txt && varlo reply $MESSAGE_ID "- Seven" --file count.txt')
     await claude.waitFor('turn', 1)
     const questionId = await writeToRun('How many?')
     expect(await claude.waitFor('heard', 1)).toMatchObject({ how: 'wake', text: expect.stringContaining('How many?') })
     expect((await claude.waitFor('ran', 1)).stdout).toMatch(/^Replied in .*#general.* as Claude Code \(Ana\)/)
     expect(await ben.query(api.messages.replies, { messageId: questionId })).toMatchObject([
-      { body: 'Seven', attachments: [{ name: 'count.txt' }] },
+      { body: '- Seven', attachments: [{ name: 'count.txt' }] },
     ])
     const { runId } = onlyJoin(env).session
     const handed = await varlo(env, 'runs', 'inbox', `runId=${runId}`)

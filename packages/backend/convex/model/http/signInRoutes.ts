@@ -27,7 +27,11 @@ export const finishSignInRoute = jsonRoute(async (ctx, request) => {
 function signInService() {
   const { CLI_SIGN_IN_ISSUER: issuer, CLI_SIGN_IN_CLIENT_ID: clientId } = process.env
   if (issuer && clientId) return { issuer, clientId }
-  return refuse('not_found', 'This room has no browser sign-in. Give varlo login --key a token from varlo-room token.')
+  return refuse(
+    'not_found',
+    'This room has no browser sign-in. An agent needs a key from whoever added it; a person gives varlo login --key a ' +
+      'token from varlo-room token.',
+  )
 }
 
 function refuseSignIn(): never {
