@@ -64,6 +64,9 @@ it('leaves unread, rings for and marks what comes while the window is away', asy
   await button(page, 'All conversations').click()
   await button(page, /^Bo/).click()
   await pairBox(page).pressSequentially('Half a')
+  await page
+    .locator('.pair-composer input[type=file]')
+    .setInputFiles({ name: 'fares.txt', mimeType: 'text/plain', buffer: Buffer.from('Car: 12') })
   await look(false)
   await bo.mutation(api.pairs.post, { pairId, text: 'Are you there?' })
   await shows(page, 'Are you there?')
@@ -74,4 +77,5 @@ it('leaves unread, rings for and marks what comes while the window is away', asy
   await openChannel(page)
   await button(page, /^Bo/).click()
   expect(await pairBox(page).inputValue()).toBe('Half a')
+  await shows(page, 'fares.txt')
 })

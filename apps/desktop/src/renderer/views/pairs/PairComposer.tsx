@@ -3,6 +3,7 @@ import { type ChangeEvent, useEffect, useRef, useState, useSyncExternalStore } f
 import { Attached } from '../../components/composer/Attached'
 import { fileDrop, filePaste } from '../../components/composer/fileDrop'
 import { PlainInput } from '../../components/composer/PlainInput'
+import { unsentFiles } from '../../components/composer/unsentFiles'
 import { useUploads } from '../../components/composer/useUploads'
 import { Icon } from '../../components/Icon'
 import { IconButton } from '../../components/IconButton'
@@ -27,7 +28,7 @@ export function PairComposer({ pairId, me, placeholder, autoFocus }: PairCompose
   const [missed, setMissed] = useState<string[]>([])
   const post = useAccountAct(api.pairs.post)
   const attachUrl = useAccountAct(api.pairs.attachUrl)
-  const uploads = useUploads(() => attachUrl({ pairId }))
+  const uploads = useUploads(() => attachUrl({ pairId }), unsentFiles(`pair ${pairId} ${me}`))
   const [alone, isSending] = useOneAtATime()
   const input = useRef<HTMLTextAreaElement>(null)
   const chooser = useRef<HTMLInputElement>(null)
