@@ -4,6 +4,7 @@ import { useMemberNames } from '../../components/chat/useMemberNames'
 import { HarnessMark, MemberFace } from '../../components/Faces'
 import { Icon } from '../../components/Icon'
 import { sameDay, searchExcerpt } from '../../lib/chat'
+import { useToday } from '../../lib/react/useToday'
 import type { MessageId, SearchResult } from '../../lib/room/records'
 import { useSession } from '../../lib/session'
 import { counted, formatTime } from '../../lib/words/format'
@@ -44,6 +45,7 @@ export const ResultPage = memo(function ResultPage({ results, query, onOpen, com
 
 function ResultHead({ result }: { result: SearchResult }) {
   const { author, asRun, replyTo, postedAt, attachments } = result
+  useToday()
   return (
     <span className="search-result-head">
       <b>{asRun?.label ?? author.name}</b>

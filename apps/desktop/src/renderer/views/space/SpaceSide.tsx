@@ -5,6 +5,7 @@ import { SuggestForm } from '../../components/control/SuggestForm'
 import { WheelRequests } from '../../components/control/WheelRequests'
 import { Face } from '../../components/Faces'
 import type { Rail } from '../../components/work/Rail'
+import { useToday } from '../../lib/react/useToday'
 import type { SpaceActionRow } from '../../lib/room/records'
 import { formatTime } from '../../lib/words/format'
 import { describeAction, failText } from './actionWords'
@@ -74,6 +75,7 @@ function SpaceSuggestions({ suggestions, isDriver, on }: ScreenInputs & { isDriv
 }
 
 function WhoDidWhat({ actions }: { actions: SpaceActionRow[] }) {
+  useToday()
   return (
     <section>
       <h2>Who did what</h2>

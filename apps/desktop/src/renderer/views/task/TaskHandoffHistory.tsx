@@ -1,8 +1,8 @@
 import { api } from '@varlo/backend/api'
 import type { Id } from '@varlo/backend/dataModel'
 import { Fold } from '../../components/Fold'
+import { TimeText } from '../../components/TimeText'
 import { useSoftZozuQuery } from '../../lib/session'
-import { formatTime } from '../../lib/words/format'
 
 const HANDOFF_LIMIT = 30
 
@@ -34,7 +34,10 @@ function HandoffEntries({ taskId }: { taskId: Id<'tasks'> }) {
     <ul aria-label="Recent handoffs">
       {handoffs.map(({ at, action }, index) => (
         <li key={index}>
-          <span className="hush">{formatTime(at)}</span> <span>{HANDOFF_WORDS.get(action)}</span>
+          <span className="hush">
+            <TimeText at={at} />
+          </span>{' '}
+          <span>{HANDOFF_WORDS.get(action)}</span>
         </li>
       ))}
     </ul>

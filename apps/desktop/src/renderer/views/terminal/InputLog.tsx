@@ -2,6 +2,7 @@ import { api } from '@varlo/backend/api'
 import type { Id } from '@varlo/backend/dataModel'
 import { memo } from 'react'
 import { Button } from '../../components/Button'
+import { useToday } from '../../lib/react/useToday'
 import { useSession, useZozuPaginatedQuery } from '../../lib/session'
 import { formatTime } from '../../lib/words/format'
 import { type InputLine, inputLines } from './inputLines'
@@ -37,6 +38,7 @@ export const InputLog = memo(function InputLog({ terminalId }: { terminalId: Id<
 })
 
 const Line = memo(function Line({ at, who, what, isReply, suggestedBy }: InputLine) {
+  useToday()
   const time = formatTime(at)
   return (
     <li title={time} data-reply={isReply || undefined}>

@@ -5,6 +5,7 @@ import { ControlSide } from '../../components/control/ControlSide'
 import { type Suggestion, Suggestions } from '../../components/control/Suggestions'
 import { WheelRequests } from '../../components/control/WheelRequests'
 import type { Rail } from '../../components/work/Rail'
+import { useToday } from '../../lib/react/useToday'
 import type { WheelRequest } from '../../lib/room/records'
 import { useAct, useSession, useZozuPaginatedQuery } from '../../lib/session'
 import { formatTime } from '../../lib/words/format'
@@ -49,6 +50,7 @@ export function ThreadSide({ facts, requests, suggestions, rail }: ThreadSidePro
 
 function SentLog({ runId }: { runId: Id<'runs'> }) {
   const { me } = useSession()
+  useToday()
   const log = useZozuPaginatedQuery(api.threads.messages, { runId }, { initialNumItems: PAGE_MESSAGES })
   return (
     <section aria-label="Who sent what">

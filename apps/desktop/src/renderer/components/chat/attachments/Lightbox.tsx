@@ -1,10 +1,10 @@
 import { type MouseEvent, useEffect, useEffectEvent, useState } from 'react'
 import { desktop } from '../../../lib/app/desktop'
 import { fileSize } from '../../../lib/chat'
-import { formatTime } from '../../../lib/words/format'
 import { Button } from '../../Button'
 import { IconButton } from '../../IconButton'
 import { Modal } from '../../Modal'
+import { TimeText } from '../../TimeText'
 import type { ViewerProps } from './Viewer'
 import './Lightbox.css'
 
@@ -68,7 +68,11 @@ export function Lightbox({
     >
       <header>
         {from && <b className="cut">{from.name}</b>}
-        {from && <time className="small hush">{formatTime(from.at)}</time>}
+        {from && (
+          <time className="small hush">
+            <TimeText at={from.at} />
+          </time>
+        )}
         <span className="grow cut soft">
           {file.name}, {fileSize(file.size)}
           {position && ` (${position})`}

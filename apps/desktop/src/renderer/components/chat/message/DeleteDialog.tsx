@@ -1,7 +1,7 @@
 import { wroteIt } from '../../../lib/chat'
 import { speakerOf } from '../../../lib/chat/authorship'
 import type { Message } from '../../../lib/room/records'
-import { counted, formatTime } from '../../../lib/words/format'
+import { counted } from '../../../lib/words/format'
 import { ConfirmDialog } from '../../ConfirmDialog'
 import type { FocusTarget } from '../../useReturnFocus'
 import { Bubble } from './Bubble'
@@ -21,7 +21,7 @@ export function DeleteDialog({ message, names, reader, returnFocus, onConfirm, o
       <div className="message-column message-preview">
         <header className="message-head">
           <b className="cut">{author.name}</b>
-          <MessageTime at={postedAt} format={formatTime} />
+          <MessageTime at={postedAt} />
         </header>
         {format === 'markdown' && body.trim() !== '' ? (
           <Bubble message={message} names={names} me={reader.memberId} />

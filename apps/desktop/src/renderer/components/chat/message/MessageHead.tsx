@@ -2,10 +2,10 @@ import { decodeMentions } from '../../../lib/chat'
 import { fullTime, gutterTime, timeOfDay } from '../../../lib/chat/messageTimes'
 import { useNav } from '../../../lib/navigation/nav'
 import type { Message } from '../../../lib/room/records'
-import { formatTime } from '../../../lib/words/format'
 import { Tag } from '../../Chip'
 import { HarnessMark } from '../../Faces'
 import { Icon } from '../../Icon'
+import { TimeText } from '../../TimeText'
 import { ConversationFace } from '../ConversationFace'
 import { lookUpIn, type RowProps } from './row'
 
@@ -45,7 +45,7 @@ export function MessageHead({ message, runTask, dayShown, inPins, isOnRight }: R
       {asRun && <RunName run={asRun} author={author} task={runTask} />}
       {!asRun && !isOnRight && <b className="cut">{author.name}</b>}
       {!asRun && author.kind === 'agent' && <Tag title={agentLimit(author.addedBy?.name)}>Agent</Tag>}
-      <MessageTime at={postedAt} format={dayShown ? timeOfDay : formatTime} />
+      <MessageTime at={postedAt} format={dayShown ? timeOfDay : undefined} />
       {pinned && (
         <Tag className="message-pinned" title={`Pinned by ${pinned.by.name}`}>
           <Icon name="pushpin" size={12} />
@@ -56,8 +56,8 @@ export function MessageHead({ message, runTask, dayShown, inPins, isOnRight }: R
   )
 }
 
-export function MessageTime({ at, format }: { at: number; format: (at: number) => string }) {
-  return <time title={fullTime(at)}>{format(at)}</time>
+export function MessageTime({ at, format }: { at: number; format?: (at: number) => string }) {
+  return <time title={fullTime(at)}>{format ? format(at) : <TimeText at={at} />}</time>
 }
 
 type RunNameProps = { run: NonNullable<Message['asRun']>; author: Message['author']; task?: string }

@@ -1,5 +1,4 @@
 import type { Message } from '../../../lib/room/records'
-import { formatTime } from '../../../lib/words/format'
 import { Icon } from '../../Icon'
 import { RunLink } from '../WorkChips'
 import { MessageTime } from './MessageHead'
@@ -36,7 +35,7 @@ export function RoomLine({ message, line, onJump }: RowProps & { line: NonNullab
           </span>
         </>
       )}
-      <MessageTime at={message.postedAt} format={formatTime} />
+      <MessageTime at={message.postedAt} />
     </p>
   )
 }

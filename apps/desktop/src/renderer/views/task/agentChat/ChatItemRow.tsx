@@ -6,10 +6,10 @@ import { Icon } from '../../../components/Icon'
 import { IconButton } from '../../../components/IconButton'
 import { MessageBody } from '../../../components/MessageBody'
 import { StateIcon } from '../../../components/StateIcon'
+import { TimeText } from '../../../components/TimeText'
 import { fullTime } from '../../../lib/chat/messageTimes'
 import { useNav } from '../../../lib/navigation/nav'
 import { useSession } from '../../../lib/session'
-import { formatTime } from '../../../lib/words/format'
 import type { ChatItem } from './chatItems'
 import '../../../components/chat/message/Bubble.css'
 
@@ -45,7 +45,9 @@ function SentRow({ item: { by, at, text, sending, run }, before }: ChatItemRowPr
         {!continues && (
           <header>
             {!isOwn && <b className="cut">{by.name}</b>}
-            <time title={fullTime(at)}>{formatTime(at)}</time>
+            <time title={fullTime(at)}>
+              <TimeText at={at} />
+            </time>
           </header>
         )}
         <Words text={text} />
@@ -67,7 +69,9 @@ function AnswerRow({ item, before, isLatest }: ChatItemRowProps<'answer'>) {
           <header>
             <b className="cut">{agent.name}</b>
             <Tag>Agent</Tag>
-            <time title={fullTime(at)}>{formatTime(at)}</time>
+            <time title={fullTime(at)}>
+              <TimeText at={at} />
+            </time>
             <DetailsButton item={item} />
           </header>
         )}
