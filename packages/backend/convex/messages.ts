@@ -52,11 +52,13 @@ export const get = teamQuery({
 
 export const replies = teamQuery({
   scope: 'zozu.read',
-  description: "The replies in a message's thread, oldest first.",
-  args: { messageId },
-  handler: async (ctx, { messageId }): Promise<Message[]> => {
+  description: "The newest replies in a message's thread, oldest first.",
+  args: { messageId, limit },
+  help: { limit: `From 1 to ${MAX_SHOWN_REPLIES}, which is what you get when it is left out.` },
+  handler: async (ctx, { messageId, limit = MAX_SHOWN_REPLIES }): Promise<Message[]> => {
+    requireLimit(limit, MAX_SHOWN_REPLIES)
     const { message, channel } = (await findMessage(ctx, ctx.caller, messageId)) ?? refuseNotFound()
-    const replies = await takeFitting(newestRepliesFirst(ctx, message.rootId ?? messageId), MAX_SHOWN_REPLIES)
+    const replies = await takeFitting(newestRepliesFirst(ctx, message.rootId ?? messageId), limit)
     return showMessages(ctx, ctx.caller, channel, replies.reverse())
   },
 })

@@ -79,6 +79,7 @@ describe('a thread', () => {
       { body: 'yes', replyTo: root },
       { body: 'ok', replyTo: root, threadOf: { excerpt: 'Ship it?', author: { name: 'Ana' } } },
     ])
+    expect(await ana.query(api.messages.replies, { messageId: root, limit: 1 })).toMatchObject([{ body: 'ok' }])
     const shown = await ana.query(api.messages.get, { messageId: root })
     expect(shown).toMatchObject({ replyCount: 2, lastReplySeq: 3, repliers: [{ name: 'Cy' }, { name: 'Ben' }] })
     const elsewhere = await ana.mutation(api.channels.create, { name: 'other' })

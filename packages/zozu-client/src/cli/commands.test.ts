@@ -184,6 +184,10 @@ it('runs commands in the terminal of a real bridge, found among several teams, a
 })
 
 describe('the guide', () => {
+  it('stays under 2,000 tokens, at four characters each', () => {
+    expect(CLI_GUIDE.length).toBeLessThan(8000)
+  })
+
   it('names only what exists', async () => {
     const { ana, signIn } = await openTidewater()
     const { env, client } = await signIn(ana)

@@ -1,4 +1,5 @@
 import { jsonLine } from '@varlo/protocol/json'
+import { withoutEmptyLists } from '@varlo/protocol/withoutEmptyLists'
 import { startingLocalRoom } from '../builtInRoom'
 import type { Fetch } from '../client/requests'
 import { isCliSignInToken, ZozuClient } from '../client/zozuClient'
@@ -77,5 +78,5 @@ export function commandContext(io: Io, json: () => boolean) {
 
 function renderResult(result: unknown): string {
   if (typeof result === 'string') return result
-  return result === null || result === undefined ? 'ok' : JSON.stringify(result, null, 2)
+  return result === null || result === undefined ? 'ok' : JSON.stringify(withoutEmptyLists(result), null, 2)
 }

@@ -63,11 +63,11 @@ function addWaitForTerminal(program: Command, context: CommandContext): void {
   program
     .command('wait-for-terminal <terminalId>')
     .description(
-      'Wait for a terminal to end, such as one `varlo runs start ... command=...` opened, and print everything it ' +
-        'printed, as plain text, then its exit code.',
+      'Wait for a terminal to end, such as one `varlo runs start ... command=...` opened, and print what it ' +
+        'printed, as plain text, then its exit code. Of more than 25,000 characters it prints the end.',
     )
-    .option('--wait-ms <ms>', longestWaitHelp(60_000))
-    .option('--after-seq <seq>', 'print only what came after this cursor')
+    .option('--wait-ms <ms>', longestWaitHelp(50_000))
+    .option('--after-seq <seq>', 'print what came after this cursor; 0 prints from the start')
     .option('--after-offset <offset>', 'with --after-seq, the cursorOffset an earlier result returned')
     .option('--team-id <teamId>', TERMINAL_TEAM_ID_HELP)
     .action(async (terminalId: string, options: WaitOptions) => {
@@ -140,14 +140,17 @@ function howItStopped(result: TerminalWaitResult, terminalId: string): string {
     exitCode,
     runState,
     status,
+    truncated,
     hint = 'The command may still be running.',
     cursor,
     cursorOffset,
   } = result
+  const withCode = exitCode === undefined ? '' : ` with exit code ${exitCode}`
   if (stopped === 'prompt') return "The command finished: the shell's prompt is back."
   if (stopped === 'ended') {
-    return `The terminal ended${exitCode === undefined ? '' : ` with exit code ${exitCode}`} (run ${runState ?? status}).`
+    const cut = truncated ? ' Above is the end of its output; --after-seq 0 prints it from the start.' : ''
+    return `The terminal ended${withCode} (run ${runState ?? status}).${cut}`
   }
   const position = `afterSeq=${cursor}${cursorOffset ? ` afterOffset=${cursorOffset}` : ''}`
-  return `${hint} On the command line: varlo terminals read terminalId=${terminalId} ${position}`
+  return `${withCode && `The terminal ended${withCode}. `}${hint} On the command line: varlo terminals read terminalId=${terminalId} ${position}`
 }

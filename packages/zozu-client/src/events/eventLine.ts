@@ -14,12 +14,20 @@ export function collapsed(text: string): string {
   return printable(text).replace(/\s+/g, ' ').trim()
 }
 
+/** An agent and a person can have one name. */
+function writerOf(at: (path: string, otherwise?: string) => string): string {
+  const name = at('author.name', 'Someone')
+  if (at('asRun.label')) return `${at('asRun.label')}, a run of ${name}`
+  if (at('author.kind') !== 'agent') return name
+  return at('author.addedBy.name') ? `${name}, ${at('author.addedBy.name')}'s agent` : `${name}, an agent`
+}
+
 function wordsOf({ name, data }: EventOccurrence): string {
   const at = (path: string, otherwise = '') => textAt(data, path) ?? otherwise
   switch (name) {
     case MESSAGE_EVENT: {
       const place = at('channel.label', at('channelId'))
-      return `${place} · ${at('author.name', 'Someone')} (${at('reason', 'addressed')}): ${collapsed(at('preview'))}`
+      return `${place} · ${writerOf(at)} (${at('reason', 'addressed')}): ${collapsed(at('preview'))}`
     }
     case PAIR_EVENT:
       return `pair ${at('pairId')} · ${at('from.name', 'Someone')}: ${collapsed(at('body'))}`

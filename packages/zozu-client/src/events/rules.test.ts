@@ -10,12 +10,27 @@ import { type StreamChoices, selectStreams } from './selection'
 import { stableFilterKey } from './state/scope'
 import { runWakeExec } from './wakeCommand'
 
-const alert = (preview: string, name = 'Ops-Bot') =>
+const alert = (preview: string, name = 'Ops-Bot', writer = {}, asRun?: object) =>
   alertToOccurrence({
     ...{ seq: 7, messageId: 'm2', replyTo: 'm1', channelId: 'c1', reason: 'reply', at: 0, preview },
     channel: { kind: 'channel', label: '#general' },
-    author: { memberId: 'M123', name },
+    author: { memberId: 'M123', name, ...writer },
+    asRun: asRun && { ...asRun },
   })
+
+it('a line says when its writer is an agent or a run, and whose', () => {
+  const agent = { kind: 'agent', addedBy: { memberId: 'M1', name: 'Ana' } }
+  const lines = [
+    alert('hi', 'Ana', { kind: 'person' }),
+    alert('hi', 'Ana', agent),
+    alert('hi', 'Ana', {}, { label: 'Codex 2' }),
+  ]
+  expect(lines.map((line) => formatEventLine(line).split(' · ')[1])).toEqual([
+    'Ana (reply): hi',
+    "Ana, Ana's agent (reply): hi",
+    'Codex 2, a run of Ana (reply): hi',
+  ])
+})
 
 it('durations', () => {
   const texts = ['1.5s', '2M', '1h', '250ms', ' 5000', '0', '-1', '1.', '1 s', '1d']

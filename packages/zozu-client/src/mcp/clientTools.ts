@@ -51,15 +51,15 @@ export const CLIENT_TOOLS = [
   {
     name: 'wait_for_terminal',
     description:
-      'Wait for a terminal to end, such as one that runs_start opened with a command, and get everything it printed ' +
-      "as plain text, with its exitCode and the run's state. It reads until the terminal ends, waitMs passes " +
-      '(default 60000, at most 600000) or 50,000 characters were read: stopped is "ended", "timeout" or "limit" ' +
-      '(with truncated: read the rest from cursor and cursorOffset), and finished is true once it ended. An ' +
+      'Wait for a terminal to end, such as one that runs_start opened with a command, and get what it printed ' +
+      "as plain text, with its exitCode and the run's state. Of more than 25,000 characters it gives the end, with " +
+      'truncated. stopped is "ended", or "timeout" once waitMs has passed: then wait again. With afterSeq it reads on ' +
+      'from there, at most 50,000 characters at a time ("limit": go on from cursor and cursorOffset). An ' +
       'interactive shell ends only when you type exit, so use run_in_terminal for those. Needs zozu.read.',
     inputSchema: schema(['terminalId'], {
       terminalId,
-      waitMs: longestWait(60_000),
-      afterSeq: number('Read only what came after this cursor (default: all of it)'),
+      waitMs: longestWait(50_000, ". Keep it under your MCP client's request timeout"),
+      afterSeq: number('Read what came after this cursor; 0 reads from the start'),
       afterOffset: number('With afterSeq, the cursorOffset an earlier result returned'),
       teamId: teamOfTerminal,
     }),

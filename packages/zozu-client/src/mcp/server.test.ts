@@ -7,7 +7,7 @@ import { MESSAGE_EVENT, SUBSCRIPTION_ID_META_KEY } from '@varlo/protocol/mcp/eve
 import { expect, it, vi } from 'vitest'
 import { agentInRoom, connectMcp } from '../testing/agentInRoom'
 import { newComputer, varloJson } from '../testing/commandLine'
-import { INSTRUCTIONS, PERSON_INSTRUCTIONS } from './instructions'
+import { CHANNEL_INSTRUCTIONS, INSTRUCTIONS, PERSON_INSTRUCTIONS } from './instructions'
 
 vi.setConfig({ testTimeout: 60_000 })
 
@@ -57,6 +57,12 @@ it('a person gets their own instructions, and VARLO_MCP_TOOLS narrows the tools'
     'run_in_terminal',
   ])
   expect(await textOf(mcp, 'tasks_board')).toContain('ERROR not_found')
+})
+
+it('every form of the instructions is shown whole, with the part on channels', () => {
+  const CLAUDE_CODE_SHOWS = 4096
+  const forms = [INSTRUCTIONS, PERSON_INSTRUCTIONS].map((form) => `${form}\n\n${CHANNEL_INSTRUCTIONS}`)
+  expect(forms.filter((form) => form.length > CLAUDE_CODE_SHOWS)).toEqual([])
 })
 
 it('the instructions name only tools that exist', async () => {

@@ -9,7 +9,7 @@ const PAGES_PER_PASS = 20
 const PAGE_CHUNKS = 16
 
 const vChunk = v.object({ seq: v.number(), data: v.string() })
-const vStatus = v.object({
+export const vStatus = v.object({
   status: v.string(),
   exitCode: v.optional(v.number()),
   runState: v.optional(v.string()),

@@ -71,6 +71,19 @@ describe('a wait for a terminal', () => {
     expect(rest).toMatchObject({ text: 'three', cursor: 4, cursorOffset: 0, gap: false })
   })
 
+  it("shows a long output's end with the exit code, unless it reads on from a place", async () => {
+    const ended = { status: 'ended', exitCode: 3, runState: 'failed' }
+    const { client, clock } = scriptedRoom((fn, { afterSeq }) => {
+      if (fn === 'terminals.read') return { ...ended, text: 'the end', cursor: 9 }
+      return { ...ended, chunks: [{ seq: Number(afterSeq) + 1, data: 'x'.repeat(60_000) }], more: true }
+    })
+    expect(await waitForTerminal(client, { terminalId: 't' }, clock)).toMatchObject({
+      ...{ text: 'the end', stopped: 'ended', exitCode: 3, truncated: true, cursor: 9 },
+    })
+    const fromStart = await waitForTerminal(client, { terminalId: 't', afterSeq: 0 }, clock)
+    expect(fromStart).toMatchObject({ stopped: 'limit', exitCode: 3, text: 'x'.repeat(50_000) })
+  })
+
   it('reads page after page, and tells of output that the room no longer has', async () => {
     const { client, clock } = terminal(() => Array(40).fill('ab'), { firstSeq: 65 })
     const result = await waitForTerminal(client, { terminalId: 't', waitMs: 0, afterOffset: 1 }, clock)
