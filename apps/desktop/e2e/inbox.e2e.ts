@@ -179,7 +179,12 @@ it('walks a new team through its first steps, then filters, groups and shows the
   expect(await rowWords(page, 'Why bookings slow down at eight')).toContain('Waiting on Ben: Staging or production?')
   for (const theme of ['dark', 'light'] as const) await ana.app.screenshot(`.cache/shots/inbox-${theme}.png`, { theme })
 
-  await page.getByRole('button', { name: 'Group the Inbox by project' }).click()
+  await page.getByRole('button', { name: 'Group the Inbox by project' }).press('Enter')
+  const marked = await focusedRow(page)
+  await page.keyboard.press('j')
+  await expect.poll(() => focusedRow(page)).not.toBe(marked)
+  await page.keyboard.press('k')
+  await expect.poll(() => focusedRow(page)).toBe(marked)
   await expect
     .poll(() => page.getByRole('main').getByRole('heading').allTextContents())
     .toEqual(['Inbox', 'Needs someone', 'Ferry app', 'No project', 'Working', 'Harbour board', 'Unfiled'])

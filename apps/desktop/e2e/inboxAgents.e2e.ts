@@ -57,7 +57,7 @@ it('shows five agents in their own words, and lets the keyboard alone work them 
   // biome-ignore format: a row to a line
   const rows = {
     'Migrate the fares': ['Needs you', 'Claude Code Migrate the fares', 'Allow Bash? touch migrated', like(/^Waiting /)],
-    'Write the release notes': ['Needs you', like(/^Shell.* Write the release notes$/), 'Which build should the notes describe?', like(/^Waiting /)],
+    'Write the release notes': ['Needs you', 'Shell Write the release notes Unfiled', 'Which build should the notes describe?', like(/^Waiting /)],
     'Printable boarding list': ['Machine offline', 'Printable boarding list', 'Claude Code on ana-laptop: Thinking…', like(/^Working, machine offline \dm$/)],
     'Winter timetable': ['Done', 'Winter timetable', 'Claude Code on studio', like(/^Done .*(now|ago)$/)],
     'Refund emails': ['Done', 'Refund emails', like(/^Claude Code failed on studio \(exit 3\): ./), like(/^Failed /)],

@@ -13,7 +13,7 @@ import { Reason } from './Reason'
 import { RowEnd } from './RowEnd'
 import { RowMenu } from './RowMenu'
 import { RowShortcuts } from './RowShortcuts'
-import { answerableRun, approvalRun, leadRun, questionRun, replyRun, runName } from './rowRules'
+import { answerableRun, approvalRun, hasOwnTitle, leadRun, questionRun, replyRun, runName } from './rowRules'
 import { useRowSetting } from './rowSetting'
 import type { RowMenuKind } from './useCursor'
 import { useIsNear } from './useIsNear'
@@ -72,7 +72,7 @@ function DrawnRow({ entry, isFocused, menu, startsInView }: RowProps) {
       >
         <span className="inbox-title">
           <span className="cut">{isNeeded ? lead && runName(lead) : row.title}</span>{' '}
-          {isNeeded && row.taskId && <span className="inbox-task cut">{row.title}</span>}
+          {isNeeded && hasOwnTitle(row, lead) && <span className="inbox-task cut">{row.title}</span>}{' '}
           {row.unfiled && <Tag boxed>Unfiled</Tag>}
         </span>
         {isNear && <Reason entry={entry} delivery={delivery} />}

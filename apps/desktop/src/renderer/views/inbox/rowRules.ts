@@ -65,6 +65,11 @@ export function runName(run: Run): string {
   return agentOf(run)?.name ?? runLabel(run)
 }
 
+/** False where the title only repeats which program runs. */
+export function hasOwnTitle({ taskId, title }: InboxRow, lead: Run | undefined): boolean {
+  return taskId !== undefined || (lead?.title === title && title !== runName(lead))
+}
+
 export function finishedState({ state }: InboxRow): 'failed' | 'stopped' | 'done' {
   return state !== 'not_started' && isLastState(state) ? state : 'done'
 }
