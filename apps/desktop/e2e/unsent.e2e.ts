@@ -1,5 +1,8 @@
+import { readFileSync } from 'node:fs'
+import { join } from 'node:path'
 import { api } from '@varlo/backend/api'
 import { signUp } from '@varlo/backend/testing'
+import { temporaryFolder } from '@varlo/bridge/testing/temporaryFolder'
 import { expect, it } from 'vitest'
 import { button, messageList, openChannel, openTeam, shows } from './support'
 import { channelNamed } from './support/channels'
@@ -40,8 +43,10 @@ it('keeps what was not sent across a look at another view, and takes a picked me
 })
 
 it('leaves unread, rings for and marks what comes while the window is away', async () => {
-  const { ana, ben, host } = await openTeam(['Ana'], { others: ['Ben'] })
+  const env = { VARLO_NOTIFY_LOG: join(temporaryFolder(), 'banners') }
+  const { ana, ben, host } = await openTeam(['Ana'], { others: ['Ben'], env })
   const { page } = ana
+  const banners = () => readFileSync(env.VARLO_NOTIFY_LOG, 'utf8')
   const look = (isHere: boolean) =>
     page.evaluate((here) => {
       document.hasFocus = () => here
@@ -71,11 +76,13 @@ it('leaves unread, rings for and marks what comes while the window is away', asy
   await bo.mutation(api.pairs.post, { pairId, text: 'Are you there?' })
   await shows(page, 'Are you there?')
   await expect.poll(() => page.locator('html').getAttribute('data-cue')).toMatch(/^message/)
+  await expect.poll(banners).toContain(String.raw`"title":"Bo","body":"Pair\nAre you there?"`)
   expect(await unread()).toBe(1)
   await look(true)
   await expect.poll(unread).toBe(0)
   await openChannel(page)
   await button(page, /^Bo/).click()
+  await expect.poll(banners).toMatch(/"dismiss","id":"pair:/)
   expect(await pairBox(page).inputValue()).toBe('Half a')
   await shows(page, 'fares.txt')
 })

@@ -1,7 +1,7 @@
 import { RIGHT_TO_LEFT } from '@varlo/protocol/hiddenCharacters'
 
 /** `id` is the window's key for the banner, by which it takes the banner away again. */
-export type NotifyRequest = NeedsRequest | MessageRequest | WheelRequest
+export type NotifyRequest = NeedsRequest | MessageRequest | PairRequest | WheelRequest
 
 export interface NeedsRequest {
   kind: 'needs'
@@ -28,6 +28,14 @@ export interface MessageRequest {
   reason: (typeof MESSAGE_REASONS)[number]
   channelId: string
   messageId: string
+}
+
+export interface PairRequest {
+  kind: 'pair'
+  id: string
+  who: string
+  text: string
+  pairId: string
 }
 
 export interface WheelRequest {
@@ -70,10 +78,12 @@ export function notifySpec(request: NotifyRequest, platform: string): BannerWord
       const place = request.direct ? 'Direct message' : clip(request.where, 50)
       return {
         title: clip(request.who, 40) + AFTER_SENDER[request.reason],
-        ...withPlace(place, clip(request.text) || 'Sent an attachment', platform),
+        ...withPlace(place, messageText(request), platform),
         buttons: [OPEN],
       }
     }
+    case 'pair':
+      return { title: clip(request.who, 40), ...withPlace('Pair', messageText(request), platform), buttons: [OPEN] }
     case 'wheel': {
       const place = request.machine ? ` on ${clip(request.machine, 40)}` : ''
       const body = `You're in control of ${clip(request.terminal, 60)}${place}.`
@@ -98,12 +108,16 @@ function isShownAsItIs(text: string): boolean {
 
 /** Inside the app the Inbox and its sound already tell the person; a message may be for another conversation. */
 export function shouldShow(request: NotifyRequest, windowHasFocus: boolean): boolean {
-  return !windowHasFocus || request.kind === 'message'
+  return !windowHasFocus || request.kind === 'message' || request.kind === 'pair'
 }
 
 export function clip(text: string, limit = MAX): string {
   const oneLine = text.replace(/\s+/g, ' ').trim()
   return oneLine.length > limit ? `${oneLine.slice(0, limit - 1)}…` : oneLine
+}
+
+function messageText({ text }: MessageRequest | PairRequest): string {
+  return clip(text) || 'Sent an attachment'
 }
 
 function withPlace(place: string, text: string, platform: string): Pick<BannerWords, 'subtitle' | 'body'> {

@@ -27,6 +27,7 @@ const MESSAGE: MessageRequest = {
   channelId: 'c',
   messageId: 'm',
 }
+const PAIR = { kind: 'pair', id: 'p', who: 'Bo', text: 'Are you there?', pairId: 'p' } as const
 const WHEEL = { kind: 'wheel', id: 'w', terminal: 'zsh', machine: 'Studio', terminalId: 't' } as const
 
 function desktop(options?: Partial<BannerOptions>) {
@@ -59,6 +60,7 @@ it.each([
     { title: 'Ana', body: 'Direct message\nSent an attachment' },
   ],
   [{ ...NEEDS, text: 'x'.repeat(500) }, 'linux', { title: 'Claude needs you', body: `Tides\n${'x'.repeat(119)}…` }],
+  [PAIR, 'linux', { title: 'Bo', body: 'Pair\nAre you there?' }],
   [WHEEL, 'darwin', { title: 'You have control', body: "You're in control of zsh on Studio." }],
 ] as const)('words banner %#', (request, platform, words) => {
   expect(notifySpec(request, platform)).toMatchObject(words)
@@ -83,6 +85,7 @@ describe('a request from the window', () => {
     { ...NEEDS, promptId: '' },
     { ...MESSAGE, reason: 'gossip' },
     { ...MESSAGE, direct: 'true' },
+    { ...PAIR, pairId: '' },
     { ...WHEEL, machine: 7 },
   ])('is refused when malformed (%#)', (request) => {
     expect(parseNotifyRequest(request)).toBeUndefined()
@@ -93,15 +96,15 @@ describe('a request from the window', () => {
       ...NEEDS,
       text: 'x'.repeat(500),
     })
-    expect([MESSAGE, WHEEL].map(parseNotifyRequest)).toEqual([MESSAGE, WHEEL])
+    expect([MESSAGE, PAIR, WHEEL].map(parseNotifyRequest)).toEqual([MESSAGE, PAIR, WHEEL])
     expect([['a', ''], Array(5001).fill('a'), ['a']].map(parseLiveKeys)).toEqual([undefined, undefined, ['a']])
   })
 })
 
 it('shows only messages while the person is in the window', () => {
   const { banners, shown } = desktop()
-  for (const request of [NEEDS, WHEEL, MESSAGE]) banners.notify(request, 's', true)
-  expect(shown.map(({ group }) => group)).toEqual(['message'])
+  for (const request of [NEEDS, WHEEL, MESSAGE, PAIR]) banners.notify(request, 's', true)
+  expect(shown.map(({ group }) => group)).toEqual(['message', 'pair'])
 })
 
 it('lets "Allow" answer once, and only for the request that is still shown', () => {

@@ -13,6 +13,7 @@ export function parseNotifyRequest(value: unknown): NotifyRequest | undefined {
   if (!isRecord(value) || !isId(value.id)) return undefined
   if (value.kind === 'needs') return parseNeeds(value.id, value)
   if (value.kind === 'message') return parseMessage(value.id, value)
+  if (value.kind === 'pair') return parsePair(value.id, value)
   if (value.kind === 'wheel') return parseWheel(value.id, value)
   return undefined
 }
@@ -49,6 +50,11 @@ function parseMessage(id: string, given: Given): NotifyRequest | undefined {
     channelId,
     messageId,
   }
+}
+
+function parsePair(id: string, { who, text, pairId }: Given): NotifyRequest | undefined {
+  if (!isText(who) || !isText(text) || !isId(pairId)) return undefined
+  return { kind: 'pair', id, who: cut(who), text: cut(text), pairId }
 }
 
 function parseWheel(id: string, { terminal, machine, terminalId }: Given): NotifyRequest | undefined {

@@ -4,7 +4,7 @@ import { codeTimeLeft, joinOutcome } from './pairCodes'
 import { textAfterSending } from './pairMessages'
 import { pairTitle } from './pairRules'
 import { harnessOfLabel, notDeliveredLine } from './pairWords'
-import { hasNews } from './usePairRing'
+import { pairsWithNews } from './usePairSignals'
 
 it.each([
   [[], 'Waiting for someone to join'],
@@ -49,5 +49,5 @@ it.each([
   ['nor for a Pair that was not listed before', { seq: 5, unread: 1 }, undefined, undefined, false],
 ])('rings for %s', (_what, fields, before, seenId, expected) => {
   const known = new Map(before === undefined ? [] : [['p', before]])
-  expect(hasNews(known, [{ pairId: 'p', ...fields } as Pair], seenId)).toBe(expected)
+  expect(pairsWithNews(known, [{ pairId: 'p', ...fields } as Pair], seenId)).toHaveLength(expected ? 1 : 0)
 })

@@ -27,6 +27,7 @@ export type BannerAction =
   | { kind: 'ignore' }
   | { kind: 'openTerminal'; terminalId: Id<'terminals'> }
   | { kind: 'openMessage'; channelId: Id<'channels'>; messageId: Id<'messages'> }
+  | { kind: 'openPair'; pairId: Id<'pairs'> }
   | { kind: 'answer'; runId: Id<'runs'>; promptId: string }
   | { kind: 'openRun'; taskId?: Id<'tasks'>; terminalId?: Id<'terminals'> }
 
@@ -82,6 +83,7 @@ export function bannerAction(answer: NotifyAnswer, now: Snapshot | undefined, se
   if (request.kind === 'message') {
     return { kind: 'openMessage', channelId: request.channelId, messageId: request.messageId }
   }
+  if (request.kind === 'pair') return { kind: 'openPair', pairId: request.pairId }
   const waiting = now?.waiting.get(request.id)
   const isSame = waiting?.runId === request.runId && waiting.promptId === request.promptId
   if (answer.choice === 'allow' && request.canAllow && isSame && waiting.canAllow) {
@@ -95,6 +97,7 @@ interface RoomIds {
   taskId?: Id<'tasks'>
   channelId?: Id<'channels'>
   messageId?: Id<'messages'>
+  pairId?: Id<'pairs'>
 }
 
 /** A banner's reason. Its title names the run already. */

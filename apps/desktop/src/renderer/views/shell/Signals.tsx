@@ -4,7 +4,7 @@ import { clip, type MessageRequest, type NotifyAnswer } from '../../../shared/no
 import { desktop } from '../../lib/app/desktop'
 import { useNav, usePlace } from '../../lib/navigation/nav'
 import { INBOX_ROUTE, type Route, sameRoute } from '../../lib/navigation/routes'
-import { usePairRing } from '../../lib/pairs/usePairRing'
+import { usePairSignals } from '../../lib/pairs/usePairSignals'
 import type { Preferences } from '../../lib/preferences/theme'
 import { track } from '../../lib/reports/analytics'
 import type { ControlRequest } from '../../lib/room/records'
@@ -26,7 +26,8 @@ export function Signals(preferences: SignalsProps) {
   useWorkSignals(session, preferences)
   useMessageSignals(session, preferences)
   const { route } = usePlace()
-  usePairRing(route.name === 'pair' ? route.pairId : undefined)
+  const openPairId = route.name === 'pair' ? route.pairId : undefined
+  usePairSignals({ session, openPairId, notifications: preferences.notifications })
   return null
 }
 
@@ -94,6 +95,8 @@ function useBannerAnswers(decide: (answer: NotifyAnswer) => ReturnType<typeof ba
         return nav.openTerminal(action.terminalId)
       case 'openMessage':
         return nav.go({ name: 'channel', channelId: action.channelId, messageId: action.messageId })
+      case 'openPair':
+        return nav.go({ name: 'pair', pairId: action.pairId })
       case 'openRun':
         nav.go(INBOX_ROUTE)
         return nav.openRun(action)

@@ -8,7 +8,7 @@ import type { Route } from '../../lib/navigation/routes'
 import { useSettingsMenu } from '../../lib/navigation/settingsMenu'
 import { type ShellDialog, ShellDialogsContext, useShellDialogs } from '../../lib/navigation/shellDialogs'
 import { PairsProvider, usePairs } from '../../lib/pairs'
-import { usePairRing } from '../../lib/pairs/usePairRing'
+import { usePairSignals } from '../../lib/pairs/usePairSignals'
 import type { Preferences } from '../../lib/preferences/theme'
 import type { PairId, TeamId } from '../../lib/room/records'
 import { useSoftAccountQuery } from '../../lib/session'
@@ -18,6 +18,7 @@ import { ACCOUNT_SECTIONS } from '../settings/sections'
 import { PairsNav } from '../sidebar/PairsNav'
 import { SidebarFooter } from '../sidebar/SidebarFooter'
 import { TeamForms } from './TeamForms'
+import { useHomeBanners } from './useHomeBanners'
 
 const PairsLanding = onDemand(async () => (await import('../pairs/PairsLanding')).PairsLanding)
 const PairConversation = onDemand(async () => (await import('../pairs/PairConversation')).PairConversation)
@@ -52,7 +53,9 @@ function Home({ prefs, onJoined }: NoTeamHomeProps) {
   const openPair = (pairId: PairId) => go({ name: 'pair', pairId })
   const openSettings = useCallback(() => go({ name: 'settings', section: 'commandLine' }), [])
   useSettingsMenu(openSettings)
-  usePairRing(route.name === 'pair' ? route.pairId : undefined)
+  const session = useHomeBanners(openPair)
+  const openPairId = route.name === 'pair' ? route.pairId : undefined
+  usePairSignals({ session, openPairId, notifications: prefs.notifications })
 
   return (
     <div className="window">
@@ -69,7 +72,7 @@ function Home({ prefs, onJoined }: NoTeamHomeProps) {
           <Row icon="link" current={route.name === 'home'} onClick={goHome}>
             Pairs and teams
           </Row>
-          <PairsNav {...pairList} currentPairId={route.name === 'pair' ? route.pairId : undefined} onOpen={openPair} />
+          <PairsNav {...pairList} currentPairId={openPairId} onOpen={openPair} />
         </nav>
         <UpdateReady placement="sidebar" />
         <SidebarFooter name={name} inSettings={route.name === 'settings'} onSettings={openSettings} />
