@@ -5,6 +5,10 @@ import { usageError } from '../errors'
 import { mcpProgram } from '../self'
 import type { CommandContext } from './context'
 
+const EVERYDAY_NOTE =
+  'It offers the tools for everyday work, since Codex sends them all with each request. For every tool, run this again ' +
+  'with VARLO_MCP_TOOLS=all; modules and functions with commas between choose your own.'
+
 export function addMcpCommands(program: Command, { env, print }: CommandContext): void {
   program
     .command('mcp')
@@ -24,6 +28,7 @@ export function addMcpCommands(program: Command, { env, print }: CommandContext)
         env,
       )
       const added = `Added varlo-mcp to ${MCP_HARNESS_NAMES[harness]}: ${command.map(shQuoteIfNeeded).join(' ')}`
-      await print({ harness, command, output }, output ? `${output}\n${added}` : added)
+      const more = harness === 'codex' && env.VARLO_MCP_TOOLS === undefined && EVERYDAY_NOTE
+      await print({ harness, command, output }, [output, added, more].filter(Boolean).join('\n'))
     })
 }

@@ -12,6 +12,8 @@ import { argumentsOf, type EventStreamSpec, isWanted } from './streamSpec'
 export interface Following {
   signal: AbortSignal
   onActive?(cursor: string): void
+  /** For a failure that passes. */
+  onTrouble?(error: Error): void
   /** The failure when the signal fires before the stream has started. */
   stopped?(doing: string): Error
 }
@@ -33,7 +35,7 @@ export async function tailZozuEvents(
   client: ZozuClient,
   given: EventStreamSpec,
   onEvent: (event: EventOccurrence) => void,
-  { signal, onActive, stopped = cancelledWhile }: Following,
+  { signal, onActive, onTrouble, stopped = cancelledWhile }: Following,
 ): Promise<{ cursor: string }> {
   checkSpec(given)
   const spec = signal.aborted ? given : await resolveAnchors(client, given, signal, stopped)
@@ -43,6 +45,7 @@ export async function tailZozuEvents(
     {
       onActive: ({ cursor }) => onActive?.(cursor),
       onEvent: (event) => void (isWanted(spec, event) && onEvent(event)),
+      onTransientError: onTrouble,
     },
   )
   if (terminalError) throw terminalError

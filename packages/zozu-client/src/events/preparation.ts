@@ -1,4 +1,6 @@
-import type { ZozuClient } from '../client/zozuClient'
+import { PAIR_EVENT } from '@varlo/protocol/mcp/events'
+import { whichPerson } from '../client/people'
+import { isCliSignInToken, type ZozuClient } from '../client/zozuClient'
 import { resolveAnchors } from './anchors'
 import { pollZozuEvents } from './poll'
 import { SeenIds } from './seenIds'
@@ -23,9 +25,10 @@ interface Preparing {
 /** Decides where each stream starts, and which events count as handled. A file that is refused is never written. */
 export async function prepareEventStreams(
   client: ZozuClient,
-  selected: EventStreamSpec[],
+  asked: EventStreamSpec[],
   { stateFile, resolvesAnchors, signal }: Preparing,
 ): Promise<Prepared> {
+  const selected = await inOneTeam(client, asked, signal)
   const saved = stateFile ? await loadEventsState(stateFile, subjectOf(client.url, selected)) : undefined
   await Promise.all(selected.map((spec) => requireChannel(client, spec, signal)))
   const resolved = () => Promise.all(selected.map((spec) => resolveAnchors(client, spec, signal)))
@@ -48,6 +51,15 @@ export async function prepareEventStreams(
     })),
   )
   return withProgress(started, saved?.streams ?? {}, { store: new StateStore(stateFile), scope })
+}
+
+/** The team a person is in now. In a second one later, the room would no longer know which is meant. */
+async function inOneTeam(client: ZozuClient, specs: EventStreamSpec[], signal: AbortSignal) {
+  const lacksTeam = ({ name, teamId }: EventStreamSpec) => name !== PAIR_EVENT && teamId === undefined
+  if (!isCliSignInToken(client.key) || !specs.some(lacksTeam)) return specs
+  const [team, ...others] = (await whichPerson(client, signal)).teams
+  if (!team || others.length > 0) return specs
+  return specs.map((spec) => (lacksTeam(spec) ? { ...spec, teamId: team.teamId } : spec))
 }
 
 /** The room doesn't filter by channel, so it would never tell that there is none like this, such as for a name. */

@@ -12,6 +12,7 @@ export type Cursors = Partial<Record<LocalMcpEventName, string>>
 export interface Listeners {
   onActive?(name: LocalMcpEventName, cursor: string): void
   onEvent(event: EventOccurrence): void
+  onTrouble?(error: Error): void
 }
 
 /** Until the signal fires, or one stream fails: that ends the others too. */
@@ -49,7 +50,11 @@ async function followAll(client: ZozuClient, specs: EventStreamSpec[], listeners
       listeners.onActive?.(spec.name, cursor)
     }
     try {
-      const { cursor } = await tailZozuEvents(client, spec, listeners.onEvent, { signal: life.signal, onActive })
+      const { cursor } = await tailZozuEvents(client, spec, listeners.onEvent, {
+        signal: life.signal,
+        onActive,
+        onTrouble: listeners.onTrouble,
+      })
       if (cursors[spec.name]) cursors[spec.name] = cursor
     } catch (error) {
       // What a stream says while it is being stopped is no failure.

@@ -1,4 +1,4 @@
-import { EventsProtocolError, MCP_EVENTS_ERROR, PAIR_EVENT, TASK_EVENT } from '@varlo/protocol/mcp/events'
+import { EventsProtocolError, MCP_EVENTS_ERROR } from '@varlo/protocol/mcp/events'
 import { messageOf } from '@varlo/protocol/messageOf'
 import { hasCode, ZozuApiError } from '../errors'
 
@@ -14,11 +14,9 @@ export function mapZozuError(error: unknown): EventsProtocolError {
   return new EventsProtocolError(code, reason, data, { cause: error })
 }
 
-/** Such a failure ends a live stream; any other passes. A Pair or a board that is gone won't come back. */
-export function isTerminalAuthError(error: unknown, name?: string): boolean {
-  const { code } = mapZozuError(error)
-  const isGone = code === MCP_EVENTS_ERROR.NOT_FOUND && (name === PAIR_EVENT || name === TASK_EVENT)
-  return isGone || code === MCP_EVENTS_ERROR.FORBIDDEN
+/** What the room refuses it goes on refusing, so that ends a live stream; any other failure passes. */
+export function isRefusal(error: unknown): boolean {
+  return mapZozuError(error).code !== MCP_EVENTS_ERROR.INTERNAL_ERROR
 }
 
 function eventsCodeOf(error: unknown): number {

@@ -7,6 +7,7 @@ import { MESSAGE_EVENT, SUBSCRIPTION_ID_META_KEY } from '@varlo/protocol/mcp/eve
 import { expect, it, vi } from 'vitest'
 import { agentInRoom, connectMcp } from '../testing/agentInRoom'
 import { newComputer, varloJson } from '../testing/commandLine'
+import { EVERYDAY_TOOLS } from './everydayTools'
 import { CHANNEL_INSTRUCTIONS, INSTRUCTIONS, PERSON_INSTRUCTIONS } from './instructions'
 
 vi.setConfig({ testTimeout: 60_000 })
@@ -23,6 +24,7 @@ it('an MCP client sees lacked tools marked, uploads and posts', async () => {
   const mcp = await connectMcp(env)
   expect(mcp.getInstructions()).toBe(INSTRUCTIONS)
   const described = new Map((await mcp.listTools()).tools.map(({ name, description }) => [name, description]))
+  expect(described.has('people_me')).toBe(false)
   expect(described.get('messages_post')).toMatch(/\(scope: messages\.post\)$/)
   expect(described.get('tasks_create')).toMatch(
     /\(scope: work\.manage; your key lacks it, and Ana, who added you, can add it\)$/,
@@ -66,9 +68,10 @@ it('every form of the instructions is shown whole, with the part on channels', (
 })
 
 it('the instructions name only tools that exist', async () => {
-  const { env } = await agentInRoom()
-  const tools = (await (await connectMcp(env)).listTools()).tools.map(({ name }) => name)
+  const { ana, signIn } = await agentInRoom()
+  const tools = (await (await connectMcp((await signIn(ana)).env)).listTools()).tools.map(({ name }) => name)
   const named = new Set(`${INSTRUCTIONS} ${PERSON_INSTRUCTIONS}`.match(/\b[a-z]+(_[a-z]\w*)+/g))
+  expect(EVERYDAY_TOOLS.split(',').filter((name) => !tools.includes(name.replace('.', '_')))).toEqual([])
   const NO_TOOLS = ['warning_required', 'not_started', 'not_found', 'no_free_slot']
   expect([...named].filter((name) => ![...tools, ...NO_TOOLS].includes(name))).toEqual([])
 })

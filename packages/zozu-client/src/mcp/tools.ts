@@ -2,7 +2,7 @@ import { noSuchTool, type ToolResult, toolFailure, toolName, toolResult, zozuToo
 import { messageOf } from '@varlo/protocol/messageOf'
 import type { ZozuFunction } from '../client/catalogue'
 import { whichMember } from '../client/people'
-import type { Args, ZozuClient } from '../client/zozuClient'
+import { type Args, isCliSignInToken, type ZozuClient } from '../client/zozuClient'
 import { ZozuApiError } from '../errors'
 import { CLIENT_TOOL_CALLS } from './clientToolCalls'
 import { CLIENT_TOOLS } from './clientTools'
@@ -25,9 +25,11 @@ export class ZozuTools {
       whichMember(this.client).catch(() => undefined),
     ])
     const lacking = { addedBy: member?.addedBy?.name }
-    const tools = [...functions.values()].map((fn) =>
-      zozuTool(fn, member?.lacksScopes?.includes(fn.scope) ? lacking : undefined),
-    )
+    // An agent's key can't call them.
+    const isForKey = ({ realm }: ZozuFunction) => realm !== 'account' || isCliSignInToken(this.client.key)
+    const tools = [...functions.values()]
+      .filter(isForKey)
+      .map((fn) => zozuTool(fn, member?.lacksScopes?.includes(fn.scope) ? lacking : undefined))
     return [...tools, ...CLIENT_TOOLS]
   }
 

@@ -90,8 +90,8 @@ export class McpRemoteEventsClient {
     return { events: listOf(events).filter(isRecord).flatMap(readDescriptor), nextCursor: textOf(nextCursor) }
   }
 
-  async poll({ name, arguments: args, cursor = null, maxEvents, maxAgeMs }: RemotePoll) {
-    const result = await this.call('events/poll', { name, arguments: args, cursor, maxEvents, maxAgeMs })
+  async poll({ name, arguments: args, cursor = null, maxEvents, maxAgeMs }: RemotePoll, signal?: AbortSignal) {
+    const result = await this.call('events/poll', { name, arguments: args, cursor, maxEvents, maxAgeMs }, signal)
     return {
       resultType: textOf(result.resultType),
       events: listOf(result.events).flatMap((event) => readRemoteEvent(event) ?? []),
@@ -130,9 +130,9 @@ export class McpRemoteEventsClient {
     throw new McpJsonRpcError('events/subscribe response missing subscription id.', MCP_EVENTS_ERROR.INTERNAL_ERROR)
   }
 
-  async unsubscribe({ name, arguments: args }: RemoteStream, url: string) {
+  async unsubscribe({ name, arguments: args }: RemoteStream, url: string, signal?: AbortSignal) {
     const params = { name, arguments: args, delivery: { mode: 'webhook', url } }
-    const { resultType, unsubscribed } = await this.call('events/unsubscribe', params)
+    const { resultType, unsubscribed } = await this.call('events/unsubscribe', params, signal)
     return {
       resultType: textOf(resultType),
       unsubscribed: typeof unsubscribed === 'boolean' ? unsubscribed : undefined,

@@ -1,10 +1,12 @@
+import { once } from 'node:events'
+import { createServer } from 'node:http'
 import { api } from '@varlo/backend/api'
 import { MESSAGE_EVENT, RUN_EVENT } from '@varlo/protocol/mcp/events'
 import { signedHeaders } from '@varlo/protocol/node/webhookSignatures'
 import { VERSION } from '@varlo/protocol/version'
 import { expect, it, onTestFinished, vi } from 'vitest'
 import { agentInRoom } from '../testing/agentInRoom'
-import { startVarlo, varlo, varloJson } from '../testing/commandLine'
+import { newComputer, startVarlo, varlo, varloJson } from '../testing/commandLine'
 import { startMcpWebhookReceiver } from '../webhooks/receiver'
 import { McpRemoteEventsClient } from './remoteClient'
 import { openRemoteState } from './remoteState'
@@ -79,6 +81,29 @@ it('a subscription outlives its first lifetime, with a new secret at each renewa
     0,
     [],
   ])
+})
+
+it('a subscription ends within 5 seconds, also when its server has fallen silent', async () => {
+  let isSilent = false
+  const server = createServer((request, response) => {
+    request.resume()
+    const result = { id: 's1', cursor: null }
+    if (!isSilent)
+      response.setHeader('content-type', 'application/json').end(JSON.stringify({ jsonrpc: '2.0', id: 1, result }))
+  })
+  await once(server.listen(0, '127.0.0.1'), 'listening')
+  onTestFinished(() => {
+    server.closeAllConnections()
+    server.close()
+  })
+  const address = `http://127.0.0.1:${Object(server.address()).port}/mcp`
+  const subscriber = startVarlo(newComputer(), ['--json', 'events', 'subscribe', MESSAGE_EVENT, '--url', address])
+  await subscriber.line('subscribed')
+  isSilent = true
+  const stoppedAt = Date.now()
+  subscriber.child.kill('SIGTERM')
+  expect((await subscriber.finished).code).toBe(0)
+  expect(Date.now() - stoppedAt).toBeLessThan(5000)
 })
 
 it('a gap is filled by polling, without handling anything twice or moving the cursor back', async () => {

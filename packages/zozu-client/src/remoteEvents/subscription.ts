@@ -17,6 +17,9 @@ const RENEW_LEAD_MS = 60_000
 const SOONEST_RENEWAL_MS = 250
 const FIRST_RETRY_MS = 1000
 const LONGEST_RETRY_MS = 60_000
+// Together they end well within 5 seconds, also when the server is silent.
+const RENEWAL_END_MS = 1500
+const UNSUBSCRIBING_MS = 2000
 const FINAL_CODES: number[] = [MCP_EVENTS_ERROR.FORBIDDEN, MCP_EVENTS_ERROR.NOT_FOUND]
 
 export interface SubscriptionOptions extends RemoteStream {
@@ -74,6 +77,7 @@ export class RemoteSubscription {
   #renewal?: Promise<void>
   #closing?: Promise<void>
   #isTerminated = false
+  readonly #requests = new AbortController()
 
   /** The hook is there before the server is asked anything: its challenge comes during the first request. */
   constructor(
@@ -157,7 +161,7 @@ export class RemoteSubscription {
   async #renew(): Promise<void> {
     const { rotateSecretOnRenew: rotatedSecret, onError, onRenewed } = this.options
     const before = this.cursor
-    const subscribe = (secret: string) => this.#subscribe(secret)
+    const subscribe = (secret: string) => this.#subscribe(secret, this.#requests.signal)
     const { id, refreshBefore, cursor } = await (rotatedSecret
       ? this.#secrets.rotate(subscribe)
       : subscribe(this.#secrets.current))
@@ -172,7 +176,7 @@ export class RemoteSubscription {
     const asked = new Set<string | null>()
     for (let cursor = start, hasMore = this.options.pollOnGap && !this.#isOver; hasMore; ) {
       asked.add(cursor)
-      const page = await this.client.poll({ ...this.options, cursor })
+      const page = await this.client.poll({ ...this.options, cursor }, this.#requests.signal)
       gap.truncated ||= page.truncated
       for (const event of page.events) {
         if (this.#closing) return
@@ -192,10 +196,15 @@ export class RemoteSubscription {
 
   async #end(): Promise<void> {
     clearTimeout(this.#timer)
+    const giveUp = setTimeout(() => this.#requests.abort(), RENEWAL_END_MS)
     // It would subscribe again behind our back.
     await this.#renewal
+    clearTimeout(giveUp)
+    this.#requests.abort()
     if (this.id && !this.#isTerminated)
-      await this.client.unsubscribe(this.options, this.callbackUrl).catch(this.options.onError)
+      await this.client
+        .unsubscribe(this.options, this.callbackUrl, AbortSignal.timeout(UNSUBSCRIBING_MS))
+        .catch(this.options.onError)
     this.options.receiver.remove(this.path)
   }
 }

@@ -1,6 +1,7 @@
 import type { EventOccurrence } from '@varlo/protocol/mcp/events'
 import { Queue } from '@varlo/protocol/queue'
 import type { ZozuClient } from '../../client/zozuClient'
+import { printable } from '../../events/eventLine'
 import { prepareEventStreams } from '../../events/preparation'
 import { tailAnyZozuEvents } from '../../events/severalStreams'
 import { switchUnder } from '../../events/stopping'
@@ -11,6 +12,7 @@ import type { CommandContext } from '../context'
 export interface QueuedListeners {
   onActive(name: string, cursor: string | null): Promise<void>
   onEvent(event: EventOccurrence): Promise<void>
+  onTrouble(error: { message: unknown }): void
 }
 
 /** Where events come from. It ends when the signal fires. */
@@ -46,6 +48,7 @@ export async function handleEvents(
   const pieces = new Queue()
   const failures: unknown[] = []
   let handledCount = 0
+  let toldTrouble: string | undefined
 
   function fail(error: unknown): void {
     failures.push(error)
@@ -54,10 +57,19 @@ export async function handleEvents(
 
   const inTurn = (piece: () => Promise<void>) => pieces.run(() => (signal.aborted ? undefined : piece().catch(fail)))
 
+  /** A failure that lasts is told once. */
+  function tellTrouble({ message }: { message: unknown }): void {
+    const trouble = printable(String(message))
+    if (signal.aborted || trouble === toldTrouble) return
+    toldTrouble = trouble
+    void context.err(`${trouble} Still trying.\n`)
+  }
+
   async function follow(): Promise<void> {
     const preparing = { stateFile, resolvesAnchors: source !== undefined, signal }
     const { specs, progress } = await prepareEventStreams(client, selected, preparing)
     const listeners: QueuedListeners = {
+      onTrouble: tellTrouble,
       onActive: (name, cursor) =>
         inTurn(async () => {
           await announce?.(name, cursor)
@@ -67,6 +79,7 @@ export async function handleEvents(
         }),
       onEvent: (event) =>
         inTurn(async () => {
+          toldTrouble = undefined
           if (progress.isHandled(event) || !(await handle(event, stop.signal))) return
           progress.noteHandled(event)
           await progress.save()

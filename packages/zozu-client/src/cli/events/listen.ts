@@ -63,6 +63,7 @@ function throughMcpServer({ url, key }: ZozuClient, ownEnv: Env): EventSource {
       // A channel of its own would take the messages of the session that started this command.
       env: { ...ownEnv, VARLO_URL: url, VARLO_AGENT_KEY: key, VARLO_MCP_CHANNEL: undefined },
       signal,
+      onError: listeners.onTrouble,
       onActive: ({ name, cursor }: { name: string; cursor: string | null }) => void listeners.onActive(name, cursor),
       async onEvent(event: EventOccurrence) {
         if (specs.some((spec) => spec.name === event.name && isWanted(spec, event))) await listeners.onEvent(event)

@@ -141,6 +141,32 @@ it('a revoked key ends every command that waits, with a sentence and exit 1', as
   }
 })
 
+it('those who follow hear on when their person makes a second team', async () => {
+  const { ana, ben, channelId, signIn } = await agentInRoom()
+  const { env } = await signIn(ana)
+  const followers = [[], ['--via-mcp']].map((way) => startVarlo(env, ['--json', 'listen', '--exec', 'true', ...way]))
+  for (const follower of followers) await follower.line('active')
+  await ana.mutation(api.teams.create, { name: 'Second' })
+  await ben.mutation(api.messages.post, { channelId, body: `<@${ana.memberId}> still there?` })
+  for (const follower of followers) expect(await follower.line('event')).toMatchObject({ type: 'event' })
+})
+
+it('an agent that loses the channel it follows is told so', async () => {
+  const { env, ana, memberId: scoutId } = await agentInRoom()
+  const scout = (await ana.query(api.teams.members, {})).find((member) => member.memberId === scoutId)
+  if (!scout) throw new Error("Scout isn't in the team.")
+  const { memberId } = scout
+  const channelId = await ana.mutation(api.channels.createPrivate, { name: 'tides', memberIds: [memberId] })
+  const start = (...way: string[]) =>
+    startVarlo(env, ['--json', 'listen', '--exec', 'true', '--channel', channelId, ...way])
+  const followers = [start(), start('--via-mcp')]
+  for (const follower of followers) await follower.line('active')
+  await ana.mutation(api.channels.removeMember, { channelId, memberId })
+  for (const { finished } of followers) {
+    expect(await finished).toMatchObject({ code: 1, stderr: expect.stringContaining('"not_found"') })
+  }
+})
+
 it('listen --via-mcp fails when its server dies', async () => {
   const { env } = await agentInRoom()
   const listener = startVarlo(env, ['--json', 'listen', '--via-mcp', '--exec', 'true'])

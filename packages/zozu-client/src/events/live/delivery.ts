@@ -3,7 +3,7 @@ import { Queue } from '@varlo/protocol/queue'
 import { formatCursor, positionOf } from '../cursors'
 import { SeenIds } from '../seenIds'
 import { switchUnder, whenStopped } from '../stopping'
-import { isTerminalAuthError, mapZozuError } from '../streamErrors'
+import { isRefusal, mapZozuError } from '../streamErrors'
 
 const MAX_REMEMBERED_IDS = 2000
 
@@ -72,7 +72,7 @@ export class Delivery {
   async report(failure: unknown): Promise<void> {
     if (this.signal.aborted) return
     const error = mapZozuError(failure)
-    if (!isTerminalAuthError(error, this.name)) return void (await this.consumer.onTransientError?.(error))
+    if (!isRefusal(error)) return void (await this.consumer.onTransientError?.(error))
     await this.consumer.onTerminated?.(error)
     this.#terminalError = error
     this.#life.abort()

@@ -2,7 +2,7 @@ import type { StreamArguments } from '@varlo/protocol/mcp/eventParams'
 import { type EventOccurrence, PAIR_EVENT } from '@varlo/protocol/mcp/events'
 import { retryDelay } from '@varlo/protocol/retryDelay'
 import { fitsLoosely } from '@varlo/protocol/shapes'
-import type { GenericValidator, Infer } from 'convex/values'
+import { type GenericValidator, type Infer, v } from 'convex/values'
 import type { Args, ZozuClient } from '../../client/zozuClient'
 import { badResponse } from '../../errors'
 import { positionOf } from '../cursors'
@@ -34,6 +34,8 @@ export function watchNumbered(client: ZozuClient, args: StreamArguments, deliver
     return hasGap ? fillGap() : delivery.handOver(fresh.flatMap(toEvents), fresh.at(-1)?.seq)
   }
 
+  // What is addressed elsewhere goes on coming, so only this tells that the channel is gone.
+  if (channelId) watch(client, delivery, 'channels.whoIsTyping', { teamId, channelId }, v.any(), async () => {})
   if (delivery.name === PAIR_EVENT) {
     watch(client, delivery, 'pairs.messages', { pairId, limit: NEWEST_WATCHED }, vPairMessagesPage, ({ messages }) =>
       take(messages, (message) => pairMessageToOccurrence(pairId, message)),
