@@ -163,7 +163,7 @@ it('an agent that loses the channel it follows is told so', async () => {
   for (const follower of followers) await follower.line('active')
   await ana.mutation(api.channels.removeMember, { channelId, memberId })
   for (const { finished } of followers) {
-    expect(await finished).toMatchObject({ code: 1, stderr: expect.stringContaining('"not_found"') })
+    expect(await finished).toMatchObject({ code: 1, stderr: expect.stringContaining('Not found in this team.') })
   }
 })
 

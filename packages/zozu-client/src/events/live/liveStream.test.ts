@@ -34,7 +34,7 @@ it('fills a gap that its watch no longer shows, also when the first polls fail a
       onTransientError: ({ code }) => heard.push(code),
     },
   )
-  const held = await vi.waitUntil(() => watch.mock.lastCall, 20_000)
+  const held = await vi.waitUntil(() => watch.mock.calls[0], 20_000)
   const numbers = Array.from({ length: 60 }, (_, index) => index)
   for (const number of numbers) await mention(String(number))
   await mention('elsewhere', { channelId: other })

@@ -34,8 +34,6 @@ export function watchNumbered(client: ZozuClient, args: StreamArguments, deliver
     return hasGap ? fillGap() : delivery.handOver(fresh.flatMap(toEvents), fresh.at(-1)?.seq)
   }
 
-  // What is addressed elsewhere goes on coming, so only this tells that the channel is gone.
-  if (channelId) watch(client, delivery, 'channels.whoIsTyping', { teamId, channelId }, v.any(), async () => {})
   if (delivery.name === PAIR_EVENT) {
     watch(client, delivery, 'pairs.messages', { pairId, limit: NEWEST_WATCHED }, vPairMessagesPage, ({ messages }) =>
       take(messages, (message) => pairMessageToOccurrence(pairId, message)),
@@ -44,6 +42,8 @@ export function watchNumbered(client: ZozuClient, args: StreamArguments, deliver
     watch(client, delivery, 'messages.addressed', { teamId, limit: NEWEST_WATCHED }, vAlerts, (alerts) =>
       take(alerts, (alert) => (channelId && alert.channelId !== channelId ? [] : alertToOccurrence(alert))),
     )
+    // What is addressed elsewhere goes on coming, so only this tells that the channel is gone.
+    if (channelId) watch(client, delivery, 'channels.whoIsTyping', { teamId, channelId }, v.any(), async () => {})
   }
 }
 
