@@ -12,11 +12,12 @@ const RealAgent = agents.WindowsPtyAgent
 export function libraryTerminal(windows: MadeUpWindows, bridge: Process) {
   const calls: string[] = []
   const output = new PassThrough({ encoding: 'utf8' })
+  const input = new PassThrough({ encoding: 'utf8' })
   const conhost = windows.run('conhost', { parent: bridge })
   const shell = windows.run('shell', { parent: bridge, console: conhost, onEnd: () => agent._$onProcessExit(1) })
   const agent = Object.assign(Object.create(RealAgent.prototype), {
     _innerPid: shell.pid,
-    _inSocket: new PassThrough(),
+    _inSocket: input,
     _outSocket: output,
     _conoutSocketWorker: { dispose() {} },
     _getConsoleProcessList: async () => [],
@@ -37,5 +38,13 @@ export function libraryTerminal(windows: MadeUpWindows, bridge: Process) {
   const pty: IPty = new WindowsTerminal('cmd.exe', [], {})
   agents.WindowsPtyAgent = RealAgent
   output.emit('ready_datapipe')
-  return { pty, shell, conhost, calls, print: (text: string) => output.emit('data', text) }
+  return {
+    pty,
+    shell,
+    conhost,
+    calls,
+    print: (text: string) => output.emit('data', text),
+    /** What has been typed since the last look. */
+    typed: (): string => input.read() ?? '',
+  }
 }

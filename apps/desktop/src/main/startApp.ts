@@ -7,6 +7,7 @@ import { channelOf } from '../shared/updateSpec'
 import { type App, assembleApp } from './app'
 import { appMenuTemplate } from './appMenu'
 import { tellLaunchers } from './bridge/launchers'
+import { quitAfterBridge } from './bridge/quitAfterBridge'
 import { APP_VERSION, WEBSITE } from './buildSettings'
 import { runFacts } from './diagnostics'
 import { reportFailure } from './failure'
@@ -88,13 +89,13 @@ function isSeparate({ isDevelopment, chosenDataFolder }: Launch): boolean {
 
 function quitInOrder({ shell, quitGuard, bridge, analytics, spaceForwards }: App): void {
   shell.onAppEvent(({ name }) => name === 'last-window-closed' && process.platform !== 'darwin' && shell.quit())
+  const bridgeLetsQuit = quitAfterBridge(bridge, () => shell.quit())
   shell.onBeforeQuit(() => {
     log.info('app', 'quitting')
     if (!quitGuard.beforeQuit()) return false
     spaceForwards.closeAll()
-    void bridge.close()
     void analytics.shutdown()
-    return true
+    return bridgeLetsQuit()
   })
 }
 

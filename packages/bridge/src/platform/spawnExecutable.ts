@@ -15,7 +15,7 @@ export function spawnExecutable(
   const resolved = resolveExecutable(executable, env, platform)
   const invocation: Invocation = resolved ? invocationOf(resolved, args, env, platform) : { file: executable, args }
   const { file, args: words, ...extra } = invocation
-  return spawn(file, words, { ...options, ...extra })
+  return spawn(file, words, { windowsHide: true, ...options, ...extra })
 }
 
 /** Windows can't start a batch file by itself, and many tools are installed as one. */

@@ -1,8 +1,9 @@
 // Before the library closes a console on Windows, it ends the processes that a small program of its own finds there.
-import { type ChildProcess, fork } from 'node:child_process'
+import type { ChildProcess } from 'node:child_process'
 import { createRequire } from 'node:module'
 import { dirname, join } from 'node:path'
 import { isRecord } from '@varlo/protocol/isRecord'
+import { forkHidden } from '@varlo/protocol/node/forkHidden'
 
 const CONSOLE_LIST_TIMEOUT_MS = 5000
 
@@ -13,7 +14,8 @@ export function fixWindowsKill(): void {
     const folder = dirname(load.resolve('@lydell/node-pty'))
     const agent = load(join(folder, 'windowsPtyAgent.js')).WindowsPtyAgent.prototype
     if (typeof agent._getConsoleProcessList !== 'function') return
-    const startListing = (args: string[]) => fork(join(folder, 'conpty_console_list_agent.js'), args, { silent: true })
+    const startListing = (args: string[]) =>
+      forkHidden(join(folder, 'conpty_console_list_agent.js'), args, { silent: true })
     agent._getConsoleProcessList = function (this: { innerPid: number }) {
       return listConsoleProcesses(this.innerPid, startListing)
     }

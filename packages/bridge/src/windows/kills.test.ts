@@ -35,6 +35,17 @@ it("never kills the program that has since got the shell's number", async () => 
 })
 
 it.each([
+  ['dir\n', 'dir\r'],
+  ['dir\r\ncd ..\n', 'dir\rcd ..\r'],
+  ['\n', '\n'],
+])('a console gets %j as %j', (typed, keys) => {
+  const { terminal, ...library } = bridgeOnWindows().start()
+  library.print('C:\\>')
+  terminal.write(typed)
+  expect(library.typed()).toBe(keys)
+})
+
+it.each([
   [8999, false],
   [9000, true],
   [11_050, true],

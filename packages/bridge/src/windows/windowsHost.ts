@@ -2,6 +2,7 @@ import { type IPty, spawn } from '@lydell/node-pty'
 import { libraryProcess } from '../terminals/libraryProcess'
 import type { TerminalHost } from '../terminals/types'
 import { type CleanupOptions, ConsoleCleanup } from './consoleCleanup'
+import { consoleKeys } from './consoleKeys'
 import { CONSOLE_REQUEST_MS, Holder } from './holder'
 import { CONSOLE_HOLDER_SCRIPT, endProcessTree, startPowerShell } from './powerShell'
 import { PtyGate } from './ptyGate'
@@ -50,7 +51,12 @@ export function windowsHost({ spawn, holder, consoleHolder, ...options }: Window
       const afterExit = (stopped: boolean) => void consoleCleanup.afterExit(shell, stopped)
       const kills = withTreeKill(pty, shell, { hold: (pid) => holder.hold(pid), gate, afterExit })
       const terminal = libraryProcess(pty)
-      return { ...terminal, ...kills, resize: (cols, rows) => gate.outside(() => terminal.resize(cols, rows)) }
+      return {
+        ...terminal,
+        ...kills,
+        write: (typed) => terminal.write(consoleKeys(typed)),
+        resize: (cols, rows) => gate.outside(() => terminal.resize(cols, rows)),
+      }
     },
   }
 }

@@ -1,9 +1,10 @@
-import { type ChildProcess, fork } from 'node:child_process'
+import type { ChildProcess } from 'node:child_process'
 import { createHmac } from 'node:crypto'
 import { once } from 'node:events'
 import { type AddressInfo, createServer, type Server } from 'node:net'
 import { dirname, join } from 'node:path'
 import type { CallKeys, FromCallServer, ToCallServer } from '@varlo/call-server/programMessages'
+import { forkHidden } from '@varlo/protocol/node/forkHidden'
 import { type Call, NOBODY } from '../functions/call'
 import { roomProgram } from '../local/launch'
 import { leavePort } from './heldPorts'
@@ -32,7 +33,9 @@ export async function openLocalCalls(
   let mediaPort: number | undefined
 
   function start(): ChildProcess {
-    const child = fork(join(dirname(roomProgram()), 'call-server.js'), { stdio: ['ignore', 'ignore', 'pipe', 'ipc'] })
+    const child = forkHidden(join(dirname(roomProgram()), 'call-server.js'), [], {
+      stdio: ['ignore', 'ignore', 'pipe', 'ipc'],
+    })
     const forget = (why: unknown) => {
       if (running !== child) return
       running = undefined

@@ -1,9 +1,10 @@
-import { type ChildProcess, fork } from 'node:child_process'
+import type { ChildProcess } from 'node:child_process'
 import { randomUUID } from 'node:crypto'
 import { once } from 'node:events'
 import { closeSync, mkdirSync, openSync, readSync, unlinkSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
+import { forkHidden } from '@varlo/protocol/node/forkHidden'
 import type { LocalRoom } from '../local/dataFolder'
 import { roomProgram } from '../local/launch'
 import { asRoomError, RoomError, type RoomErrorCode } from '../RoomError'
@@ -90,7 +91,7 @@ async function runHost(
   } catch (error) {
     return { ...end, failure: asRoomError(error, options.dataFolder) }
   }
-  const host = fork(join(dirname(roomProgram()), 'host.js'), [JSON.stringify(options)], {
+  const host = forkHidden(join(dirname(roomProgram()), 'host.js'), [JSON.stringify(options)], {
     stdio: ['ignore', 'ignore', 'pipe', 'ipc', note],
   })
   host.stderr?.on('data', (chunk) => logTo(options.dataFolder)(String(chunk).trim()))

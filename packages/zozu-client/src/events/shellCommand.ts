@@ -52,7 +52,9 @@ async function endTree(child: ChildProcess): Promise<void> {
   if (pid !== undefined && HAS_GROUPS) await endGroup(child, pid)
   else
     await new Promise((ended) =>
-      execFile('taskkill', ['/pid', String(pid), '/t', '/f'], (error) => ended(error && child.kill())),
+      execFile('taskkill', ['/pid', String(pid), '/t', '/f'], { windowsHide: true }, (error) =>
+        ended(error && child.kill()),
+      ),
     )
   // Whatever has left the group may still hold these open.
   for (const stream of child.stdio) stream?.destroy()

@@ -4,6 +4,7 @@ import { temporaryFolder } from '@varlo/bridge/testing/temporaryFolder'
 import { expect, it, onTestFinished, vi } from 'vitest'
 import { recentLines, startLogging } from '../log/log'
 import { BridgeChild } from './bridgeChild'
+import { quitAfterBridge } from './quitAfterBridge'
 
 // A bridge that never gets an answer from its room; with STUBBORN it doesn't stop when asked to either, and with FAILING
 // it doesn't get that far.
@@ -11,10 +12,11 @@ const SILENT_BRIDGE = `
 if (process.env.STUBBORN) process.on('SIGTERM', () => {})
 console.log(process.argv.slice(2).join(' '))
 process.stdin.pipe(process.stdout)
+process.on('disconnect', () => process.exit(console.log('left')))
 if (process.env.FAILING) throw console.error('Bridge command failed: The disk is full.')
 setInterval(() => {}, 1000)`
 
-function pairedComputer(env: Record<string, string> = {}, isDevelopment = false) {
+function pairedComputer(env: Record<string, string> = {}, isDevelopment = false, platform = process.platform) {
   const folder = temporaryFolder()
   const script = join(folder, 'bridge.cjs')
   writeFileSync(script, SILENT_BRIDGE)
@@ -33,6 +35,7 @@ function pairedComputer(env: Record<string, string> = {}, isDevelopment = false)
     script,
     launchers: undefined,
     isDevelopment,
+    platform,
   })
   onTestFinished(async () => {
     vi.useRealTimers()
@@ -70,6 +73,17 @@ it("kills a bridge that doesn't stop within 10 seconds, and starts none after th
   await closing
   bridge.startBridge()
   expect(recentLines(1)).toEqual([expect.stringMatching(/WARN {2}\[bridge] exited code=null signal=SIGKILL$/)])
+})
+
+it('holds a quit on Windows until the bridge has taken its leave', async () => {
+  const { bridge, hasPrinted, log } = pairedComputer({}, false, 'win32')
+  bridge.startBridge()
+  await hasPrinted('run\n')
+  const quit = vi.fn()
+  const mayQuit = quitAfterBridge(bridge, quit, 'win32')
+  expect([mayQuit(), mayQuit()]).toEqual([false, false])
+  await expect.poll(() => quit.mock.calls.length, { timeout: 20_000, interval: 5 }).toBe(1)
+  expect([mayQuit(), log()]).toEqual([true, 'run\nleft\n'])
 })
 
 it('starts a bridge that fails again, with growing pauses, and tells of it once', async () => {

@@ -26,6 +26,7 @@ export interface BridgeProgram extends Pick<ShellFacts, 'executable' | 'scriptMo
   script: string
   launchers: string | undefined
   isDevelopment: boolean
+  platform?: NodeJS.Platform
   /** It has ended unasked and is started again. Told once for failures in a row, with its reason if it gave one. */
   onFailure?(reason: string): void
 }
@@ -73,7 +74,7 @@ export class BridgeChild {
   /** For the quit: nothing starts afterwards. */
   async close(): Promise<void> {
     this.isClosed = true
-    await Promise.all([this.stopBridge(), end(this.pairChild)])
+    await Promise.all([this.stopBridge(), end(this.pairChild, (child) => child.kill())])
   }
 
   async pairThisComputer(code: string, roomUrl: string): Promise<void> {
@@ -103,7 +104,14 @@ export class BridgeChild {
   private async stopBridge(): Promise<void> {
     const child = this.child
     this.child = undefined
-    await end(child)
+    await end(child, (running) => this.askToStop(running))
+  }
+
+  /** Windows has no signals: there one would end the bridge before it has told the room. */
+  private askToStop(child: ChildProcess): void {
+    if ((this.program.platform ?? process.platform) !== 'win32') child.kill()
+    // This it hears too: without the channel, the app is gone.
+    else if (child.connected) child.disconnect()
   }
 
   private async runPair(code: string, roomUrl: string): Promise<void> {
@@ -152,9 +160,12 @@ export class BridgeChild {
   }
 }
 
-async function end(child: ChildProcess | undefined): Promise<void> {
-  if (!child?.kill('SIGTERM')) return
+async function end(child: ChildProcess | undefined, askToStop: (child: ChildProcess) => void): Promise<void> {
+  // One that never started has no number.
+  if (!child?.pid || child.exitCode !== null || child.signalCode !== null) return
+  const exited = once(child, 'exit')
+  askToStop(child)
   const patience = setTimeout(() => child.kill('SIGKILL'), KILL_AFTER_MS)
-  await once(child, 'exit')
+  await exited
   clearTimeout(patience)
 }
