@@ -64,8 +64,10 @@ export class Computer {
     await Promise.all(this.programs.map((program) => program.kill()))
     this.killOwnRoom()
     // A killed browser leaves the folder of its socket behind in the temp folder.
-    const socket = join(this.dataFolder, 'chromium', 'SingletonSocket')
-    if (existsSync(socket)) rmSync(dirname(readlinkSync(socket)), { recursive: true, force: true })
+    for (const profile of [this.dataFolder, join(this.dataFolder, 'chromium')]) {
+      const socket = join(profile, 'SingletonSocket')
+      if (existsSync(socket)) rmSync(dirname(readlinkSync(socket)), { recursive: true, force: true })
+    }
     // The helpers of a browser that crashed may still write here, and only this form looks again at each try.
     await rm(this.folder, { recursive: true, force: true, maxRetries: 10 })
   }
