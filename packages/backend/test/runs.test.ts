@@ -17,13 +17,15 @@ describe('starting a run', () => {
         harness: 'claude-code',
         command: 'claude --permission-mode acceptEdits',
         title: 'Fix the ledger',
+        repo: 'github.com/Acme/ledger',
         cwd: '~/src',
         access: 'suggest',
         usesSlot: false,
         startedBy: { memberId: ben.memberId, name: 'Ben' },
       },
     ])
-    await machine.start(ben)
+    const other = await machine.start(ben, { cwd: '~/src' })
+    expect(await ben.query(api.runs.get, { runId: other.runId })).toMatchObject({ folder: '~/src' })
     expect(await ben.query(api.runs.get, { runId: started.runId })).toMatchObject({ repo: 'github.com/Acme/ledger' })
     expect(await ben.query(api.runs.live, {})).toMatchObject([
       { label: 'Claude Code 2 (Ben)' },

@@ -5,6 +5,7 @@ import { waitAtMost } from '@varlo/protocol/waitAtMost'
 import { type Adapter, availableTools } from './adapters'
 import { InstalledTools } from './adapters/installedTools'
 import { ClaudeTerminals } from './claudeHooks/claudeTerminals'
+import { SeenFolders } from './clones/seenFolders'
 import { CodexTerminals } from './codex/codexTerminals'
 import { validateLimits } from './config'
 import { receive } from './dispatch'
@@ -46,6 +47,8 @@ export type BridgeOptions = Machine &
     socketPath: string
     /** Lists the workspaces in which files were saved for runs. */
     zozuFilesIndex: string
+    /** Lists the folders in which this computer's person has worked. */
+    seenFoldersFile: string
     /** Where the hook settings for Claude Code are written. Without it, Claude Code starts without them. */
     claudeHooksFile?: string
     /** Whether Codex runs through the bridge's wrapper. */
@@ -83,6 +86,7 @@ export class Bridge {
   readonly dropToken: BridgeOptions['dropToken']
   readonly outbox: Outbox
   readonly profiles: ProfileKeeper
+  readonly folders: SeenFolders
   readonly inboxes: RunInboxes
   readonly threads: Threads
   /** Absent on a computer without Cua. */
@@ -122,6 +126,7 @@ export class Bridge {
     const hermes = new HermesTerminals({ inboxes: this.inboxes, socketPath: this.socketPath, settings: options.hermes })
     this.harnesses = [this.claude, this.codex, hermes]
     const { machine, adapters, environment } = this
+    this.folders = new SeenFolders({ file: options.seenFoldersFile, machine, environment })
     this.threads = new Threads({ ...options, outbox, sharing, runKeys, machine, adapters, environment })
     this.spaces = options.spaces && new SpaceSharing({ ...options.spaces, outbox, machine })
     this.vudTabs = new VudTabs({ ...options.vud, env: environment, socketPath: this.socketPath, outbox })
@@ -130,6 +135,7 @@ export class Bridge {
     this.parts = [
       this.slowWork,
       this.tools,
+      this.folders,
       this.profiles,
       runKeys,
       this.threads,

@@ -50,6 +50,7 @@ export function makeDaemon(home: string, config: PairedConfig, socketPath: strin
     pairing: machineId ? { machineId, teamId } : undefined,
     profilesDir: join(home, PROFILES_FOLDER),
     zozuFilesIndex: join(home, 'zozu-files.json'),
+    seenFoldersFile: join(home, 'folders.json'),
     claudeHooksFile: join(home, 'claude-hooks.json'),
     codex: true,
     hermes: { dir: join(home, 'hermes') },

@@ -109,6 +109,8 @@ function zozuMessages<Level extends string, Mode extends string>(
       harness: optionalText,
       command: optionalText,
       cwd: optionalText,
+      /** Without a `cwd`, the terminal opens in this person's clone of it, if the bridge knows one. */
+      repo: optionalText,
       noColor: optionalFlag,
       inVud: optionalFlag,
       title: optionalText,

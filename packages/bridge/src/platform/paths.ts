@@ -1,6 +1,6 @@
 import { createHash } from 'node:crypto'
 import { homedir, tmpdir } from 'node:os'
-import { join, posix } from 'node:path'
+import { join, posix, sep } from 'node:path'
 import type { Platform } from './environment'
 
 // A Unix socket's path may have about 104 bytes on macOS and 108 on Linux.
@@ -22,4 +22,9 @@ export function isNamedPipe(socketPath: string): boolean {
 export function expandHome(folder?: string, home = homedir()): string | undefined {
   if (folder === '~') return home
   return folder && /^~[/\\]/.test(folder) ? join(home, folder.slice(2)) : folder
+}
+
+/** As people write a folder, and `expandHome` reads it. */
+export function shortenHome(folder: string, home = homedir()): string {
+  return folder === home || folder.startsWith(home + sep) ? `~${folder.slice(home.length)}` : folder
 }

@@ -2,8 +2,9 @@ import { randomBytes } from 'node:crypto'
 import type { Received } from '@varlo/protocol'
 import { FIRST_TERMINAL_SIZE } from '@varlo/protocol'
 import { type Adapter, isCommand } from '../adapters'
+import type { SeenFolders } from '../clones/seenFolders'
 import type { Outbox } from '../link/outbox'
-import { type Environment, expandHome, prependPath, type ShellChoice, terminalShell } from '../platform'
+import { type Environment, expandHome, prependPath, type ShellChoice, shortenHome, terminalShell } from '../platform'
 import { withoutMachineAuth } from '../profiles/machineAuth'
 import type { Machine } from '../sharing/machineRules'
 import { allowedAccess } from '../sharing/machineRules'
@@ -19,6 +20,7 @@ export type LaunchNeeds = {
   machine: Machine
   terminals: Terminals
   outbox: Outbox
+  folders: SeenFolders
   terminalHost: TerminalHost
   adapters: Adapter[]
   harnesses: Harness[]
@@ -53,6 +55,7 @@ export function launch(needs: LaunchNeeds, request: TerminalRequest, program: Sh
   const facts = { id, secret, process: child, cwd, access, startedBy, isPersonal, usesSlot, profileId }
   const terminal = new BridgeTerminal(facts, needs.outbox)
   needs.terminals.add(terminal)
+  needs.folders.add(terminal)
 
   const command = request.command || program.label
   const adapter = needs.adapters.find((candidate) => candidate.matches(command))
@@ -62,7 +65,7 @@ export function launch(needs: LaunchNeeds, request: TerminalRequest, program: Sh
     localRef: id,
     title: command,
     tool: adapter?.name ?? 'shell',
-    cwd: request.cwd,
+    cwd: shortenHome(cwd),
     access,
   })
   terminal.report({ state: 'unknown' })

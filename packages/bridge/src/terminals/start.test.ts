@@ -81,9 +81,9 @@ describe('a start', () => {
 
   it('from the computer itself takes input under the id that the room gives it', async () => {
     const { bridge, tell, printed, sentOf } = await bridgeInProcess({ limits: { ...open, slots: 0 }, belongsTo: null })
-    const { localRef } = await shareTerminal(bridge, { command: 'cat' })
+    const { localRef } = await shareTerminal(bridge, { command: 'cat', cwd: homedir() })
     expect(sentOf('terminal_started')).toEqual([
-      { v: 1, type: 'terminal_started', localRef, title: 'cat', tool: 'shell', access: 'drive' },
+      { v: 1, type: 'terminal_started', localRef, title: 'cat', tool: 'shell', cwd: '~', access: 'drive' },
     ])
     await tell('terminal_linked', { localRef, terminalId: 'room-id' })
     await tell('input', { terminalId: 'room-id', from: OWNER, data: 'hello' })

@@ -55,7 +55,8 @@ function start(needs: StartNeeds, request: TerminalRequest): Promise<Refusal | u
     if (terminals.find(request.terminalId)) return undefined
     const refusal = refusalOf(needs, request)
     if (refusal) return refusal
-    return launchWhenIdle(needs, request, await prepareProgram(needs, request))
+    const cwd = request.cwd || (await needs.folders.cloneOf(request.repo))
+    return launchWhenIdle(needs, { ...request, cwd }, await prepareProgram(needs, request))
   })
 }
 

@@ -57,6 +57,7 @@ export async function bridgeInProcess(
     profilesDir: join(home, 'profiles'),
     socketPath: join(home, 'bridge.sock'),
     zozuFilesIndex: join(home, 'zozu-files.json'),
+    seenFoldersFile: join(home, 'folders.json'),
     terminalHost: ptyHost,
     adapters: defaultAdapters(),
     ...options,

@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import { type ActorRef, VUD_FEATURE } from '@varlo/protocol'
 import { VudAdapter } from '../adapters/vud'
+import type { SeenFolders } from '../clones/seenFolders'
 import type { Outbox } from '../link/outbox'
 import { allowedAccess, type Machine } from '../sharing/machineRules'
 import { BridgeTerminal } from '../terminals/terminal'
@@ -9,7 +10,13 @@ import type { HostLink } from './hostLink'
 import { tabProcess } from './tabProcess'
 import type { VudTabs } from './tabs'
 
-export type ShareNeeds = { machine: Machine; terminals: Terminals; outbox: Outbox; vudTabs: VudTabs }
+export type ShareNeeds = {
+  machine: Machine
+  terminals: Terminals
+  outbox: Outbox
+  vudTabs: VudTabs
+  folders: SeenFolders
+}
 
 type Share = {
   /** Absent when the tab is shared from this computer. */
@@ -21,7 +28,11 @@ type Share = {
 }
 
 /** Makes one more terminal of a tab. Nothing here waits, so no stop can come in between. */
-export function shareHost({ machine, terminals, outbox, vudTabs }: ShareNeeds, host: HostLink, share: Share): void {
+export function shareHost(
+  { machine, terminals, outbox, vudTabs, folders }: ShareNeeds,
+  host: HostLink,
+  share: Share,
+): void {
   const { terminalId, startedBy, inVud, usesSlot = false } = share
   const { tabRef, sessionRef } = host
   const { command, cwd } = host.hello
@@ -49,6 +60,7 @@ export function shareHost({ machine, terminals, outbox, vudTabs }: ShareNeeds, h
   const facts = { id, secret: randomUUID(), process, cwd, access, startedBy, isPersonal: false, usesSlot, inVud }
   const terminal = new BridgeTerminal(facts, outbox)
   terminals.add(terminal)
+  if (cwd) folders.add(terminal)
   if (!terminal.isShared) return
 
   const { executable, env } = vudTabs.needs

@@ -87,8 +87,9 @@ async function startNow(
   if (lacksSlot()) return 'no_free_slot'
 
   const userShell = isOneShot(message)
+  const cwd = message.cwd || (await needs.folders.cloneOf(message.repo))
   const host = await vudTabs
-    .open({ ...message, userShell, noColor: userShell || message.noColor === true })
+    .open({ ...message, cwd, userShell, noColor: userShell || message.noColor === true })
     .catch((error) => (error instanceof VudTabError ? error.reason : 'vud_tab_failed'))
   if (typeof host === 'string') return host
   // Vud took its time, and other terminals may have started meanwhile.

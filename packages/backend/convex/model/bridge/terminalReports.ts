@@ -6,7 +6,7 @@ import { logActivity } from '../activity/activity'
 import { voiceOf } from '../machines/voice'
 import { getMember } from '../members/members'
 import { getRow } from '../rows'
-import { addRun } from '../runs/lifecycle'
+import { addRun, changeRun } from '../runs/lifecycle'
 import { workTitle } from '../runs/runs'
 import { tellBridgeOfWaiting } from '../runs/waitingMessages'
 import { takeClampedAccess } from '../surfaces/access'
@@ -42,6 +42,7 @@ export async function terminalStarted(ctx: MutationCtx, machine: Doc<'machines'>
     cwd: report.cwd,
     tabRef: report.vud?.tabRef ?? terminal.tabRef,
   })
+  await changeRun(ctx, run, { folder: report.cwd })
   await takeClampedAccess(ctx, terminalSurface(terminal), report.access)
   await queuedRunStarted(ctx, run)
   await tellBridgeOfWaiting(ctx, run)
@@ -63,6 +64,7 @@ async function addSharedTerminal(ctx: MutationCtx, machine: Doc<'machines'>, rep
     // The bridge names its adapters, the room its harnesses.
     harness: report.tool === 'claude' ? 'claude-code' : report.tool,
     repo: report.repo && normalizeRepo(report.repo),
+    folder: report.cwd,
     startedBy: starter._id,
     starterName: starter.name,
     voice,

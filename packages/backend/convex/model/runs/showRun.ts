@@ -22,6 +22,7 @@ export interface Run {
   driver?: MemberRef
   machine?: { machineId: Id<'machines'>; name: string }
   repo?: string
+  folder?: string
   terminalId?: Id<'terminals'>
   threadRef?: string
   spaceId?: Id<'spaces'>
@@ -68,7 +69,7 @@ export async function showRun(viewer: Viewer, run: Doc<'runs'>): Promise<Run | n
     ...(agent && (harness === 'a2a' ? { a2a: { agent } } : { given: { agent } })),
   }
   if (await isPrivateTo(viewer, run)) return { ...outside, private: true }
-  const { taskId, title, prompt, repo, failReason, questionAnswer, approvalAttempt: attempt } = run
+  const { taskId, title, prompt, repo, folder, failReason, questionAnswer, approvalAttempt: attempt } = run
   const approvalAttempt = attempt && { promptId: attempt.promptId, status: attempt.status }
   const lastAnswer = run.lastAnswer && { ...run.lastAnswer, by: await viewer.memberRef(run.lastAnswer.by) }
   // A conversation over A2A goes on after its run has ended.
@@ -87,6 +88,7 @@ export async function showRun(viewer: Viewer, run: Doc<'runs'>): Promise<Run | n
     approvalAttempt,
     questionAnswer,
     repo,
+    folder,
     failReason,
     ...outside,
   }

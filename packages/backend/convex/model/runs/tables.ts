@@ -77,6 +77,8 @@ export const runsTables = {
     voice: v.optional(memberId),
     machineId: v.optional(v.id('machines')),
     repo: v.optional(v.string()),
+    /** Where its terminal was opened, as its bridge writes it. */
+    folder: v.optional(v.string()),
     terminalId: v.optional(v.id('terminals')),
     /** T3 Code's id of its thread; until the bridge has told that, the run's own id. */
     threadRef: v.optional(v.string()),

@@ -1,4 +1,5 @@
 import { messageOf } from '@varlo/protocol/messageOf'
+import { repoKey } from '@varlo/protocol/repoNames'
 import { type ThreadStart, ThreadStartError, type ThreadStartReason } from '../threadTypes'
 import type { T3Client } from './client'
 import type { T3Project, T3Provider } from './records'
@@ -47,7 +48,7 @@ function chooseProject(projects: T3Project[], { cwd, repo }: ThreadStart, fallba
   const innermost = (fits: (project: T3Project) => boolean) =>
     projects.filter(fits).sort((a, b) => (b.workspaceRoot?.length ?? 0) - (a.workspaceRoot?.length ?? 0))[0]
   const hasRepo = ({ repositoryIdentity }: T3Project) =>
-    normalizeRepo(repositoryIdentity?.canonicalKey ?? '') === normalizeRepo(repo ?? '')
+    repoKey(repositoryIdentity?.canonicalKey ?? '') === repoKey(repo ?? '')
   const none = (words: string): never => {
     throw new ThreadStartError('project_not_registered', `No T3 Code project ${words}. Add it with t3 project add.`)
   }
@@ -61,17 +62,6 @@ function contains({ workspaceRoot }: T3Project, path: string): boolean {
   if (!workspaceRoot) return false
   const root = workspaceRoot.replace(/[/\\]+$/, '')
   return path === root || path.startsWith(`${root}/`) || path.startsWith(`${root}\\`)
-}
-
-function normalizeRepo(repo: string): string {
-  return repo
-    .trim()
-    .replace(/^[a-z+]+:\/\//i, '')
-    .replace(/^[^@/]+@([^:/]+):/, '$1/')
-    .replace(/^[^@/]+@/, '')
-    .replace(/\.git$/i, '')
-    .replace(/\/+$/, '')
-    .toLowerCase()
 }
 
 function chooseProvider(providers: T3Provider[], harness: string): T3Provider {

@@ -64,7 +64,7 @@ export function RunCard(props: RunCardProps) {
   )
 }
 
-function RunPlace({ run: { joined, machine, repo, driver }, me }: { run: Run; me: string }) {
+function RunPlace({ run: { joined, machine, repo, folder, driver }, me }: { run: Run; me: string }) {
   return (
     <p className="run-place">
       {joined ? (
@@ -73,6 +73,7 @@ function RunPlace({ run: { joined, machine, repo, driver }, me }: { run: Run; me
         <Fact icon="machine" name="Machine" text={machine?.name ?? 'machine gone'} />
       )}
       {repo && <Fact icon="repo" name="Repository" text={shortRepo(repo)} />}
+      {folder && <Fact icon="folder" name="Folder" text={folder} />}
       {driver?.memberId !== me && <span>{driver ? `Controlled by ${driver.name}` : 'Nobody is in control'}</span>}
     </p>
   )

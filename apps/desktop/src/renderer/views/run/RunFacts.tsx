@@ -18,7 +18,7 @@ interface RunFactsProps {
 
 export function RunFacts({ run, label, clock, machineOffline }: RunFactsProps) {
   const { me, members } = useSession()
-  const { harness, machine, repo, driver } = run
+  const { harness, machine, repo, folder, driver } = run
   const agent = (run.a2a ?? run.given)?.agent
   return (
     <dl className="run-drawer-facts">
@@ -50,6 +50,11 @@ export function RunFacts({ run, label, clock, machineOffline }: RunFactsProps) {
         </Fact>
       )}
       {repo && <Fact name="Repo">{shortRepo(repo)}</Fact>}
+      {folder && (
+        <Fact name="Folder">
+          <span className="digits">{folder}</span>
+        </Fact>
+      )}
       <Fact name="In control">
         {driver && <MemberFace member={driver} members={members} size={20} />}
         {driver?.name ?? 'Nobody'}
