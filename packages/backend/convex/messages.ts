@@ -22,6 +22,7 @@ import { type UnreadThread, unreadThreadsIn } from './model/messages/unreadThrea
 import { newUpload, vUploadedFile } from './model/messages/uploads'
 import { hidePreviews } from './model/previews/previews'
 import { takeFitting } from './model/rows'
+import { listAlertsAndWork, type WorkAlert } from './model/runs/workAlerts'
 
 const channelId = v.id('channels')
 const messageId = v.id('messages')
@@ -78,13 +79,15 @@ export const addressed = teamQuery({
   description:
     'What was addressed to you in the last 7 days: mentions, direct messages, replies, and channels you follow. ' +
     'Newest first; with after, oldest first.',
-  args: { after: v.optional(v.number()), since: v.optional(v.number()), limit },
+  args: { after: v.optional(v.number()), since: v.optional(v.number()), includeWork: v.optional(v.boolean()), limit },
   help: {
     after: 'The seq of the last alert you have handled.',
     since: 'A time in milliseconds.',
+    includeWork: 'Also the work that you were given and replies about it, with a runId in place of the messageId.',
     limit: 'From 1 to 50; 50 when left out.',
   },
-  handler: (ctx, choice): Promise<AddressedAlert[]> => listAlerts(ctx, ctx.caller, choice),
+  handler: (ctx, { includeWork, ...choice }): Promise<(AddressedAlert | WorkAlert)[]> =>
+    (includeWork ? listAlertsAndWork : listAlerts)(ctx, ctx.caller, choice),
 })
 
 export const unreadThreads = teamQuery({

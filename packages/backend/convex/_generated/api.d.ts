@@ -323,6 +323,7 @@ import type * as model_runs_stopping from "../model/runs/stopping.js";
 import type * as model_runs_tables from "../model/runs/tables.js";
 import type * as model_runs_viewer from "../model/runs/viewer.js";
 import type * as model_runs_waitingMessages from "../model/runs/waitingMessages.js";
+import type * as model_runs_workAlerts from "../model/runs/workAlerts.js";
 import type * as model_savedLogins_leaving from "../model/savedLogins/leaving.js";
 import type * as model_savedLogins_savedLogins from "../model/savedLogins/savedLogins.js";
 import type * as model_savedLogins_tables from "../model/savedLogins/tables.js";
@@ -739,6 +740,7 @@ declare const fullApi: ApiFromModules<{
   "model/runs/tables": typeof model_runs_tables;
   "model/runs/viewer": typeof model_runs_viewer;
   "model/runs/waitingMessages": typeof model_runs_waitingMessages;
+  "model/runs/workAlerts": typeof model_runs_workAlerts;
   "model/savedLogins/leaving": typeof model_savedLogins_leaving;
   "model/savedLogins/savedLogins": typeof model_savedLogins_savedLogins;
   "model/savedLogins/tables": typeof model_savedLogins_tables;

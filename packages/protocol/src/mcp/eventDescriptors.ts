@@ -18,16 +18,18 @@ export const LOCAL_MCP_EVENT_DESCRIPTORS = [
     delivery: ['push', 'poll'],
     inputSchema: input({ channelId: { ...TEXT, description: 'Optional channelId filter.' }, teamId }),
     payloadSchema: payload(
+      { reason: TEXT, preview: TEXT, at: NUMBER, seq: NUMBER },
       {
         messageId: TEXT,
         channelId: TEXT,
         channel: payload({ kind: TEXT, label: TEXT }),
-        reason: TEXT,
-        preview: TEXT,
-        at: NUMBER,
-        seq: NUMBER,
+        runId: { ...TEXT, description: 'In place of a message: the run of work that was given to you.' },
+        taskId: TEXT,
+        title: TEXT,
+        author: OBJECT,
+        asRun: OBJECT,
+        replyTo: TEXT,
       },
-      { author: OBJECT, asRun: OBJECT, replyTo: TEXT },
     ),
   },
   {

@@ -58,10 +58,14 @@ export interface EventFacts {
   position: number
 }
 
+/** A message's alert has the first three, and one about work that an agent was given the next three. */
 export interface AlertFacts {
-  messageId: string
-  channelId: string
-  channel: object
+  messageId?: string
+  channelId?: string
+  channel?: object
+  runId?: string
+  taskId?: string
+  title?: string
   author?: object
   asRun?: object
   reason: string
@@ -81,8 +85,10 @@ export function invalidParams(message: string): EventsProtocolError {
 
 export function alertFacts(alert: AlertFacts): EventFacts {
   const { messageId, channelId, channel, author, asRun, reason, preview, replyTo, at, seq } = alert
-  const data = { messageId, channelId, channel, author, asRun, reason, preview, replyTo: replyTo || undefined, at, seq }
-  return { name: MESSAGE_EVENT, identity: [messageId, seq], at, data, position: seq }
+  const work = alert.runId ? { runId: alert.runId, taskId: alert.taskId, title: alert.title } : {}
+  const ofMessage = { messageId, channelId, channel, author, asRun }
+  const data = { ...ofMessage, ...work, reason, preview, replyTo: replyTo || undefined, at, seq }
+  return { name: MESSAGE_EVENT, identity: [messageId ?? alert.runId ?? '', seq], at, data, position: seq }
 }
 
 export function runChangeFacts(change: { runId: string; state: string; stateChangedAt: number }): EventFacts {

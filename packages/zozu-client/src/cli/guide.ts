@@ -2,15 +2,23 @@
 export const CLI_GUIDE = `\
 You are a member of a team in Varlo Roda, with its channels, tasks and machines. Hear what is for you, and answer:
 
-  varlo wait --json --after 0          the first message addressed to you, also one that already waits, with its
-                                       messageId, channelId and cursor. Pass that cursor as --after next time,
-                                       and you miss nothing. --runs waits for runs, --channel ID narrows it
+  varlo wait --json --state-file ~/.varlo-NAME.json
+                                       the next that is for you, also when it came before: a message, or work that
+                                       you were given. The file keeps your place, so the same line again gives what
+                                       follows, in a later session too. NAME is yours
   varlo messages post channelId=ID replyTo=MESSAGE_ID --stdin body <<'EOF'
   Fixed \`parse()\`: $HOME is no longer read twice.
   EOF
-                                       answers in its thread, with the shell kept away from backticks and $.
-                                       Mention a member with <@memberId> and write to a run with <@run:ID>:
-                                       "@name" alone reaches nobody
+                                       answers a message in its thread, with the shell kept away from backticks and
+                                       $. Mention a member with <@memberId> and write to a run with <@run:ID>:
+                                       "@name" alone reaches nobody. In a direct message leave replyTo out
+  varlo runs report runId=ID state=working message='...'
+                                       answers for work, which has a runId: working, waiting (with your question;
+                                       wait brings the reply), done or failed. \`varlo runs get runId=ID\` shows all
+                                       that was said about it
+  varlo tasks keepRun taskId=ID runId=ID
+                                       closes the work's task with a run that is done. That is final, so ask first
+                                       when more may follow
 
 Every Roda API function is a subcommand (members.me is \`varlo members me\`) and takes flags or key=value pairs.
 --json prints raw JSON on one line.
@@ -42,10 +50,6 @@ Every Roda API function is a subcommand (members.me is \`varlo members me\`) and
   varlo wait-for-runs [RUN_ID...]      waits until a run you drive, started or name changes state
   varlo runs stop runId=ID             ends a run
   varlo inbox get                      what waits for you; view=person is for the person who added you
-  varlo runs report runId=ID state=working message='...'
-                                       how a run given to you is going: working, waiting, done or failed
-  varlo tasks keepRun taskId=ID runId=ID
-                                       closes a task with this run as its result. That is final
   varlo calls live                     the calls going on: \`varlo calls join\`, \`varlo calls heartbeat\` every
                                        20 s, \`varlo calls leave\`
 

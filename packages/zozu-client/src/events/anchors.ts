@@ -3,7 +3,7 @@ import { v } from 'convex/values'
 import type { ZozuClient } from '../client/zozuClient'
 import { hasCode, ZozuApiError } from '../errors'
 import { formatCursor } from './cursors'
-import { type AddressedAlert, bySeq, vAlerts } from './occurrences'
+import { type AddressedAlert, bySeq, vMessageAlerts } from './occurrences'
 import { ALERTS_PER_PAGE } from './poll'
 import { invalid } from './streamErrors'
 import type { EventStreamSpec } from './streamSpec'
@@ -65,7 +65,7 @@ export async function resolveAfterMessageAnchor(client: ZozuClient, asking: Aski
     throw invalid(`--channel ${asking.channelId} does not match message ${messageId}'s channel (${channelId}).`)
   }
   const at = (position: number) => ({ channelId, cursor: formatCursor(MESSAGE_EVENT, position), anchorMessageId })
-  const alerts = (choice: object) => client.ask('messages.addressed', { teamId, ...choice }, vAlerts, signal)
+  const alerts = (choice: object) => client.ask('messages.addressed', { teamId, ...choice }, vMessageAlerts, signal)
 
   // An alert's time won't do: it may share the anchor's millisecond, or have been made late for an earlier message.
   async function isAfterAnchor(alert: AddressedAlert): Promise<boolean> {

@@ -26,7 +26,8 @@ function wordsOf({ name, data }: EventOccurrence): string {
   const at = (path: string, otherwise = '') => textAt(data, path) ?? otherwise
   switch (name) {
     case MESSAGE_EVENT: {
-      const place = at('channel.label', at('channelId'))
+      const work = `run ${at('runId')}${at('title') && ` "${collapsed(at('title'))}"`}`
+      const place = data.runId ? work : at('channel.label', at('channelId'))
       return `${place} · ${writerOf(at)} (${at('reason', 'addressed')}): ${collapsed(at('preview'))}`
     }
     case PAIR_EVENT:

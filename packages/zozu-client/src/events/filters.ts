@@ -2,7 +2,7 @@ import { isRecord } from '@varlo/protocol/isRecord'
 import { type EventOccurrence, MESSAGE_EVENT, PAIR_EVENT, TASK_EVENT } from '@varlo/protocol/mcp/events'
 import { invalid } from './streamErrors'
 
-export const ALERT_REASONS = ['mention', 'reply', 'everyone', 'direct', 'all']
+export const ALERT_REASONS = ['mention', 'reply', 'everyone', 'direct', 'all', 'given']
 
 /** Matched here, on what a stream delivers: the room is never asked to filter. */
 export interface EventFilter {
@@ -18,7 +18,7 @@ const FIELDS: Record<string, Record<'ids' | 'names' | 'texts', string[]>> = {
   [MESSAGE_EVENT]: {
     ids: ['author.memberId', 'asRun.runId'],
     names: ['author.name', 'author.handle', 'asRun.label'],
-    texts: ['preview', 'body'],
+    texts: ['preview', 'body', 'title'],
   },
   [PAIR_EVENT]: { ids: ['from.id', 'from.agentId'], names: ['from.name'], texts: ['body'] },
   [TASK_EVENT]: { ids: ['owner.memberId'], names: ['owner.name'], texts: ['title', 'change', 'column', 'state'] },

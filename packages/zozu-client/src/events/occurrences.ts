@@ -14,15 +14,22 @@ const vRecord = v.record(v.string(), v.any())
 
 const vAlert = v.object({
   seq: v.number(),
+  author: v.optional(vRecord),
+  reason: v.string(),
+  preview: v.string(),
+  at: v.number(),
+})
+const vMessageAlert = vAlert.extend({
   messageId: v.string(),
   channelId: v.string(),
   channel: vRecord,
-  author: v.optional(vRecord),
   asRun: v.optional(vRecord),
-  reason: v.string(),
-  preview: v.string(),
   replyTo: v.optional(v.string()),
-  at: v.number(),
+})
+const vWorkAlert = vAlert.extend({
+  runId: v.string(),
+  taskId: v.optional(v.string()),
+  title: v.optional(v.string()),
 })
 const vRunChange = v.object({ runId: v.string(), state: v.string(), stateChangedAt: v.number() })
 const vPairMessage = v.object({
@@ -34,18 +41,25 @@ const vPairMessage = v.object({
   attachments: v.optional(v.array(v.any())),
 })
 
-export const vAlerts = v.array(vAlert)
+export const vMessageAlerts = v.array(vMessageAlert)
+export const vAlerts = v.array(v.union(vMessageAlert, vWorkAlert))
 export const vRunChangesPage = v.object({ changes: v.array(vRunChange), cursor: v.number(), more: v.boolean() })
 export const vPairMessagesPage = v.object({ messages: v.array(vPairMessage), seq: v.number() })
 
-export type AddressedAlert = Infer<typeof vAlert>
+export type AddressedAlert = Infer<typeof vMessageAlert>
+export type Alert = AddressedAlert | Infer<typeof vWorkAlert>
 
 export function occurrenceOf(facts: EventFacts): EventOccurrence {
   const digest = (seed: string) => createHash('sha256').update(seed).digest().subarray(0, 16).toString('base64url')
   return toOccurrence(facts, formatCursor(facts.name, facts.position), digest)
 }
 
-export function alertToOccurrence(alert: AddressedAlert): EventOccurrence {
+/** Work that an agent was given lies in no channel. */
+export function isAlertIn(alert: Alert, channelId: string | undefined): boolean {
+  return channelId === undefined || ('channelId' in alert && alert.channelId === channelId)
+}
+
+export function alertToOccurrence(alert: Alert): EventOccurrence {
   return occurrenceOf(alertFacts(alert))
 }
 

@@ -15,6 +15,7 @@ import { formatCursor, parseCursor, positionOf } from './cursors'
 import {
   alertToOccurrence,
   bySeq,
+  isAlertIn,
   pairMessageToOccurrence,
   runChangeToOccurrence,
   vAlerts,
@@ -80,14 +81,15 @@ async function readAlerts(
   client: ZozuClient,
   { teamId, channelId, after, since, ...question }: Question,
 ): Promise<Page> {
-  const ask = (choice: object) => client.ask('messages.addressed', { teamId, ...choice }, vAlerts, question.signal)
+  const ask = (choice: object) =>
+    client.ask('messages.addressed', { teamId, includeWork: true, ...choice }, vAlerts, question.signal)
   // Asked first: an alert that came between an empty look back and this would be passed over.
   const start = after ?? (await ask({ limit: 1 }))[0]?.seq ?? 0
   if (after === undefined && since === undefined) return { events: [], position: start }
   const limit = after === undefined ? ALERTS_PER_PAGE : Math.min(question.limit, ALERTS_PER_PAGE)
   const alerts = bySeq(await ask({ after, since, limit }))
   return {
-    events: alerts.filter((alert) => alert.channelId === (channelId ?? alert.channelId)).map(alertToOccurrence),
+    events: alerts.filter((alert) => isAlertIn(alert, channelId)).map(alertToOccurrence),
     position: alerts.at(-1)?.seq ?? start,
     hasMore: alerts.length === limit,
   }

@@ -1,7 +1,8 @@
-import { PAIR_EVENT } from '@varlo/protocol/mcp/events'
+import { MESSAGE_EVENT, PAIR_EVENT } from '@varlo/protocol/mcp/events'
 import { whichPerson } from '../client/people'
 import { isCliSignInToken, type ZozuClient } from '../client/zozuClient'
 import { resolveAnchors } from './anchors'
+import { formatCursor } from './cursors'
 import { pollZozuEvents } from './poll'
 import { SeenIds } from './seenIds'
 import { Progress } from './state/progress'
@@ -19,6 +20,8 @@ interface Preparing {
   stateFile?: string
   /** For whoever can pass nothing on but a cursor. With a state file they are resolved anyway. */
   resolvesAnchors?: boolean
+  /** An agent's new state file starts with what was addressed to it before. */
+  hearsWhatWaits?: boolean
   signal: AbortSignal
 }
 
@@ -26,7 +29,7 @@ interface Preparing {
 export async function prepareEventStreams(
   client: ZozuClient,
   asked: EventStreamSpec[],
-  { stateFile, resolvesAnchors, signal }: Preparing,
+  { stateFile, resolvesAnchors, hearsWhatWaits, signal }: Preparing,
 ): Promise<Prepared> {
   const selected = await inOneTeam(client, asked, signal)
   const saved = stateFile ? await loadEventsState(stateFile, subjectOf(client.url, selected)) : undefined
@@ -44,10 +47,13 @@ export async function prepareEventStreams(
     specs.length > 1
       ? (await pollZozuEvents(client, { name: spec.name, arguments: argumentsOf(spec), signal })).cursor
       : undefined
+  const isFirstOfAgent = hearsWhatWaits && !saved && !isCliSignInToken(client.key)
+  const begin = async (spec: EventStreamSpec) =>
+    isFirstOfAgent && spec.name === MESSAGE_EVENT ? formatCursor(MESSAGE_EVENT, 0) : present(spec)
   const started = await Promise.all(
     specs.map(async (spec) => ({
       ...spec,
-      after: spec.after ?? saved?.streams[spec.name]?.cursor ?? (await present(spec)),
+      after: spec.after ?? saved?.streams[spec.name]?.cursor ?? (await begin(spec)),
     })),
   )
   return withProgress(started, saved?.streams ?? {}, { store: new StateStore(stateFile), scope })

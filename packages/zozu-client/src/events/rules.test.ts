@@ -32,6 +32,13 @@ it('a line says when its writer is an agent or a run, and whose', () => {
   ])
 })
 
+it('a line about work that an agent was given names its run', () => {
+  const work = { seq: 7, runId: 'r1', title: 'Count', reason: 'given', preview: 'All of them.', at: 0 }
+  expect(formatEventLine(alertToOccurrence({ ...work, author: { name: 'Ana' } }))).toBe(
+    '[addr:7] run r1 "Count" · Ana (given): All of them.',
+  )
+})
+
 it('durations', () => {
   const texts = ['1.5s', '2M', '1h', '250ms', ' 5000', '0', '-1', '1.', '1 s', '1d']
   expect(texts.map(parseDurationMs)).toEqual([1500, 120_000, 3_600_000, 250, 5000, 0, ...Array(4).fill(undefined)])

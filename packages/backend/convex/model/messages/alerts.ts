@@ -28,7 +28,7 @@ export interface AddressedAlert {
   at: number
 }
 
-type AlertChoice = { limit?: number; after?: number; since?: number }
+export type AlertChoice = { limit?: number; after?: number; since?: number }
 
 export async function listAlerts(
   ctx: QueryCtx,
@@ -133,7 +133,7 @@ async function chooseAlerts(
 }
 
 /** The counter outlives the alerts, so that a saved cursor never meets a number twice. */
-async function nextAlertSeq(ctx: MutationCtx, memberId: Id<'members'>): Promise<number> {
+export async function nextAlertSeq(ctx: MutationCtx, memberId: Id<'members'>): Promise<number> {
   const counter = await alertCounterOf(ctx, memberId)
   const seq = (counter?.seq ?? 0) + 1
   if (counter) await ctx.db.patch(counter._id, { seq })

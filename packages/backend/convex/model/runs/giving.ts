@@ -20,6 +20,7 @@ import { addRun, announceRun, changeRun, endRun } from './lifecycle'
 import { isPrivateTo, mayReplyTo } from './rights'
 import { goingRunsIn } from './runs'
 import { openViewer } from './viewer'
+import { alertOf } from './workAlerts'
 
 const MAX_TEXT_LENGTH = 30_000
 const LONGEST_SILENCE_MS = 30 * DAY_MS
@@ -136,7 +137,9 @@ async function sayToGiven(
   agent: Member,
   said: Pick<Doc<'givenMessages'>, 'runId' | 'kind' | 'text' | 'from'>,
 ) {
-  await sendGivenToAgent(ctx, agent, said.runId, await ctx.db.insert('givenMessages', { ...said, at: Date.now() }))
+  const alert = await alertOf(ctx, agent._id)
+  const saidId = await ctx.db.insert('givenMessages', { ...said, at: Date.now(), alert })
+  await sendGivenToAgent(ctx, agent, said.runId, saidId)
 }
 
 async function requireRepliedAgent(ctx: MutationCtx, member: Member, run: Run): Promise<Member> {

@@ -12,6 +12,7 @@ import { itemOf, workChanged } from '../tasks/workChanged'
 import { failUndelivered } from './claims'
 import { commanderOf } from './rights'
 import { lastChangeIn } from './runs'
+import { forgetWorkAlerts } from './workAlerts'
 
 // Far above anything that a person reads, and small enough for an Inbox full of them.
 const MAX_PROMPT_LENGTH = 50_000
@@ -72,6 +73,7 @@ export async function endRun(ctx: MutationCtx, run: Run, state: LastRunState, re
   const outcome = !isFinished(run) && { state, prompt: undefined, failReason: state === 'failed' ? reason : undefined }
   await changeRun(ctx, run, { ...outcome, endedAt: Date.now() })
   await failUndelivered(ctx, run._id)
+  if (run.givenTo) await forgetWorkAlerts(ctx, run._id)
 }
 
 export async function takeReportedState(

@@ -112,7 +112,12 @@ export const runsTables = {
     text: v.string(),
     at: v.number(),
     from: memberId,
-  }).index('by_run_kind', ['runId', 'kind']),
+    /** By which the agent hears it, until the run ends. */
+    alert: v.optional(v.object({ memberId, seq: v.number() })),
+  })
+    .index('by_run_kind', ['runId', 'kind'])
+    .index('by_alert_seq', ['alert.memberId', 'alert.seq'])
+    .index('by_alert_at', ['alert.memberId', 'at']),
 
   runMessages: defineTable({
     runId,

@@ -31,7 +31,9 @@ export function nextWorkTime(task: Doc<'tasks'>): number {
 async function taskChanged(ctx: MutationCtx, task: Doc<'tasks'>, moved: boolean): Promise<void> {
   const runs = await runsOfTask(ctx, task._id)
   const settledAt = moved ? undefined : task.settledAt
-  const workers = runs.flatMap((run) => [run.startedBy, run.driver]).filter((memberId) => memberId !== undefined)
+  const workers = runs
+    .flatMap((run) => [run.startedBy, run.driver, run.givenTo])
+    .filter((memberId) => memberId !== undefined)
   const fields = {
     ...placeOnBoard(stateOf(runs), { ...task, settledAt }),
     settledAt,

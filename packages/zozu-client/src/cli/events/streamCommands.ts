@@ -100,7 +100,7 @@ function addStreamOptions(
     )
     .option(
       '--reason <reason>',
-      `${only} addressed messages with this reason (mention, reply, everyone, direct, all); repeatable or comma-separated`,
+      `${only} addressed messages with this reason (mention, reply, everyone, direct, all, given); repeatable or comma-separated`,
       collectCsvReasons,
     )
     .option('--pair <pairId>', `${follow} messages in this Pair (zozu.pair.message) instead of team messages`)

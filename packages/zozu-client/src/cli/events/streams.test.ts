@@ -17,8 +17,9 @@ it('wait with a state file gives each wanted message once, turn after turn', asy
   const { env, file, mention } = await agentInRoom()
   const turn = ['wait', '--state-file', file('state/wait.json'), '--text', 'deploy']
   await mention('deploy before')
-  const firstTurn = () => varlo(env, ...turn, '--timeout', '1s').then(({ stdout }) => stdout)
-  await expect.poll(firstTurn, PATIENCE).toMatch(/^\(timeout after \d+ms; cursor addr:1\)\n$/)
+  expect(previews(await varloJson(env, ...turn))).toEqual(['@Scout deploy before'])
+  const nextTurn = () => varlo(env, ...turn, '--timeout', '1s').then(({ stdout }) => stdout)
+  await expect.poll(nextTurn, PATIENCE).toMatch(/^\(timeout after \d+ms; cursor addr:1\)\n$/)
   for (const words of ['lunch?', 'deploy one', 'deploy two']) await mention(words)
   expect((await varlo(env, ...turn)).stdout).toBe('[addr:3] #general · Ben (mention): @Scout deploy one\n')
   expect(previews(await varloJson(env, ...turn))).toEqual(['@Scout deploy two'])

@@ -59,7 +59,7 @@ function prepareInTime(
   limits: WaitOptions,
 ): Promise<Prepared> {
   const { signal, stopped, end } = startWait(limits)
-  return prepareEventStreams(client, selected, { stateFile, signal })
+  return prepareEventStreams(client, selected, { stateFile, hearsWhatWaits: true, signal })
     .catch((error) => Promise.reject(signal.aborted ? stopped(stateFile ? PREPARING : 'looking up --channel') : error))
     .finally(end)
 }

@@ -9,6 +9,7 @@ import { positionOf } from '../cursors'
 import {
   alertToOccurrence,
   bySeq,
+  isAlertIn,
   pairMessageToOccurrence,
   runChangeToOccurrence,
   vAlerts,
@@ -39,8 +40,13 @@ export function watchNumbered(client: ZozuClient, args: StreamArguments, deliver
       take(messages, (message) => pairMessageToOccurrence(pairId, message)),
     )
   } else {
-    watch(client, delivery, 'messages.addressed', { teamId, limit: NEWEST_WATCHED }, vAlerts, (alerts) =>
-      take(alerts, (alert) => (channelId && alert.channelId !== channelId ? [] : alertToOccurrence(alert))),
+    watch(
+      client,
+      delivery,
+      'messages.addressed',
+      { teamId, includeWork: true, limit: NEWEST_WATCHED },
+      vAlerts,
+      (alerts) => take(alerts, (alert) => (isAlertIn(alert, channelId) ? alertToOccurrence(alert) : [])),
     )
     // What is addressed elsewhere goes on coming, so only this tells that the channel is gone.
     if (channelId) watch(client, delivery, 'channels.whoIsTyping', { teamId, channelId }, v.any(), async () => {})

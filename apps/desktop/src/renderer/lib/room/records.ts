@@ -65,7 +65,7 @@ export type TerminalOutputPage = FunctionReturnType<typeof api.terminals.output>
 
 export type InboxLists = FunctionReturnType<typeof api.inbox.get>
 export type InboxRow = InboxLists['needsYou'][number]
-export type AddressedAlert = FunctionReturnType<typeof api.messages.addressed>[number]
+export type AddressedAlert = Extract<FunctionReturnType<typeof api.messages.addressed>[number], { messageId: string }>
 export type ListedTerminal = FunctionReturnType<typeof api.terminals.list>[number]
 export type ControlRequest = FunctionReturnType<typeof api.runs.wheelRequests>[number]
 export type DrivenTerminal = FunctionReturnType<typeof api.terminals.driven>[number]

@@ -35,7 +35,7 @@ export function useAddressedNotices(watch: () => Watch, onNotices: (notices: Mes
     setAfter(notices.boundary)
   })
   useEffect(() => {
-    if (alerts) handle(alerts)
+    if (alerts) handle(alerts.filter((alert) => 'messageId' in alert))
   }, [alerts])
 }
 
