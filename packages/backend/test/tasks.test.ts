@@ -20,6 +20,24 @@ it('makes a project with a channel of its own, and keeps its repositories in one
   )
 })
 
+it('lists projects, their channels and their files in the order in which people count', async () => {
+  const { ana } = await openWorkshop()
+  const names = ['Port 1', 'port 2', 'Port 10']
+  for (const name of names.toReversed()) await ana.mutation(api.projects.create, { name, repos: [] })
+  const projects = await ana.query(api.projects.list, {})
+  const [{ projectId } = expect.fail()] = projects
+  for (const name of ['10.md', '9.md']) await ana.mutation(api.files.save, { projectId, name, content: 'A' })
+
+  expect(projects.map(({ name }) => name)).toEqual(names)
+  const channels = await ana.query(api.channels.list, {})
+  expect(channels.flatMap((channel) => (channel.projectId ? channel.name : []))).toEqual([
+    'Port-1',
+    'port-2',
+    'Port-10',
+  ])
+  expect((await ana.query(api.files.list, { projectId })).map(({ name }) => name)).toEqual(['9.md', '10.md'])
+})
+
 describe('a board', () => {
   it('sorts tasks into columns by their runs, the most urgent first and closed ones apart', async () => {
     const { room, ana, ben, machine } = await openWorkshop()

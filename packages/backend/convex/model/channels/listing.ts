@@ -1,5 +1,6 @@
 import type { Doc, Id } from '../../_generated/dataModel'
 import type { QueryCtx } from '../../_generated/server'
+import { byName } from '../../lib/nameOrder'
 import { type MemberRef, memberReader, type ReadMember } from '../members/memberRefs'
 import { getTeam } from '../teams/teams'
 import { directMessagesOf, memberIdsIn, privateChannelsOf, teamChannels } from './access'
@@ -78,7 +79,7 @@ export async function nameFor(ctx: QueryCtx, viewer: Doc<'members'>, channel: Do
 function inListOrder(a: Headed, b: Headed): number {
   const [first, second] = [a.channel.nameKey, b.channel.nameKey]
   if (first === undefined) return second === undefined ? b.head.lastAt - a.head.lastAt : 1
-  return second === undefined ? -1 : first.localeCompare(second)
+  return second === undefined ? -1 : byName(first, second)
 }
 
 async function showChannel(ctx: QueryCtx, listing: Listing, { channel, head }: Headed): Promise<Channel> {

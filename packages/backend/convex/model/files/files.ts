@@ -1,6 +1,7 @@
 import { cutWhole } from '@varlo/protocol/cutWhole'
 import type { Doc, Id } from '../../_generated/dataModel'
 import type { MutationCtx, QueryCtx } from '../../_generated/server'
+import { byName } from '../../lib/nameOrder'
 import { refuseNotFound } from '../channels/access'
 import { requireName } from '../functions/checks'
 import { refuse } from '../functions/refuse'
@@ -31,9 +32,9 @@ export function findByName(ctx: QueryCtx, projectId: Id<'projects'>, name: strin
 }
 
 /** By name. */
-export function filesOf(ctx: QueryCtx, projectId: Id<'projects'>, prefix = '', limit = MAX_PROJECT_FILES) {
+export async function filesOf(ctx: QueryCtx, projectId: Id<'projects'>, prefix = '', limit = MAX_PROJECT_FILES) {
   const from = cutWhole(prefix, MAX_NAME_LENGTH * 2).toLowerCase()
-  return ctx.db
+  const files = await ctx.db
     .query('files')
     .withIndex('by_project_nameKey', (q) =>
       q
@@ -42,6 +43,7 @@ export function filesOf(ctx: QueryCtx, projectId: Id<'projects'>, prefix = '', l
         .lt('nameKey', from + AFTER_ALL_LETTERS),
     )
     .take(limit)
+  return files.sort((a, b) => byName(a.name, b.name))
 }
 
 export function requireFileName(typed: string): string {

@@ -2,6 +2,7 @@ import { internal } from '../../_generated/api'
 import type { Doc, Id } from '../../_generated/dataModel'
 import type { MutationCtx, QueryCtx } from '../../_generated/server'
 import { MINUTE_MS } from '../../lib/durations'
+import { byName } from '../../lib/nameOrder'
 import { refuseNotFound } from '../channels/access'
 import { refuse } from '../functions/refuse'
 import { accountableId } from '../members/memberRefs'
@@ -18,7 +19,7 @@ type Member = Doc<'members'>
 
 export async function showAccounts(ctx: QueryCtx, viewer: Member) {
   const viewerIsAdmin = await isAdmin(ctx, viewer)
-  const accounts = (await accountsOf(ctx, viewer.teamId)).sort((a, b) => a.login.localeCompare(b.login))
+  const accounts = (await accountsOf(ctx, viewer.teamId)).sort((a, b) => byName(a.login, b.login))
   const shown = accounts.map(async (account) => {
     const { _id, _creationTime, teamId, installationId, ...fields } = account
     const place = account.type === 'Organization' ? `/organizations/${account.login}` : ''

@@ -3,6 +3,7 @@ import type { Doc, Id } from '../../_generated/dataModel'
 import type { QueryCtx } from '../../_generated/server'
 import type { CloudMachine } from '../../lib/cloudRules'
 import type { OwnedMachine } from '../../lib/machineRules'
+import { byName } from '../../lib/nameOrder'
 import { cloudOf, showCloud } from '../cloudMachines/states'
 import { accountableId, type MemberName, named } from '../members/memberRefs'
 import { getMember } from '../members/members'
@@ -33,7 +34,7 @@ export interface Machine extends OwnedMachine<MemberName> {
 export async function listMachines(ctx: QueryCtx, viewer: Doc<'members'>): Promise<Machine[]> {
   const machines = await machinesOf(ctx, viewer.teamId)
   const distance = ({ ownerId }: Doc<'machines'>) => (ownerId === accountableId(viewer) ? 0 : ownerId ? 2 : 1)
-  machines.sort((a, b) => distance(a) - distance(b) || a.name.localeCompare(b.name))
+  machines.sort((a, b) => distance(a) - distance(b) || byName(a.name, b.name))
   const terminals = await goingTerminalsIn(ctx, viewer.teamId)
   return Promise.all(machines.map((machine) => showMachine(ctx, machine, terminals)))
 }

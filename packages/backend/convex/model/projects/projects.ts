@@ -1,6 +1,7 @@
 import { cutWhole } from '@varlo/protocol/cutWhole'
 import type { Doc, Id } from '../../_generated/dataModel'
 import type { MutationCtx, QueryCtx } from '../../_generated/server'
+import { byName } from '../../lib/nameOrder'
 import { looksLikeRepo, MAX_REPO_LENGTH, normalizeRepo, repoKey } from '../../lib/repos'
 import { MAX_TEAM_CHANNELS, refuseNotFound } from '../channels/access'
 import { makeChannel } from '../channels/making'
@@ -46,7 +47,7 @@ export async function projectsOf(ctx: QueryCtx, teamId: Id<'teams'>): Promise<Pr
     .take(MAX_TEAM_CHANNELS)
   return projects
     .map(({ _id: projectId, name, channelId, repos }) => ({ projectId, name, channelId, repos }))
-    .sort((a, b) => a.name.toLowerCase().localeCompare(b.name.toLowerCase()))
+    .sort((a, b) => byName(a.name, b.name))
 }
 
 /** In their normal form and order, each once. */

@@ -3,6 +3,7 @@ import { internal } from '../../_generated/api'
 import type { Doc, Id } from '../../_generated/dataModel'
 import type { MutationCtx, QueryCtx } from '../../_generated/server'
 import { DAY_MS, HOUR_MS, MINUTE_MS } from '../../lib/durations'
+import { byName } from '../../lib/nameOrder'
 import { type Keep, MAX_LOGINS_NAME_LENGTH, mayChange } from '../../lib/sharedBrowsers'
 import { readableChannel, refuseNotFound, requireChannel } from '../channels/access'
 import { requireName } from '../functions/checks'
@@ -17,7 +18,7 @@ const FORGOTTEN_LISTED_MS = 30 * DAY_MS
 type Logins = Doc<'savedLogins'>
 
 export async function listLogins(ctx: QueryCtx, channelId: Id<'channels'>) {
-  const kept = (await keptIn(ctx, channelId)).sort((one, other) => one.name.localeCompare(other.name))
+  const kept = (await keptIn(ctx, channelId)).sort((one, other) => byName(one.name, other.name))
   const forgotten = await ctx.db
     .query('savedLogins')
     .withIndex('by_channel_forgotten', (q) => q.eq('channelId', channelId).gt('forgottenAt', 0))

@@ -1,4 +1,5 @@
 import { type Mentionable, mayMentionAt } from '@varlo/backend/lib/mentions'
+import { byName } from '@varlo/backend/lib/nameOrder'
 
 const MAX_QUERY = 32
 
@@ -52,7 +53,7 @@ function ranked(candidates: readonly Mentionable[], needle: string): Mentionable
     .map((candidate) => ({ candidate, name: candidate.name.toLowerCase() }))
     .filter(({ name }) => [name, ...name.split(/[\s()]+/)].some((word) => word.startsWith(needle)))
     .map((match) => ({ ...match, tier: match.name.startsWith(needle) ? 0 : 1 }))
-    .sort((one, other) => one.tier - other.tier || one.name.localeCompare(other.name))
+    .sort((one, other) => one.tier - other.tier || byName(one.name, other.name))
     .map(({ candidate }) => candidate)
 }
 

@@ -1,3 +1,4 @@
+import { byName } from '@varlo/backend/lib/nameOrder'
 import type { ProjectFilter } from '../../lib/navigation/inboxOptions'
 import type { InboxLists, InboxRow, Project } from '../../lib/room/records'
 import { isAllOffline } from '../../lib/work/work'
@@ -90,7 +91,7 @@ export function groupByProject(entries: InboxEntry[], projects: readonly Project
   const keyOf = ({ row }: InboxEntry) => (row.unfiled ? UNFILED.key : (row.projectId ?? NO_PROJECT.key))
   const projectGroups = [...new Set(entries.map(keyOf))]
     .filter((key) => key !== NO_PROJECT.key && key !== UNFILED.key)
-    .sort((one, other) => (names.get(one) ?? '').localeCompare(names.get(other) ?? ''))
+    .sort((one, other) => byName(names.get(one) ?? '', names.get(other) ?? ''))
     .map((key) => ({ key, name: names.get(key) ?? 'Project' }))
   return [...projectGroups, NO_PROJECT, UNFILED]
     .map((group) => ({ ...group, entries: entries.filter((entry) => keyOf(entry) === group.key) }))

@@ -1,4 +1,5 @@
 import { CHECKS_IN, MCP_EVENTS_REACH } from '@varlo/backend/lib/mentionables'
+import { byName } from '@varlo/backend/lib/nameOrder'
 import type { MemberPresence } from '../../../lib/people/presence'
 import type { ChannelId, Member, RosterEntry } from '../../../lib/room/records'
 import { STATE_META } from '../../../lib/states'
@@ -32,7 +33,7 @@ export function groupOf({ agent, presence, inCall }: PersonEntry): (typeof GROUP
 export function byPresence(one: PersonEntry, other: PersonEntry): number {
   const rank = ({ me, inCall, presence }: PersonEntry) =>
     me ? -2 : inCall ? -1 : ['active', 'away', 'offline'].indexOf(presence.presence)
-  return rank(one) - rank(other) || one.member.name.localeCompare(other.member.name)
+  return rank(one) - rank(other) || byName(one.member.name, other.member.name)
 }
 
 /** The line under a name. It is empty where the dot or the group says it all. */

@@ -1,3 +1,4 @@
+import { byName } from '@varlo/backend/lib/nameOrder'
 import type { T3Pick, T3ThreadList, T3ThreadRow } from '@varlo/protocol/t3Sharing'
 import { counted } from '../../../../lib/words/format'
 
@@ -26,7 +27,7 @@ export function pickerRows({ threads, missing }: Pick<T3ThreadList, 'threads' | 
         Number(b.shared) - Number(a.shared) ||
         urgency(b) - urgency(a) ||
         bChanged - aChanged ||
-        a.title.localeCompare(b.title),
+        byName(a.title, b.title),
     )
   const rowOf = ({ id, title, project }: T3Pick, thread?: T3ThreadRow) => ({
     ...{ id, title, project, thread, shared: thread?.shared ?? true },
