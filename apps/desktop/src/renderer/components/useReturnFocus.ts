@@ -1,11 +1,22 @@
 import { type RefObject, useEffect, useEffectEvent, useState } from 'react'
+import { restFocusOn } from '../lib/navigation/keepFocus'
+import { shownView } from '../lib/navigation/shownView'
 
-export type FocusTarget = HTMLElement | RefObject<HTMLElement | null> | null
+/** A function is asked at the end. */
+export type FocusTarget = HTMLElement | RefObject<HTMLElement | null> | (() => HTMLElement | null) | null
 
-/** When the component goes, gives the focus to `target`, else back to where it was when the component came. */
+/**
+ * When the component goes, gives the focus to `target`, else back to where it was when the component came. But whoever
+ * was led to another view meanwhile, as to what they have made, goes on there: the next words would press the button
+ * that makes one more.
+ */
 export function useReturnFocus(target?: FocusTarget): void {
   const [firstOpener] = useState(findOpener)
-  const readTarget = useEffectEvent(() => (target instanceof HTMLElement ? target : target?.current))
+  const [firstView] = useState(() => shownView().route)
+  const readTarget = useEffectEvent(() => {
+    if (typeof target === 'function') return target()
+    return target instanceof HTMLElement ? target : target?.current
+  })
 
   useEffect(() => {
     // When one dialog replaces another, the opener went with the old one, which has just handed the focus back.
@@ -13,10 +24,15 @@ export function useReturnFocus(target?: FocusTarget): void {
     // The opener may go meanwhile, as the row does that this has removed. Tab must then not start behind its dialog.
     const dialogAround = opener?.closest('[role="dialog"]')
     return () => {
-      const element = [readTarget() ?? opener, dialogAround].find((candidate) => candidate?.isConnected)
-      if (element instanceof HTMLElement) element.focus({ preventScroll: true })
+      const { route, element: view } = shownView()
+      const places = [readTarget(), route === firstView ? opener : view, dialogAround]
+      const place = places.find((candidate) => candidate?.isConnected)
+      if (!(place instanceof HTMLElement)) return
+      place.focus({ preventScroll: true })
+      const isControl = place.matches('a, button, input, select, textarea')
+      if (document.activeElement !== place && !isControl) restFocusOn(place)
     }
-  }, [firstOpener])
+  }, [firstOpener, firstView])
 }
 
 // A menu closes under whatever its item opens, so the menu's button counts as the opener.

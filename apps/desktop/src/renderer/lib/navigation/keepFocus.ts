@@ -55,6 +55,11 @@ export function restFocusOn(holder: HTMLElement): void {
   holder.focus({ preventScroll: true })
 }
 
+/** Whether no control has the focus, so that what comes may take it. */
+export function isFocusResting(): boolean {
+  return document.activeElement?.matches('body, [data-focus-rests]') ?? true
+}
+
 function isLost(control: HTMLElement | undefined): boolean {
   const { activeElement, body } = document
   if (!control || (activeElement !== body && activeElement !== control)) return false

@@ -24,6 +24,7 @@ interface FileViewerProps {
   file: ProjectFile
   comments: Comments
   doc: Ref<DocHandle>
+  isJustMade: boolean
   /** When the person first changes a Doc. */
   onWrite: () => void
   /** What stands over a deleted Doc. */
@@ -31,10 +32,11 @@ interface FileViewerProps {
 }
 
 export function FileViewer(props: FileViewerProps) {
-  const { file, comments } = props
+  const { file, comments, isJustMade } = props
   const { fileId, name, format, content = '', version = 0, url } = file
   if (url) return <Downloaded key={url} file={file} url={url} comments={comments} />
-  if (format === 'canvas') return <Canvas fileId={fileId} name={baseName(name)} {...comments.viewerPins} />
+  if (format === 'canvas')
+    return <Canvas fileId={fileId} name={baseName(name)} isJustMade={isJustMade} {...comments.viewerPins} />
   if (format === 'markdown') return <Doc {...props} />
   return (
     <div className="files-page">
@@ -43,7 +45,7 @@ export function FileViewer(props: FileViewerProps) {
   )
 }
 
-function Doc({ file, comments, doc, onWrite, deleted }: FileViewerProps) {
+function Doc({ file, comments, doc, isJustMade, onWrite, deleted }: FileViewerProps) {
   const { fileId, content = '', version = 0 } = file
   const unsaved = useUnsavedTexts()
   const edit = useZozuMutation(api.files.edit)
@@ -51,7 +53,7 @@ function Doc({ file, comments, doc, onWrite, deleted }: FileViewerProps) {
   if (!unsaved) return OPENING
   return (
     <DocViewer
-      {...{ fileId, content, version, unsaved, onWrite, deleted, ...comments.viewerPins }}
+      {...{ fileId, content, version, unsaved, isJustMade, onWrite, deleted, ...comments.viewerPins }}
       ref={doc}
       updatedBy={file.updatedBy.name}
       onFound={comments.setFound}
@@ -87,7 +89,13 @@ function Picture({
   return src && <ImageViewer {...viewerPins} src={src} name={name} />
 }
 
-function Canvas({ fileId, name, ...viewerPins }: ViewerPins & { fileId: FileId; name: string }) {
+interface CanvasProps extends ViewerPins {
+  fileId: FileId
+  name: string
+  isJustMade: boolean
+}
+
+function Canvas({ fileId, name, isJustMade, ...viewerPins }: CanvasProps) {
   const unsaved = useUnsavedTexts()
   const scene = useFirstScene(fileId)
   const save = useZozuMutation(api.canvas.save)
@@ -96,7 +104,7 @@ function Canvas({ fileId, name, ...viewerPins }: ViewerPins & { fileId: FileId; 
   if (!scene || !unsaved) return <Status>Opening the canvas…</Status>
   return (
     <CanvasViewer
-      {...{ fileId, name, scene, unsaved, ...viewerPins }}
+      {...{ fileId, name, isJustMade, scene, unsaved, ...viewerPins }}
       onSave={(batch) => attemptShapeSave(batch, (elements) => save({ fileId, elements }))}
       onRejected={withoutRepeats(show)}
     />

@@ -29,6 +29,8 @@ export function FilesView({ projectId, initialFileId }: { projectId: Id<'project
   const choices = useRef(0)
   const [isMaking, setMaking] = useState(false)
   const newButton = useRef<HTMLButtonElement>(null)
+  const viewer = useRef<HTMLDivElement>(null)
+  const [madeId, setMadeId] = useState<FileId>()
   const picker = useRef<HTMLInputElement>(null)
   const [upload, isUploading] = useUpload(projectId)
 
@@ -54,6 +56,7 @@ export function FilesView({ projectId, initialFileId }: { projectId: Id<'project
   function choose(fileId: FileId) {
     choices.current++
     setChosenId(fileId)
+    setMadeId(undefined)
   }
 
   async function uploadPicked({ target }: ChangeEvent<HTMLInputElement>) {
@@ -117,10 +120,11 @@ export function FilesView({ projectId, initialFileId }: { projectId: Id<'project
         </div>
       </nav>
       {open && (
-        <div className="files-open">
+        <div className="files-open" ref={viewer}>
           <ViewBoundary key={open.fileId}>
             <OpenFile
               fileId={open.fileId}
+              isJustMade={open.fileId === madeId}
               lost={lost.find(isChosen)}
               afterDeletion={newButton}
               onWritten={keep}
@@ -150,11 +154,13 @@ export function FilesView({ projectId, initialFileId }: { projectId: Id<'project
       {isMaking && (
         <NewFileDialog
           projectId={projectId}
-          returnFocus={newButton}
+          newButton={newButton}
+          viewer={viewer}
           onClose={() => setMaking(false)}
           onCreated={(fileId) => {
             setMaking(false)
             choose(fileId)
+            setMadeId(fileId)
           }}
         />
       )}

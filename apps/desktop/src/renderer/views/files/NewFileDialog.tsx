@@ -1,11 +1,10 @@
 import { api } from '@varlo/backend/api'
 import type { Id } from '@varlo/backend/dataModel'
-import { useState } from 'react'
+import { type RefObject, useRef, useState } from 'react'
 import { Choice } from '../../components/Choice'
 import { Dialog } from '../../components/Dialog'
 import { Field } from '../../components/Field'
 import { Input, TextArea } from '../../components/Input'
-import type { FocusTarget } from '../../components/useReturnFocus'
 import { DialogButtons } from '../../components/work/DialogButtons'
 import { useIsShown } from '../../lib/react/isShown'
 import type { FileId } from '../../lib/room/records'
@@ -16,13 +15,16 @@ const OPTIONS = NEW_KINDS.map(({ format }) => ({ value: format, ...KIND[format],
 
 interface NewFileDialogProps {
   projectId: Id<'projects'>
-  returnFocus: FocusTarget
+  newButton: RefObject<HTMLElement | null>
+  /** Where the new file opens. */
+  viewer: RefObject<HTMLElement | null>
   onClose: () => void
   onCreated: (fileId: FileId) => void
 }
 
-export function NewFileDialog({ projectId, returnFocus, onClose, onCreated }: NewFileDialogProps) {
+export function NewFileDialog({ projectId, newButton, viewer, onClose, onCreated }: NewFileDialogProps) {
   const isShown = useIsShown()
+  const isMade = useRef(false)
   const [save, isSaving] = useActOnce(api.files.save, { success: 'File created' })
   const [kind, setKind] = useState<(typeof NEW_KINDS)[number]>(NEW_KINDS[0])
   const [name, setName] = useState<string>(kind.name)
@@ -39,7 +41,9 @@ export function NewFileDialog({ projectId, returnFocus, onClose, onCreated }: Ne
   async function create() {
     const content = { markdown: `# ${base}\n`, html, canvas: '' }[kind.format]
     const made = isReady && (await save({ projectId, name: base + kind.extension, content, onlyIfNew: true }))
-    if (made && isShown.current) onCreated(made.fileId)
+    if (!made || !isShown.current) return
+    isMade.current = true
+    onCreated(made.fileId)
   }
 
   const footer = (
@@ -48,13 +52,24 @@ export function NewFileDialog({ projectId, returnFocus, onClose, onCreated }: Ne
     </DialogButtons>
   )
   return (
-    <Dialog title="New file" returnFocus={returnFocus} onClose={onClose} onSubmit={() => void create()} footer={footer}>
+    <Dialog
+      title="New file"
+      returnFocus={() => (isMade.current ? viewer : newButton).current}
+      onClose={onClose}
+      onSubmit={() => void create()}
+      footer={footer}
+    >
       <Field label="Kind" help={kind.help}>
         <Choice value={kind.format} options={OPTIONS} onChange={choose} />
       </Field>
       <Field label="Name">
         <span className="files-name">
-          <Input data-dialog-initial-focus value={name} onChange={(event) => setName(event.target.value)} />
+          <Input
+            data-dialog-initial-focus
+            value={name}
+            onFocus={(event) => event.target.select()}
+            onChange={(event) => setName(event.target.value)}
+          />
           <span className="hush">{kind.extension}</span>
         </span>
       </Field>

@@ -29,6 +29,8 @@ interface DeletionProps {
 
 interface OpenFileProps extends DeletionProps {
   fileId: FileId
+  /** The person has just made it, and writes on in it. */
+  isJustMade: boolean
   /** A Doc that a teammate has deleted, as it last was. */
   lost: ProjectFile | undefined
   /** With each version of a Doc in which the person has written. */
@@ -38,7 +40,7 @@ interface OpenFileProps extends DeletionProps {
 }
 
 /** The viewer and the comments of one file. Another file needs another of these. */
-export function OpenFile({ fileId, lost, onWritten, onReplaced, ...deletion }: OpenFileProps) {
+export function OpenFile({ fileId, isJustMade, lost, onWritten, onReplaced, ...deletion }: OpenFileProps) {
   const current = useZozuQuery(api.files.get, { fileId })
   const file = current ?? lost
   const isThere = current !== null && !lost
@@ -63,6 +65,7 @@ export function OpenFile({ fileId, lost, onWritten, onReplaced, ...deletion }: O
           file={file}
           comments={comments}
           doc={doc}
+          isJustMade={isJustMade}
           onWrite={() => setWritten(true)}
           deleted={isThere ? undefined : (doc) => <DeletedDoc file={file} doc={doc} onReplaced={onReplaced} />}
         />

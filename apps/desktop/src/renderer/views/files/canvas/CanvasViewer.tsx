@@ -3,6 +3,7 @@ import type { AppState, ExcalidrawImperativeAPI, ExcalidrawProps } from '@excali
 import { type CanvasShape, MAX_ELEMENT_BYTES } from '@varlo/backend/lib/canvasShapes'
 import { type DragEvent, memo, useEffect, useRef, useState } from 'react'
 import { useIsDark } from '../../../lib/app/frames'
+import { isFocusResting } from '../../../lib/navigation/keepFocus'
 import type { GuardedStorage } from '../../../lib/preferences/storage'
 import { sameValue } from '../../../lib/react/sameValue'
 import { useSteadyHandler } from '../../../lib/react/useSteady'
@@ -29,13 +30,17 @@ interface CanvasViewerProps extends ViewerPins {
   fileId: FileId
   /** For a picture of it that is saved on this computer. */
   name: string
+  /** The person has just made it, so its keys are theirs. */
+  isJustMade: boolean
   scene: Scene
   unsaved: GuardedStorage
   onSave: (batch: CanvasShape[]) => Promise<ShapeSaveAttempt>
   onRejected: (message: string) => void
 }
 
-export function CanvasViewer({ fileId, name, scene, unsaved, onSave, onRejected, ...viewerPins }: CanvasViewerProps) {
+export function CanvasViewer({ fileId, name, isJustMade, scene, unsaved, ...rest }: CanvasViewerProps) {
+  const { onSave, onRejected, ...viewerPins } = rest
+  const [takesFocus] = useState(() => isJustMade && isFocusResting())
   const [{ saver, initialData }] = useState(() => {
     const stash = canvasStash(unsaved, fileId)
     const saver = canvasSaver({ save: onSave, onRejected, maxBytes: MAX_ELEMENT_BYTES, stash })
@@ -81,7 +86,13 @@ export function CanvasViewer({ fileId, name, scene, unsaved, onSave, onRejected,
 
   return (
     <div ref={box} className="canvas" onDropCapture={refuseFiles}>
-      <Whiteboard name={name} initialData={initialData} excalidrawAPI={setBoard} onChange={onChange} />
+      <Whiteboard
+        autoFocus={takesFocus}
+        name={name}
+        initialData={initialData}
+        excalidrawAPI={setBoard}
+        onChange={onChange}
+      />
       <Pins
         {...viewerPins}
         label="Canvas comment pins"

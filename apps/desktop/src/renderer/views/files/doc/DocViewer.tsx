@@ -11,6 +11,7 @@ import {
 } from 'react'
 import { Choice } from '../../../components/Choice'
 import { Notice } from '../../../components/Notice'
+import { isFocusResting } from '../../../lib/navigation/keepFocus'
 import type { GuardedStorage } from '../../../lib/preferences/storage'
 import { useSteadyHandler, useSteadyValue } from '../../../lib/react/useSteady'
 import type { ViewerPins } from '../comments/viewerPins'
@@ -39,6 +40,8 @@ interface DocViewerProps extends RoomText, ViewerPins {
   fileId: string
   unsaved: GuardedStorage
   onSave: SaveDoc
+  /** The person has just made it, and writes on under its title. */
+  isJustMade: boolean
   /** The comments whose passage the Doc shows. */
   onFound: (commentIds: string[]) => void
   /** When the person first changes the text. */
@@ -62,6 +65,7 @@ function OpenDoc({
   content,
   version,
   updatedBy,
+  isJustMade,
   onSave,
   onFound,
   onWrite,
@@ -99,7 +103,10 @@ function OpenDoc({
     viewerPins.pins.flatMap(({ commentId, n, pin }) => (pin.kind === 'text' ? [{ ...pin, id: commentId, n }] : [])),
   )
 
-  const caret = useRef<CarriedCaret>(undefined)
+  const [firstCaret] = useState(() =>
+    isJustMade && isFocusResting() ? { source: content, place: content.length, isOnNewLine: true } : undefined,
+  )
+  const caret = useRef<CarriedCaret>(firstCaret)
   function takeKept(kept: boolean) {
     // Who was only here because of what has gone by now returns to the rich editor.
     if (kept && chosen === 'rich') switchTo('rich')

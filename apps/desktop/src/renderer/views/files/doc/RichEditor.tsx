@@ -85,9 +85,11 @@ export function RichEditor({
   useLayoutEffect(() => {
     if (!editor.current || !caret.current) return
     text.current?.finish()
+    const { source, place, isOnNewLine } = caret.current
+    if (isOnNewLine) text.current?.addLine()
     const { doc } = editor.current.state
-    const place = movedPlace(caret.current.place, caret.current.source, writeMarkdown(doc))
-    editor.current.commands.focus(richPosition(doc, place))
+    const position = () => richPosition(doc, movedPlace(place, source, writeMarkdown(doc)))
+    editor.current.commands.focus(isOnNewLine ? 'end' : position())
   }, [caret])
   useEffect(() => on.mark(), [on, doc, anchors, selected, draft])
 

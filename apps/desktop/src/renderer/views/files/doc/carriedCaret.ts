@@ -7,6 +7,8 @@ const MAX_PASSED_OVER = 2000
 export interface CarriedCaret {
   source: string
   place: number
+  /** In a line of its own at the end, which the source doesn't have yet. */
+  isOnNewLine?: boolean
 }
 
 /** Where a position of the rich editor is in the Doc's source. */

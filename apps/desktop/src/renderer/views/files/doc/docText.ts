@@ -1,6 +1,6 @@
 import type { AnyExtension, Mark as MarkExtension, Node as NodeExtension } from '@tiptap/core'
 import { Image } from '@tiptap/extension-image'
-import { TaskItem, TaskList } from '@tiptap/extension-list'
+import { TaskList } from '@tiptap/extension-list'
 import { TableKit } from '@tiptap/extension-table'
 import type { Node } from '@tiptap/pm/model'
 import { StarterKit } from '@tiptap/starter-kit'
@@ -11,6 +11,7 @@ import { cutWhole } from '@varlo/protocol/cutWhole'
 import type { CommentPin } from '../../../lib/room/records'
 import { pickOccurrence, type QuoteAnchor } from '../sync/quotes'
 import { TABLE_CELLS } from './tableCells'
+import { TypedTaskItem } from './typedTask'
 
 const CONTEXT_POSITIONS = 200
 const NOT_IN_DOC = -1
@@ -48,7 +49,7 @@ export const DOC_EXTENSIONS = [
   TableKit.configure({ tableCell: false, tableHeader: false }),
   ...TABLE_CELLS,
   TaskList,
-  TaskItem.configure({ nested: true }),
+  TypedTaskItem.configure({ nested: true }),
 ]
 
 export function leafText(node: Node): string {

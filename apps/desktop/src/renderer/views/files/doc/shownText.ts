@@ -44,6 +44,13 @@ export class ShownText {
     this.onWhole()
   }
 
+  /** An empty one at the end, to write on. No saved text has it before there are words in it. */
+  addLine(): void {
+    const { schema, tr } = this.editor.state
+    const line = schema.nodes.paragraph?.create()
+    if (line) this.dispatch(tr.insert(tr.doc.content.size, line))
+  }
+
   end(): void {
     clearTimeout(this.timer)
   }
