@@ -53,6 +53,7 @@ import type * as lib_markdownTokens from "../lib/markdownTokens.js";
 import type * as lib_mentionTokens from "../lib/mentionTokens.js";
 import type * as lib_mentionables from "../lib/mentionables.js";
 import type * as lib_mentions from "../lib/mentions.js";
+import type * as lib_nameOrder from "../lib/nameOrder.js";
 import type * as lib_pairCodes from "../lib/pairCodes.js";
 import type * as lib_permissionModes from "../lib/permissionModes.js";
 import type * as lib_plainNames from "../lib/plainNames.js";
@@ -470,6 +471,7 @@ declare const fullApi: ApiFromModules<{
   "lib/mentionTokens": typeof lib_mentionTokens;
   "lib/mentionables": typeof lib_mentionables;
   "lib/mentions": typeof lib_mentions;
+  "lib/nameOrder": typeof lib_nameOrder;
   "lib/pairCodes": typeof lib_pairCodes;
   "lib/permissionModes": typeof lib_permissionModes;
   "lib/plainNames": typeof lib_plainNames;
