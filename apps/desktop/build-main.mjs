@@ -1,5 +1,5 @@
 import { cpSync, mkdirSync, symlinkSync, writeFileSync } from 'node:fs'
-import { join, relative } from 'node:path'
+import { isAbsolute, join, relative } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { build } from 'esbuild'
 import { bundleProgram } from '../../scripts/lib/bundle.mjs'
@@ -56,18 +56,38 @@ function writeLaunchers(out, name, { script, isToldItsFolder }) {
     ...(isToldItsFolder ? ['export VARLO_BIN_DIR="$bin"'] : []),
     `node='${process.execPath.replaceAll("'", "'\\''")}'`,
     '[ -x "$node" ] || node=node',
-    // The app names its own executable there when that isn't Node.
-    '[ -r "$bin/../executable" ] && IFS= read -r app <"$bin/../executable" && [ -x "$app" ] && node=$app && export ELECTRON_RUN_AS_NODE=1',
+    // The app names its own executable there when that isn't Node, as a way from here.
+    'app=',
+    '[ -r "$bin/../executable" ] && IFS= read -r app <"$bin/../executable"',
+    // On Windows the line ends as cmd needs it.
+    `app=\${app%'\r'}`,
+    '[ -n "$app" ] && [ -x "$bin/$app" ] && node=$bin/$app && export ELECTRON_RUN_AS_NODE=1',
     `exec "$node" "$bin/../programs/${name}.js" "$@"`,
   ]
-  const forWindows = [
+  writeFileSync(join(out, 'bin', name), `${forShell.join('\n')}\n`, { mode: 0o755 })
+  if (process.platform !== 'win32') return
+  const node = relative(join(out, 'bin'), process.execPath)
+  writeFileSync(join(out, 'bin', `${name}.cmd`), windowsLauncher(name, node, isToldItsFolder))
+}
+
+/**
+ * cmd reads this file in an old code page, so no path in it may have other letters than English. Nothing is in brackets:
+ * one in a path would end them.
+ */
+export function windowsLauncher(name, node, isToldItsFolder) {
+  const way = (isAbsolute(node) ? '' : '%~dp0') + node.replaceAll('%', '%%')
+  const lines = [
     '@echo off',
     'setlocal',
     ...(isToldItsFolder ? ['set "VARLO_BIN_DIR=%~dp0"'] : []),
-    `set "VARLO_RUNTIME=${process.execPath}"`,
-    'if exist "%~dp0..\\executable" (set /p VARLO_RUNTIME=<"%~dp0..\\executable" & set "ELECTRON_RUN_AS_NODE=1")',
+    // By its bare name, cmd would first look for it in the folder in which an agent works.
+    'for %%i in (node.exe) do set "VARLO_RUNTIME=%%~$PATH:i"',
+    ...(/^[ -~]*$/.test(node) ? [`if exist "${way}" set "VARLO_RUNTIME=${way}"`] : []),
+    'set "VARLO_APP="',
+    'if exist "%~dp0..\\executable" set /p VARLO_APP=<"%~dp0..\\executable"',
+    'if defined VARLO_APP if exist "%~dp0%VARLO_APP%" set "VARLO_RUNTIME=%~dp0%VARLO_APP%" & set "ELECTRON_RUN_AS_NODE=1"',
+    'if not defined VARLO_RUNTIME echo Node.js is missing: it is not on PATH. 1>&2 & exit /b 1',
     `"%VARLO_RUNTIME%" "%~dp0..\\programs\\${name}.js" %*`,
   ]
-  if (process.platform === 'win32') writeFileSync(join(out, 'bin', `${name}.cmd`), `${forWindows.join('\r\n')}\r\n`)
-  writeFileSync(join(out, 'bin', name), `${forShell.join('\n')}\n`, { mode: 0o755 })
+  return `${lines.join('\r\n')}\r\n`
 }

@@ -37,13 +37,18 @@ export function diskFull(folder: string, cause: unknown): RoomError {
 }
 
 /** For a failure while working in the room's data folder. */
-export function asRoomError(cause: unknown, folder: string): RoomError {
+export function asRoomError(cause: unknown, folder: string, platform = process.platform): RoomError {
   if (cause instanceof RoomError) return cause
   const code = systemErrorCode(cause) ?? ''
   if (isDiskFull(cause)) return diskFull(folder, cause)
   if (/^(EACCES|EPERM|EROFS|ENOTDIR|EEXIST)$/.test(code)) {
     const sentence = `The room can't write to ${folder}: mend its permissions, or name another folder in VARLO_ROOM_DATA.`
     return new RoomError('no_access', sentence, { cause })
+  }
+  if (code === 'ERR_DLOPEN_FAILED' && platform === 'win32') {
+    const runtime = `https://aka.ms/vs/17/release/vc_redist.${process.arch}.exe`
+    const sentence = `The room can't load its database. Most likely Microsoft's Visual C++ runtime is missing: install ${runtime}, then try again.`
+    return new RoomError('not_started', sentence, { cause })
   }
   return new RoomError('not_started', `The room met a fault (${messageOf(cause)}): see its log in ${folder}.`, {
     cause,

@@ -8,6 +8,14 @@ import { claudeHooks } from './joined/hookBlock'
 import { hookProgram, mcpProgram, skillsSource } from './self'
 import { newComputer, varlo } from './testing/commandLine'
 
+it.each([
+  ['C:\\My App\\bin', ['C:\\My App\\bin\\varlo-mcp.cmd']],
+  ['C:\\R&D\\bin', ['C:\\R^&D\\bin\\varlo-mcp.cmd']],
+  ['C:\\Apps (x86)\\bin', ['call', 'C:\\Apps (x86)\\bin\\varlo-mcp.cmd']],
+])('names the MCP launcher in %s so that cmd finds it', (folder, words) => {
+  expect(mcpProgram({ VARLO_BIN_DIR: folder }, 'win32')).toEqual(['cmd', '/c', ...words])
+})
+
 it('installs the skill without a room, and knows when a copy is out of date', async () => {
   const env = { ...newComputer(), CLAUDE_CONFIG_DIR: temporaryFolder() }
   const [forClaude, forCodex] = [join(env.CLAUDE_CONFIG_DIR, 'skills/varlo'), join(env.HOME, '.agents/skills/varlo')]

@@ -25,7 +25,13 @@ export function hookProgram(env: Env, platform = process.platform): HookProgram 
 export function mcpProgram(env: Env, platform = process.platform): string[] {
   if (!env.VARLO_BIN_DIR) return [process.execPath, join(packageFolder(), 'bin', 'varlo-mcp.js')]
   if (platform !== 'win32') return [posix.join(env.VARLO_BIN_DIR, 'varlo-mcp')]
-  return ['cmd', '/c', win32.join(env.VARLO_BIN_DIR, 'varlo-mcp.cmd')]
+  return ['cmd', '/c', ...wordsForCmd(win32.join(env.VARLO_BIN_DIR, 'varlo-mcp.cmd'))]
+}
+
+/** Clients put quotes around a path with blanks, and cmd takes them off the first word if it also has one of these. */
+function wordsForCmd(path: string): string[] {
+  if (!/[&()^]/.test(path)) return [path]
+  return path.includes(' ') ? ['call', path] : [path.replace(/[&()^]/g, '^$&')]
 }
 
 export function keeperProgram(env: Env): { program: string; args: string[]; env: Env } {

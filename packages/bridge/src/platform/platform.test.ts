@@ -69,10 +69,15 @@ describe('quoting', () => {
     expect(quoteCommand(words, env, 'win32')).toBe(line)
   })
 
-  it('keeps cmd from expanding variables in the words for a batch file', () => {
-    expect(invocationOf('C:\\t3.CMD', ['%CMDCMDLINE:~-1%&calc'], {}, 'win32')).toEqual({
+  it.each([
+    ['%CMDCMDLINE:~-1%&calc', '"%%cd:~,%CMDCMDLINE:~-1%%cd:~,%&calc"'],
+    ['C:\\My Files\\', '"C:\\My Files\\\\"'],
+    ['\\a\\"&calc"', '"\\a\\\\""&calc"""'],
+    ['one\r\ntwo', '"one two"'],
+  ])('keeps %j one word for a batch file', (word, quoted) => {
+    expect(invocationOf('C:\\t3.CMD', [word, 'next'], {}, 'win32')).toEqual({
       file: 'cmd.exe',
-      args: ['/d', '/s', '/c', '"C:\\t3.CMD "%%cd:~,%CMDCMDLINE:~-1%%cd:~,%&calc""'],
+      args: ['/d', '/s', '/c', `"C:\\t3.CMD ${quoted} next"`],
       windowsVerbatimArguments: true,
     })
   })

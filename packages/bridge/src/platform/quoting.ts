@@ -1,4 +1,4 @@
-import { psQuote, shQuote, shQuoteIfNeeded } from '@varlo/protocol/quoting'
+import { psQuote, quoteCmdArgument, shQuote, shQuoteIfNeeded } from '@varlo/protocol/quoting'
 import type { Environment, Platform } from './environment'
 import { windowsShell, windowsShellKind } from './shells'
 
@@ -29,10 +29,6 @@ export function quoteCommand(
 /** For a person's own command, which the room shows as they gave it. */
 export function commandLine(words: string[]): string {
   return process.platform === 'win32' ? quoteCommand(words) : words.map(shQuoteIfNeeded).join(' ')
-}
-
-export function quoteCmdArgument(word: string): string {
-  return PLAIN_WORD.test(word) ? word : `"${word.replaceAll('"', '""')}"`
 }
 
 function usesCmd(env: Environment): boolean {

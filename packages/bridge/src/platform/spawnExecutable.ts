@@ -1,7 +1,7 @@
 import { type ChildProcess, type SpawnOptions, spawn } from 'node:child_process'
+import { quoteCmdArgument } from '@varlo/protocol/quoting'
 import { type Environment, envValue, type Platform } from './environment'
 import { resolveExecutable } from './executables'
-import { quoteCmdArgument } from './quoting'
 
 type Invocation = { file: string; args: string[]; windowsVerbatimArguments?: true }
 
@@ -21,12 +21,7 @@ export function spawnExecutable(
 /** Windows can't start a batch file by itself, and many tools are installed as one. */
 export function invocationOf(file: string, args: string[], env: Environment, platform: Platform): Invocation {
   if (platform !== 'win32' || !/\.(cmd|bat)$/i.test(file)) return { file, args }
-  const line = [file, ...args].map(quoteForBatchFile).join(' ')
+  const line = [file, ...args].map(quoteCmdArgument).join(' ')
   const cmd = envValue(env, 'ComSpec', platform) ?? 'cmd.exe'
   return { file: cmd, args: ['/d', '/s', '/c', `"${line}"`], windowsVerbatimArguments: true }
-}
-
-/** cmd expands `%name%` even inside quotes, and a value may hold quotes and `&`. This spelling stays one plain `%`. */
-function quoteForBatchFile(word: string): string {
-  return quoteCmdArgument(word).replaceAll('%', '%%cd:~,%')
 }

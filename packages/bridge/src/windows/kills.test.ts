@@ -45,6 +45,12 @@ it.each([
   expect(library.typed()).toBe(keys)
 })
 
+it('lets PowerShell start the tools that npm installed, unless the person has chosen a policy', () => {
+  const { start } = bridgeOnWindows()
+  expect(start({ PATH: 'C:\\a' }).env).toEqual({ PATH: 'C:\\a', PSExecutionPolicyPreference: 'RemoteSigned' })
+  expect(start({ PSExecutionPolicyPreference: 'AllSigned' }).env).toEqual({ PSExecutionPolicyPreference: 'AllSigned' })
+})
+
 it.each([
   [8999, false],
   [9000, true],

@@ -4,6 +4,7 @@ import { setTimeout as sleep } from 'node:timers/promises'
 import { onTestFinished } from 'vitest'
 import { libraryTerminal } from '../../../../stand-ins/windows/libraryTerminal'
 import { MadeUpWindows } from '../../../../stand-ins/windows/testing'
+import type { Environment } from '../platform'
 import { temporaryFolder } from '../testing/temporaryFolder'
 import { Holder } from './holder'
 import type { TerminalEntry } from './shellRecord'
@@ -23,7 +24,7 @@ export function bridgeOnWindows({
       kind === 'shell' ? requestMs : 20_000,
     )
   const holder = holderOf('shell')
-  const spawned: ReturnType<typeof libraryTerminal>[] = []
+  const spawned: (ReturnType<typeof libraryTerminal> & { env: Environment })[] = []
   const waits: number[] = []
   let isOver = false
   onTestFinished(() => {
@@ -33,8 +34,8 @@ export function bridgeOnWindows({
     holder,
     consoleHolder: holderOf('console'),
     bridgePid: bridge.pid,
-    spawn() {
-      const made = libraryTerminal(windows, bridge)
+    spawn(_file, _args, { env }) {
+      const made = { ...libraryTerminal(windows, bridge), env }
       spawned.push(made)
       return made.pty
     },
@@ -45,8 +46,8 @@ export function bridgeOnWindows({
   })
   host.consoleCleanup.recordIn(folder)
 
-  function start() {
-    const terminal = host.spawn('cmd.exe', [], { name: 'xterm', cols: 80, rows: 24, cwd: '.', env: {} })
+  function start(env: Environment = {}) {
+    const terminal = host.spawn('cmd.exe', [], { name: 'xterm', cols: 80, rows: 24, cwd: '.', env })
     return { terminal, ...(spawned.at(-1) as (typeof spawned)[number]) }
   }
 

@@ -8,6 +8,9 @@ import { CONSOLE_HOLDER_SCRIPT, endProcessTree, startPowerShell } from './powerS
 import { PtyGate } from './ptyGate'
 import { withTreeKill } from './treeKill'
 
+/** Windows PowerShell prefers the `.ps1` file of a tool that npm installed, and refuses to run any unless told otherwise. */
+const RUNS_LOCAL_SCRIPTS = { PSExecutionPolicyPreference: 'RemoteSigned' }
+
 /** What a test brings in place of Windows. */
 export interface WindowsPlatform extends Pick<CleanupOptions, 'sleep' | 'bridgePid'> {
   spawn(...program: Parameters<TerminalHost['spawn']>): IPty
@@ -42,10 +45,10 @@ export function windowsHost({ spawn, holder, consoleHolder, ...options }: Window
       return !gate.busy
     },
     whenIdle: () => gate.idle(),
-    spawn(...program) {
+    spawn(file, args, { env, ...place }) {
       startHolder()
       const spawnStarted = Date.now()
-      const pty = spawn(...program)
+      const pty = spawn(file, args, { ...place, env: { ...RUNS_LOCAL_SCRIPTS, ...env } })
       const shell = { pid: pty.pid, spawnStarted, spawnEnded: Date.now() }
       consoleCleanup.spawned(shell)
       const afterExit = (stopped: boolean) => void consoleCleanup.afterExit(shell, stopped)

@@ -2,7 +2,6 @@ import { inspect } from 'node:util'
 import { asRoomError, RoomError } from '../RoomError'
 import type { HostMessage, HostOptions } from './hostMessages'
 import { logTo } from './logFile'
-import { openHost } from './openHost'
 
 // The process that serves the room. Only the supervisor starts it, and it starts another whenever this one ends.
 const options: HostOptions = JSON.parse(process.argv[2] ?? '')
@@ -13,7 +12,8 @@ process.umask(0o077)
 process.on('unhandledRejection', (error) => log(`A promise failed that nobody waited for: ${inspect(error)}`))
 for (const event of ['SIGINT', 'SIGTERM', 'SIGHUP', 'disconnect']) process.on(event, close)
 
-const opening = openHost(options, fail)
+// It loads the database, and when that fails, the person should hear why.
+const opening = import('./openHost').then(({ openHost }) => openHost(options, fail))
 opening.then(({ localRoom, mark }) => tell({ type: 'ready', room: localRoom, mark }), fail)
 
 function fail(error: unknown): void {

@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs'
 import { rm } from 'node:fs/promises'
 import { EOL } from 'node:os'
-import { join } from 'node:path'
+import { join, relative } from 'node:path'
 import { replaceFile } from '@varlo/protocol/node/replaceFile'
 import { psQuote, shQuote } from '@varlo/protocol/quoting'
 import type { Launch } from '../launch'
@@ -20,7 +20,8 @@ export async function tellLaunchers(
 ) {
   const file = join(resourcesDir, 'executable')
   const isNode = Object.keys(scriptMode).length === 0
-  await (isNode ? rm(file, { force: true }) : replaceFile(file, executable + EOL))
+  const way = relative(join(resourcesDir, 'bin'), executable)
+  await (isNode ? rm(file, { force: true }) : replaceFile(file, way + EOL))
 }
 
 /** What a person types to run this app's bridge. */
