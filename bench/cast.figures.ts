@@ -13,6 +13,8 @@ beforeAll(async () => {
   browser = await startBrowser()
   page = await openSamples(browser)
   await page.getByRole('tab', { name: 'Crowd' }).click()
+  // Whoever comes back to the window finds all of them moving again, who would rest after some seconds.
+  await page.evaluate(() => void setInterval(() => window.dispatchEvent(new Event('focus')), 2000))
 })
 
 afterAll(() => browser.close())

@@ -166,6 +166,27 @@ it('characters move only while they are in sight', async () => {
   await expect.poll(() => framesAskedFor(page, 300)).toBeGreaterThan(0)
 })
 
+it('what moves without end soon rests, each in its state, and moves again under the pointer', async () => {
+  const face = sheet.locator('.halo[data-state="working"]')
+  const turningRings = () =>
+    face.evaluate(
+      (halo) => halo.getAnimations({ subtree: true }).filter(({ playState }) => playState === 'running').length,
+    )
+  await expect.poll(turningRings).toBe(1)
+  await expect.poll(() => framesAskedFor(page, 500), { timeout: 20_000 }).toBe(0)
+  await expect.poll(turningRings, { timeout: 20_000 }).toBe(0)
+  await face.locator('[data-tool="watch"][opacity="1"]').waitFor()
+
+  await face.hover()
+  expect(await turningRings()).toBe(1)
+  expect(await framesAskedFor(page, 500)).toBeGreaterThan(0)
+  await page.evaluate(() => {
+    document.hasFocus = () => false
+    window.dispatchEvent(new Event('blur'))
+  })
+  await expect.poll(turningRings, { timeout: 4000 }).toBe(0)
+})
+
 it('with reduced motion nothing moves, yet a new state shows', async () => {
   await sheet.getByRole('img', { name: 'Scout' }).first().scrollIntoViewIfNeeded()
   await expect.poll(() => framesAskedFor(page, 500)).toBeGreaterThan(0)

@@ -3,6 +3,7 @@ import { watchStanding } from './components/standing'
 import { ToastProvider } from './components/Toasts'
 import { desktop } from './lib/app/desktop'
 import { refuseStrayFiles } from './lib/app/strayFiles'
+import { letMotionRest } from './lib/motion/rest'
 import { startDeepLinks } from './lib/navigation/deepLinks'
 import { keepFocus } from './lib/navigation/keepFocus'
 import { usePreferences } from './lib/preferences/theme'
@@ -13,6 +14,7 @@ export function App() {
   useEffect(startDeepLinks, [])
   useEffect(keepFocus, [])
   useEffect(watchStanding, [])
+  useEffect(letMotionRest, [])
   useEffect(refuseStrayFiles, [])
   return (
     <ToastProvider>

@@ -20,7 +20,7 @@ export interface CharacterViewProps {
   size?: number
   label: string
   title?: string
-  /** Moves fully and never rests. Others rest a moment after they become idle or done. */
+  /** Moves fully, and for a minute. Others rest after some seconds, and at once when they are idle or done. */
   lively?: boolean
   /** Appears at rest. A change of state or a reaction still moves it. */
   still?: boolean

@@ -29,7 +29,7 @@ function theRig(): Char {
   return rig
 }
 
-it('a character brings out its tool while it works, puts it away, and then asks for no more frames', () => {
+it('a character brings out its tool to work, soon rests with it, puts it away, and then asks for no more frames', () => {
   const view = render(<CharacterView character={QUILL} label="Quill" still />)
   const rig = theRig()
   expect(vi.getTimerCount()).toBe(0)
@@ -40,6 +40,8 @@ it('a character brings out its tool while it works, puts it away, and then asks 
   pass(5000)
   expect(toolOpacity('deploy')).toBe('1')
   expect(vi.getTimerCount()).toBe(1)
+  pass(4000)
+  expect([toolOpacity('deploy'), vi.getTimerCount()]).toEqual(['1', 0])
 
   view.rerender(<CharacterView character={QUILL} label="Quill" state="done" still />)
   pass(1400)

@@ -1,3 +1,4 @@
+import { mayMove, onStir } from '../lib/motion/rest'
 import { BODIES, bodyOf } from './bodies'
 import { Drawing } from './drawing'
 import { BLINK_SPEED, drift, type Frame, speed } from './drift'
@@ -7,7 +8,7 @@ import { POSES, type RigState } from './poses'
 import { watchSight } from './sight'
 import { namesOf, restingValues, type Values } from './values'
 
-/** In these a character that isn't lively comes to rest. */
+/** In these a character that isn't lively rests as soon as it has settled. */
 const STILL: ReadonlySet<RigState> = new Set(['idle', 'done'])
 const SETTLE_SECONDS = 1.1
 const CALM_AMPLITUDE = 0.45
@@ -25,7 +26,7 @@ export interface CharOptions {
   /** The tool; without one the body holds its own. */
   acc?: string
   state?: RigState
-  /** Moves fully and never rests. */
+  /** Moves fully, and for longer. */
   lively?: boolean
   /** Starts as if it had been in its state for a while. */
   settled?: boolean
@@ -36,6 +37,10 @@ export interface CharOptions {
 /** One animated character. It knows nothing of rooms, runs or members. */
 export class Char {
   static readonly all = new Set<Char>()
+
+  static stirIn(area: Element): void {
+    for (const rig of Char.all) if (area.contains(rig.host)) rig.stir()
+  }
 
   kind: string
   accKind: string | undefined
@@ -49,6 +54,9 @@ export class Char {
   /** From 0 with open eyes to 1 with shut ones. */
   blink = 0
 
+  private stirredAt = 0
+  /** It has moved for long enough, and takes its pose. */
+  private isCalm = false
   private blinkAt = 1 + 3 * Math.random()
   private readonly seed = 100 * Math.random()
   private readonly drawing: Drawing
@@ -102,6 +110,13 @@ export class Char {
     this.retarget()
   }
 
+  /** Lets it move for a while again, unless it stands in its state. */
+  stir(): void {
+    this.stirredAt = this.t
+    this.isCalm = false
+    if (!this.isResting) this.wake()
+  }
+
   setKind(kind: string): void {
     if (kind === this.kind) return
     this.kind = kind
@@ -115,6 +130,7 @@ export class Char {
   }
 
   targets(): Values {
+    if (this.isCalm) return this.resting
     const motion = MOTIONS[this.state]({
       time: this.t + this.seed,
       secondsInState: this.t - this.enteredAt,
@@ -157,7 +173,11 @@ export class Char {
   }
 
   private get isSettled(): boolean {
-    return !this.lively && STILL.has(this.state) && this.t - this.enteredAt > SETTLE_SECONDS && this.blink === 0
+    return (this.isCalm || this.isStill) && this.t - this.enteredAt > SETTLE_SECONDS && this.blink === 0
+  }
+
+  private get isStill(): boolean {
+    return !this.lively && STILL.has(this.state)
   }
 
   private skipEntry(): void {
@@ -181,6 +201,7 @@ export class Char {
 
   private retarget(): void {
     this.resting = this.restingValues()
+    this.stir()
     this.wake()
   }
 
@@ -193,6 +214,10 @@ export class Char {
 
   private advance(seconds: number): void {
     this.t += seconds
+    if (!this.isCalm && !this.isStill && !mayMove(this.host, this.t - this.stirredAt, this.lively)) {
+      this.isCalm = true
+      this.enteredAt = this.t
+    }
     const targets = this.targets()
     for (const name of this.names) spring(name, this.cur, this.vel, targets[name], seconds)
 
@@ -214,6 +239,8 @@ reducedMotion?.addEventListener('change', ({ matches }) => {
   isMotionReduced = matches
   for (const rig of Char.all) if (!rig.isResting) rig.wake()
 })
+
+onStir(Char.stirIn)
 
 // For whoever looks at the page from outside, such as a test of the real window.
 Object.assign(globalThis, { VarloCast: { Char, BODIES, POSES } })

@@ -23,6 +23,7 @@ interface Standing {
 const standings = new WeakMap<HTMLElement, Standing>()
 const shown = new Set<HTMLElement>()
 let isWatching = false
+let timer: ReturnType<typeof setInterval> | undefined
 let rolledAt = Number.NEGATIVE_INFINITY
 let lastPress: PointerEvent | undefined
 
@@ -34,7 +35,7 @@ let lastPress: PointerEvent | undefined
 export function watchStanding(): () => void {
   isWatching = true
   const life = new AbortController()
-  const timer = setInterval(lookAtAll, LOOK_EVERY_MS)
+  lookWhileAnyIsShown()
   const roll = () => {
     rolledAt = performance.now()
   }
@@ -45,7 +46,7 @@ export function watchStanding(): () => void {
   window.addEventListener('pointerdown', press, { capture: true, signal: life.signal })
   return () => {
     isWatching = false
-    clearInterval(timer)
+    lookWhileAnyIsShown()
     life.abort()
   }
 }
@@ -63,8 +64,10 @@ export function useStanding<Shown extends HTMLElement>(isForGood: boolean, ref?:
       const leave = passOn(ref, element)
       if (!standings.has(element)) stand(element)
       shown.add(element)
+      lookWhileAnyIsShown()
       return () => {
         shown.delete(element)
+        lookWhileAnyIsShown()
         leave()
       }
     },
@@ -105,6 +108,15 @@ export function stand(element: HTMLElement): void {
   const standing = { element, shownAt: now, x, y, placedAt: now }
   standings.set(element, standing)
   mark(standing)
+}
+
+function lookWhileAnyIsShown(): void {
+  if (isWatching && shown.size > 0) {
+    timer ??= setInterval(lookAtAll, LOOK_EVERY_MS)
+  } else {
+    clearInterval(timer)
+    timer = undefined
+  }
 }
 
 function lookAtAll(): void {

@@ -2,10 +2,10 @@ import type { ReactNode } from 'react'
 
 export function Piece({ title, children }: { title: string; children: ReactNode }) {
   return (
-    <div className="samples-piece">
+    <fieldset className="samples-piece" aria-label={title}>
       <h2>{title}</h2>
       {children}
-    </div>
+    </fieldset>
   )
 }
 

@@ -4,6 +4,7 @@ import { Tabs } from '../components/Tabs'
 import { TitleRow } from '../components/TitleRow'
 import { ToastProvider } from '../components/Toasts'
 import { Wordmark } from '../components/Wordmark'
+import { letMotionRest } from '../lib/motion/rest'
 import { DENSITIES, type Density, THEMES, type Theme } from '../lib/preferences/theme'
 import { Cast, Crowd } from './Cast'
 import { Controls } from './Controls'
@@ -23,6 +24,7 @@ const PAGES = [
 export function Samples() {
   const [page, setPage] = useState('pieces')
   const [density, setDensity] = useState<Density>('compact')
+  useEffect(letMotionRest, [])
   return (
     <ToastProvider>
       <main className="samples" data-density={density}>

@@ -13,6 +13,7 @@ interface PendingFilesProps {
 
 interface AttachedChipProps {
   name: string
+  isBusy?: boolean
   onRemove: (event: MouseEvent) => void
   children: ReactNode
 }
@@ -22,7 +23,12 @@ export function PendingFileChips({ pending, onRemove }: PendingFilesProps) {
   return pending
     .filter(({ status }) => status !== 'failed')
     .map((file) => (
-      <AttachedChip key={file.key} name={file.name} onRemove={(event) => onRemove(file.key, event)}>
+      <AttachedChip
+        key={file.key}
+        name={file.name}
+        isBusy={file.status === 'uploading'}
+        onRemove={(event) => onRemove(file.key, event)}
+      >
         <FileMark file={file} />
         <span className="cut">{shortName(file.name)}</span>
         <span className="hush">{file.status === 'uploading' ? 'Uploading' : fileSize(file.size)}</span>
@@ -47,9 +53,9 @@ export function PendingFileErrors({ pending, onRemove }: PendingFilesProps) {
     ))
 }
 
-export function AttachedChip({ name, onRemove, children }: AttachedChipProps) {
+export function AttachedChip({ name, isBusy, onRemove, children }: AttachedChipProps) {
   return (
-    <li className="composer-chip" title={name}>
+    <li className="composer-chip" title={name} aria-busy={isBusy}>
       {children}
       <IconButton small icon="close" label={`Remove ${name}`} onClick={onRemove} />
     </li>
