@@ -11,8 +11,8 @@ export interface ElectronCall {
   args: unknown[]
 }
 
-/** An `electron` program for whoever gets its `env`. */
-export async function standInElectron(setting: Omit<Setting, 'program'>) {
+/** An `electron` program for whoever gets its `env`, which may take itself for another system's. */
+export async function standInElectron(origins: Setting['origins']) {
   const folder = mkdtempSync(join(tmpdir(), 'electron-'))
   const [program, log] = [join(folder, 'electron'), join(folder, 'log.jsonl')]
   const outfile = join(folder, 'program.mjs')
@@ -32,14 +32,13 @@ export async function standInElectron(setting: Omit<Setting, 'program'>) {
   ]
   writeFileSync(program, `${lines.join('\n')}\n`, { mode: 0o755 })
   return {
-    env: {
-      VARLO_SHELL: undefined,
+    env: (setting: Omit<Setting, 'program' | 'origins'> = {}) => ({
       // Nothing is drawn there: the window opens in a headless browser.
       DISPLAY: ':99',
       ELECTRON_OVERRIDE_DIST_PATH: folder,
-      ELECTRON_STAND_IN: JSON.stringify({ ...setting, program }),
+      ELECTRON_STAND_IN: JSON.stringify({ ...setting, origins, program }),
       ELECTRON_STAND_IN_LOG: log,
-    },
+    }),
     calls: standInLog<ElectronCall>(log),
     /** Has the running app hear an event of macOS, such as `activate` or `open-url`. */
     emit: (userData: string, event: string, ...args: unknown[]) => layDown(userData, { emit: [event, ...args] }),

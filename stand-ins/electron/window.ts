@@ -19,11 +19,13 @@ import { fromPage, note, toPage } from './setting'
 export interface Frame {
   frameTreeNodeId: number
   parent: Frame | null
+  contents: WebContents
 }
 
 let browser: Browser | undefined
 const crashed = new Map<string, () => void>()
 const closed = new Map<string, () => void>()
+const frames = new Map<string, Frame>()
 
 function openBrowser({ autoplayPolicy, backgroundThrottling }: Electron.WebPreferences): Browser {
   if (browser) return browser
@@ -38,12 +40,12 @@ function openBrowser({ autoplayPolicy, backgroundThrottling }: Electron.WebPrefe
   all.on('Target.targetDestroyed', ({ targetId }) => closed.get(targetId)?.())
   all.on('Target.targetCrashed', ({ targetId }) => crashed.get(targetId)?.())
   void all.send('Target.setDiscoverTargets', { discover: true })
+  void answerRequests(all, frames)
   return browser
 }
 
 export class WebContents extends EventEmitter implements Omit<Fitting<RealContents>, 'mainFrame' | 'close'> {
-  readonly mainFrame: Frame = { frameTreeNodeId: 1, parent: null }
-  readonly frames = new Map<string, Frame>()
+  readonly mainFrame: Frame = { frameTreeNodeId: frames.size + 1, parent: null, contents: this }
   /** The next request of the main frame is the app's own, so the page is not asked about it. */
   isSentByApp = false
   private readonly page: Promise<Session>
@@ -112,7 +114,7 @@ export class WebContents extends EventEmitter implements Omit<Fitting<RealConten
     crashed.set(targetId, () => {
       app.emit('render-process-gone', {}, this, { reason: 'crashed', exitCode: 5 })
     })
-    this.frames.set(targetId, this.mainFrame)
+    frames.set(targetId, this.mainFrame)
     this.follow(opened, page)
     page.on('Page.domContentEventFired', () => this.emit('dom-ready', {}))
     page.on('Page.loadEventFired', () => this.emit('did-finish-load', {}))
@@ -125,7 +127,6 @@ export class WebContents extends EventEmitter implements Omit<Fitting<RealConten
     const { preload = '', additionalArguments = [] } = this.preferences
     if (!isAbsolute(preload)) throw new Error('preload scripts must have absolute paths')
     await Promise.all([
-      answerRequests(all, this),
       page.send('Runtime.enable'),
       page.send('Runtime.addBinding', { name: BINDING }),
       page.send('Emulation.setFocusEmulationEnabled', { enabled: true }),
@@ -139,8 +140,8 @@ export class WebContents extends EventEmitter implements Omit<Fitting<RealConten
   /** A frame of another site has a session of its own, and may hold frames in turn. */
   private follow(opened: Browser, session: Session): void {
     session.on('Page.frameAttached', ({ frameId, parentFrameId }) => {
-      const parent = this.frames.get(parentFrameId) ?? null
-      if (!this.frames.has(frameId)) this.frames.set(frameId, { frameTreeNodeId: this.frames.size + 1, parent })
+      const parent = frames.get(parentFrameId) ?? null
+      if (!frames.has(frameId)) frames.set(frameId, { frameTreeNodeId: frames.size + 1, parent, contents: this })
     })
     session.on('Target.attachedToTarget', ({ sessionId }) => this.follow(opened, opened.session(sessionId)))
     void session.send('Page.enable')

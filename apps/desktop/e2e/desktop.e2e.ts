@@ -4,9 +4,8 @@ import { join } from 'node:path'
 import { expect, it, onTestFinished } from 'vitest'
 import { DesktopBus } from '../../../stand-ins/desktop-bus/testing'
 import { PATH_WITH_STAND_INS } from '../../../stand-ins/testing'
-import { presentShell } from '../src/main/shell/presentShell'
 import { frameOrigin } from '../src/shared/origins'
-import { freshComputer, openApp, SILENT_PAGE, TestApp } from './support'
+import { attachToWindow, freshComputer, openApp, SILENT_PAGE, TestApp } from './support'
 
 declare global {
   var heard: unknown[]
@@ -132,12 +131,14 @@ it.each([
   expect(app.log()).toContain(line)
 })
 
-it.runIf(presentShell().name === 'chromium')('opens anew when it is launched while it quits', async () => {
+it('opens anew with its arguments when it is launched while it quits', async () => {
   const app = await openApp({ env: SILENT_PAGE })
   const logged = app.log().length
   const quit = app.quit()
   await expect.poll(() => app.log()).toContain('asking the window')
-  const again = app.launch([])
+  app.launch(['varlo-room://invite/abcdefgh'])
   expect(await quit).toBe(0)
-  await again.waitFor('the page to load', () => app.log().includes('[window] loaded', logged))
+  await expect.poll(() => app.log().includes('[window] loaded', logged), { timeout: 60_000 }).toBe(true)
+  const page = await attachToWindow(app.computer)
+  expect(await page.evaluate(() => varlo?.takeDeepLinks?.())).toEqual([{ kind: 'invite', token: 'abcdefgh' }])
 })

@@ -32,7 +32,7 @@ export class Computer {
   constructor({ host, bridge, headed, firstStart = false, env }: ComputerOptions = {}) {
     this.isFirstStart = firstStart
     this.roomData = host?.dataFolder ?? join(this.folder, 'room')
-    this.appArguments = [`--user-data-dir=${this.dataFolder}`, '--test-window', ...(headed ? [] : ['--headless'])]
+    this.appArguments = ['--user-data-dir', this.dataFolder, '--test-window', ...(headed ? [] : ['--headless'])]
     this.env = {
       ...process.env,
       VARLO_ROOM_DATA: this.roomData,
@@ -62,7 +62,8 @@ export class Computer {
 
   async close(): Promise<void> {
     await Promise.all(this.programs.map((program) => program.kill()))
-    this.killOwnRoom()
+    // A room outlives the app that started it, and an app may have been started anew by the one before.
+    killAll(processesNaming(this.folder).flatMap(processTree))
     // A killed browser leaves the folder of its socket behind in the temp folder.
     for (const profile of [this.dataFolder, join(this.dataFolder, 'chromium')]) {
       const socket = join(profile, 'SingletonSocket')

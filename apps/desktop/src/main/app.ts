@@ -87,7 +87,7 @@ export function assembleApp(shell: DesktopShell, launch: Launch, dataFolder: str
       isQuiet: launch.isQuiet,
       eventLog: process.env.VARLO_NOTIFY_LOG,
       onAnswer(answer) {
-        const isHeard = window.isOpen()
+        const isHeard = window.isListening()
         window.bringForward()
         if (isHeard) window.push('onNotification', answer)
         return isHeard

@@ -21,6 +21,7 @@ type Page = Pick<WindowOptions, 'surfaces' | 'onFailure'>
 export class AppWindow {
   private window: ShellWindow | undefined
   private page: Page | undefined
+  private listening: ShellWindow | undefined
   private isSettingsPending = false
   private crashes = 0
   private crashedAt = Number.NEGATIVE_INFINITY
@@ -60,6 +61,15 @@ export class AppWindow {
     return this.current() !== undefined
   }
 
+  /** A page that is still loading, or signing in, hears no push. */
+  isListening(): boolean {
+    return this.isOpen() && this.listening === this.window
+  }
+
+  startListening(): void {
+    this.listening = this.window
+  }
+
   hasFocus(): boolean {
     return this.current()?.hasFocus() ?? false
   }
@@ -77,6 +87,7 @@ export class AppWindow {
 
   /** The page's process has died. One that dies again at once is loaded with growing pauses. */
   loadAgain(now = performance.now()): void {
+    this.listening = undefined
     if (now - this.crashedAt > SOUND_LIFE_MS) this.crashes = 0
     this.crashedAt = now
     const pauseMs = this.crashes === 0 ? 0 : retryDelay(this.crashes, 1000, LONGEST_RELOAD_PAUSE_MS)

@@ -117,15 +117,18 @@ it('lets "Allow" answer once, and only for the request that is still shown', () 
   expect([closed, answers]).toEqual([[0], [{ choice: 'allow', request: newer, session: 's' }]])
 })
 
-it('keeps the answer that came while the window was closed for the next one', () => {
+it('keeps the answers that came while no window listened for the next one', () => {
   let isOpen = false
   const heard: NotifyAnswer[] = []
   const { banners, shown } = desktop({ onAnswer: (answer) => isOpen && heard.push(answer) > 0 })
-  banners.notify(NEEDS, 'closed', false)
-  shown[0]?.onClick?.(0)
+  for (const request of [NEEDS, MESSAGE]) banners.notify(request, 'closed', false)
+  for (const banner of shown) banner.onClick?.(0)
   isOpen = true
   for (const session of ['new', 'later']) banners.reconcile(session, [NEEDS.id])
-  expect(heard).toEqual([{ choice: 'allow', request: NEEDS, session: 'new' }])
+  expect(heard).toMatchObject([
+    { choice: 'allow', request: NEEDS, session: 'new' },
+    { request: MESSAGE, session: 'new' },
+  ])
 })
 
 it('can still take away a toast that timed out, but forgets one that was dismissed', () => {

@@ -35,7 +35,7 @@ export class Banners {
   // Windows keeps the toasts of an earlier run, and allows an id only 64 characters.
   private readonly idPrefix = `u${Date.now().toString(36)}-`
   private count = 0
-  private unheard: NotifyAnswer | undefined
+  private unheard: NotifyAnswer[] = []
 
   constructor(private readonly options: BannerOptions) {}
 
@@ -65,9 +65,7 @@ export class Banners {
     for (const entry of this.entries.values()) if (live.has(entry.request.id)) entry.session = session
     const stale = [...this.entries.values()].filter(({ request }) => !live.has(request.id))
     this.takeAway(stale, 'reconcile', { session, live: liveKeys.length, dismissed: keysOf(stale) })
-    const answer = this.unheard
-    this.unheard = undefined
-    if (answer) this.options.onAnswer({ ...answer, session })
+    for (const answer of this.unheard.splice(0)) this.options.onAnswer({ ...answer, session })
   }
 
   endSession(session: string): void {
@@ -107,7 +105,7 @@ export class Banners {
   private answer(entry: Entry, choice: NotifyChoice): void {
     if (!this.forget(entry)) return
     const answer = { choice, request: entry.request, session: entry.session }
-    this.unheard = this.options.onAnswer(answer) ? undefined : answer
+    if (!this.options.onAnswer(answer)) this.unheard.push(answer)
   }
 
   /** False for an entry that is no longer tracked: a replaced one must not take its successor along. */

@@ -118,7 +118,9 @@ function bannerRequests({ banners, window }: App) {
     notify(givenRequest: unknown, givenSession: unknown) {
       const request = parseNotifyRequest(givenRequest)
       const session = parseSession(givenSession)
-      if (request && session && window.isOpen()) banners.notify(request, session, window.hasFocus())
+      if (!request || !session || !window.isOpen()) return
+      window.startListening()
+      banners.notify(request, session, window.hasFocus())
     },
     dismissNotification(key: unknown) {
       if (typeof key === 'string') banners.dismiss(key)
@@ -126,7 +128,9 @@ function bannerRequests({ banners, window }: App) {
     reconcileNotifications(givenSession: unknown, givenKeys: unknown) {
       const session = parseSession(givenSession)
       const liveKeys = parseLiveKeys(givenKeys)
-      if (session && liveKeys) banners.reconcile(session, liveKeys)
+      if (!session || !liveKeys) return
+      window.startListening()
+      banners.reconcile(session, liveKeys)
     },
     endNotificationSession(givenSession: unknown) {
       const session = parseSession(givenSession)

@@ -1,4 +1,5 @@
 import type { EventEmitter } from 'node:events'
+import { isRecord } from '@varlo/protocol/isRecord'
 import {
   app,
   clipboard,
@@ -91,13 +92,13 @@ export class ElectronShell implements DesktopShell {
     app.setPath('userData', path)
   }
 
-  async claimInstance(_args: string[], onSecondLaunch: (args: string[]) => boolean): Promise<boolean> {
-    app.on('second-instance', (_event, args) => {
-      // An AppImage's executable lies in a mount that ends with the process.
-      const execPath = process.env.APPIMAGE || process.execPath
-      if (!onSecondLaunch(args)) app.relaunch({ execPath, args: args.slice(1) })
+  async claimInstance(args: string[], onSecondLaunch: (args: string[]) => boolean): Promise<boolean> {
+    app.on('second-instance', (_event, seen, folder, handedOver) => {
+      // Electron reorders the arguments that it has seen itself, and so parts a switch from its value.
+      const given = isRecord(handedOver) && Array.isArray(handedOver.args) ? handedOver.args.map(String) : seen.slice(1)
+      if (!onSecondLaunch(given)) relaunchIn(folder, given)
     })
-    return app.requestSingleInstanceLock()
+    return app.requestSingleInstanceLock({ args })
   }
 
   async claimScheme(scheme: string): Promise<void> {
@@ -263,4 +264,13 @@ export class ElectronShell implements DesktopShell {
   private isAppFrame(contents: WebContents | null, address: string | undefined, isMainFrame: boolean): boolean {
     return isMainFrame && this.window?.shows(contents) === true && this.window.isHome(address)
   }
+}
+
+/** The new process starts in the folder that we are in at this moment. */
+function relaunchIn(folder: string, args: string[]): void {
+  const own = process.cwd()
+  process.chdir(folder)
+  // An AppImage's executable lies in a mount that ends with the process.
+  app.relaunch({ execPath: process.env.APPIMAGE || process.execPath, args })
+  process.chdir(own)
 }

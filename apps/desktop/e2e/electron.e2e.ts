@@ -1,0 +1,54 @@
+// The whole app on a stand-in for Electron: what it does in Chromium, and what only Electron or a Mac asks of it.
+import { expect, it, onTestFinished } from 'vitest'
+import { DesktopBus } from '../../../stand-ins/desktop-bus/testing'
+import type { NotifyRequest } from '../src/shared/notifySpec'
+import { attachToWindow, freshComputer, SILENT_PAGE, TestApp } from './support'
+import { useElectron } from './support/electron'
+
+const electron = await useElectron()
+await import('./desktop.e2e')
+
+const REQUEST: NotifyRequest = {
+  kind: 'message',
+  id: 'k',
+  ...{ channelId: 'c', messageId: 'm', who: 'Ben', where: '#tides', text: 'Look', direct: false, reason: 'reply' },
+}
+
+async function openOnMac() {
+  const computer = freshComputer({ env: { ...SILENT_PAGE, ...electron.env({ platform: 'darwin' }), VARLO_QUIET: '' } })
+  const bus = await DesktopBus.start(computer.folder)
+  onTestFinished(bus.stop)
+  Object.assign(computer.env, bus.env)
+  const app = new TestApp(computer)
+  await app.start()
+  return { app, bus, emit: (event: string, ...args: unknown[]) => electron.emit(computer.dataFolder, event, ...args) }
+}
+
+it("lets a Mac shut down, though the window hasn't answered", async () => {
+  const { app, bus } = await openOnMac()
+  bus.announce('PrepareForShutdown', true)
+  await expect.poll(() => app.log()).toContain('[power] shutdown')
+  expect(await app.quit()).toBe(0)
+  expect(app.log()).not.toContain('asking the window')
+})
+
+it("opens a Mac's closed window for a banner and for a link, and has their answers there", async () => {
+  const { app, bus, emit } = await openOnMac()
+  await app.page.evaluate((given) => varlo?.notify?.(given, 'session'), REQUEST)
+  const banner = await app.main.waitFor('a banner', () => bus.banners[0])
+  const loads = () => app.log().match(/\[window] loaded/g)?.length
+  await app.page.close()
+  emit('open-url', 'varlo-room://invite/abcdefgh')
+  bus.click(banner, 'Open')
+  await expect.poll(loads).toBe(2)
+  const page = await attachToWindow(app.computer)
+  const heard = page.evaluate(async () => {
+    const answer = new Promise((resolve) => varlo?.onNotification?.(resolve))
+    await varlo?.reconcileNotifications?.('next', ['k'])
+    return [await varlo?.takeDeepLinks?.(), await answer]
+  })
+  expect(await heard).toEqual([
+    [{ kind: 'invite', token: 'abcdefgh' }],
+    { choice: 'open', request: REQUEST, session: 'next' },
+  ])
+})
