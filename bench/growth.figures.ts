@@ -11,6 +11,7 @@ import {
 import { it } from 'vitest'
 import { report } from './figures'
 import { growRoom, NINE_MONTHS } from './grownRoom'
+import { newsQuery, type OpenChannel, windowQueries } from './openWindow'
 
 const MEMBERS = 50
 const MACHINES = 10
@@ -48,7 +49,7 @@ it('what a team of 50 with 100 live runs costs the room', async () => {
   const watches: { values: unknown[] }[] = []
   for (const one of members) {
     await one.mutation(api.members.heartbeat, { active: true, sessionId: 'window' })
-    watches.push(...(await openWindow(one, channelId)))
+    watches.push(...(await openWindow(one, { channelIds, channelId, newestSeq: UNREAD })))
   }
 
   async function cost(name: string, work: () => Promise<unknown>) {
@@ -128,9 +129,10 @@ async function readsAfter(growth: typeof NINE_MONTHS): Promise<Map<string, numbe
   await growRoom(room, { writer: ben, channelIds, runId: run.runId }, growth)
   await machine.start(ben)
 
+  const newestSeq = (await ana.query(api.channels.unread, { channelId }))[0]?.lastSeq ?? 0
   const lastWeek = { query: 'charts', from: room.now() - 7 * 24 * 60 * 60_000 }
   const works: [string, () => Promise<unknown>][] = [
-    ['Opening a window', () => openWindow(ana, channelId)],
+    ['Opening a window', () => openWindow(ana, { channelIds, channelId, newestSeq })],
     ['A post', () => ben.mutation(api.messages.post, { channelId, body: 'One more' })],
     ["The Inbox's Team view", () => ana.query(api.inbox.get, { view: 'team' })],
     ['A search within dates', () => ana.query(api.messages.search, lastWeek)],
@@ -148,20 +150,9 @@ async function readsAfter(growth: typeof NINE_MONTHS): Promise<Map<string, numbe
   return reads
 }
 
-/** What a window holds with a channel open and the people panel beside it. */
-async function openWindow({ watch }: TestMember, channelId: Id<'channels'>) {
-  return [
-    ...[await watch(api.teams.mine, {}), await watch(api.teams.members, {}), await watch(api.teams.settings, {})],
-    ...[await watch(api.teams.roster, {}), await watch(api.members.presence, {}), await watch(api.machines.list, {})],
-    ...[await watch(api.inbox.get, {}), await watch(api.terminals.driven, {}), await watch(api.runs.unfiledCount, {})],
-    ...[await watch(api.projects.list, {}), await watch(api.channels.list, {}), await watch(api.calls.live, {})],
-    await watch(api.pairs.listPage, { paginationOpts: { numItems: 50, cursor: null } }),
-    await watch(api.members.vell, {}),
-    await watch(api.messages.addressed, {}),
-    await watch(api.messages.list, { channelId, paginationOpts: { numItems: 50, cursor: null } }),
-    await watch(api.messages.unreadThreads, { channelId }),
-    await watch(api.channels.whoIsTyping, { channelId }),
-    await watch(api.calls.list, { channelId }),
-    await watch(api.browsers.list, { channelId }),
-  ]
+async function openWindow({ watch }: TestMember, open: OpenChannel) {
+  const watches: { values: unknown[] }[] = []
+  for (const [query, args] of [...windowQueries(open), newsQuery(open.channelId, open.newestSeq)])
+    watches.push(await watch(query, args))
+  return watches
 }

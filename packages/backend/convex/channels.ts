@@ -7,7 +7,15 @@ import { withinTeamLimit } from './model/channels/callQuality'
 import { findOrMakeDirect } from './model/channels/direct'
 import { type RunWarning, warningsIn } from './model/channels/directRuns'
 import { channelLost } from './model/channels/leaving'
-import { type Channel, listChannels, membersIn } from './model/channels/listing'
+import {
+  type Channel,
+  type Conversation,
+  listChannels,
+  listConversations,
+  membersIn,
+  type ReadingOf,
+  readingsOf,
+} from './model/channels/listing'
 import { insertChannel, requireFreeName, requireRoomForChannel } from './model/channels/making'
 import { mayRemoveMembers, requireMembers, requirePrivateChannel, seatMember } from './model/channels/membership'
 import { changeReadState, raiseReadPoint, readToEnd } from './model/channels/readStates'
@@ -30,6 +38,21 @@ export const list = teamQuery({
   description: "The team's channels and your own private channels and direct messages, with what is unread in each.",
   args: {},
   handler: (ctx): Promise<Channel[]> => listChannels(ctx, ctx.caller),
+})
+
+export const conversations = teamQuery({
+  scope: 'zozu.read',
+  description: 'The same channels and direct messages without what is unread: this changes only when they do.',
+  args: {},
+  handler: (ctx): Promise<Conversation[]> => listConversations(ctx, ctx.caller),
+})
+
+export const unread = teamQuery({
+  scope: 'zozu.read',
+  description: 'What is unread for you in one channel, or without channelId in each of your direct messages.',
+  args: { channelId: v.optional(channelId) },
+  handler: async (ctx, { channelId }): Promise<ReadingOf[]> =>
+    readingsOf(ctx, ctx.caller, channelId && (await requireChannel(ctx, ctx.caller, channelId))),
 })
 
 export const create = teamMutation({

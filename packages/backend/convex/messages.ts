@@ -9,7 +9,7 @@ import { type AddressedAlert, listAlerts } from './model/messages/alerts'
 import { linkChoice, shortLivedLink } from './model/messages/attachments'
 import { deleteMessage } from './model/messages/deleting'
 import { editMessage } from './model/messages/editing'
-import { listMessages, type Stretch, stretchAround } from './model/messages/listing'
+import { listMessages, type Span, type Stretch, spanOf, stretchAround } from './model/messages/listing'
 import type { Page } from './model/messages/paging'
 import { pinMessage, unpinMessage } from './model/messages/pins'
 import { postFields, postMessage } from './model/messages/posting'
@@ -39,6 +39,19 @@ export const list = teamQuery({
   help: { limit: 'From 1 to 100; 100 when left out.', paginationOpts: "The app's own way to page. Use cursor." },
   handler: async (ctx, { channelId, ...choice }) =>
     listMessages(ctx, ctx.caller, await requireChannel(ctx, ctx.caller, channelId), choice),
+})
+
+export const span = teamQuery({
+  scope: 'zozu.read',
+  description: "A part of a channel's messages, oldest first, that no later post changes once it is full.",
+  args: { channelId, upTo: v.optional(v.number()), after: v.optional(v.number()), limit: v.number() },
+  help: {
+    upTo: 'The newest messages through this seq.',
+    after: 'The first messages after this seq.',
+    limit: 'From 1 to 100.',
+  },
+  handler: async (ctx, { channelId, ...choice }): Promise<Span> =>
+    spanOf(ctx, ctx.caller, await requireChannel(ctx, ctx.caller, channelId), choice),
 })
 
 export const get = teamQuery({

@@ -192,6 +192,40 @@ describe('reading', () => {
     expect(usage.get('channels:list')?.documentsRead).toBeLessThan(20)
   })
 
+  it('has a post count again only in its own channel, and sends no full span of messages anew', async () => {
+    const { room, ana, ben, cy, general: channelId, post } = await talkingTeam()
+    const old = [await post(ana, 'one'), await post(ana, 'two')]
+    const { channelId: direct } = await cy.mutation(api.channels.openDirect, { memberIds: [ben.memberId] })
+    await post(cy, 'hi', { channelId: direct })
+    const quiet = await ana.mutation(api.channels.create, { name: 'quiet' })
+    const reading = await ben.watch(api.channels.unread, { channelId })
+    const page = await ben.watch(api.messages.span, { channelId, upTo: 2, limit: 50 })
+    const news = await ben.watch(api.messages.span, { channelId, after: 2, limit: 2 })
+    await ben.watch(api.channels.conversations, {})
+    await ben.watch(api.channels.unread, { channelId: quiet })
+    const directs = await ben.watch(api.channels.unread, {})
+    expect(directs.value).toMatchObject([{ channelId: direct, unread: 1, notify: 'all' }])
+
+    const woken = async (work: () => Promise<unknown>) => {
+      const usage = await room.usageOf(work)
+      return [...usage].flatMap(([name, { runs }]) => (name === 'messages:post' ? [] : [`${name} ${runs}`])).sort()
+    }
+    const both = ['channels:unread 1', 'messages:span 1']
+    expect(await woken(() => post(ana, 'three'))).toEqual(both)
+    expect(await woken(() => post(ana, 'four'))).toEqual(both)
+    expect(await woken(() => post(ana, 'five'))).toEqual(['channels:unread 1'])
+    expect(reading.value).toMatchObject([{ unread: 5, lastSeq: 5 }])
+    expect(news.value).toMatchObject({ messages: [{ body: 'three' }, { body: 'four' }], firstSeq: 3, lastSeq: 4 })
+
+    const [first, second] = old as [(typeof old)[0], (typeof old)[0]]
+    await ana.mutation(api.messages.edit, { messageId: first, body: 'won' })
+    await post(ana, 'reply', { replyTo: first })
+    await cy.mutation(api.messages.react, { messageId: second, emoji: '👍' })
+    expect(page.value).toMatchObject({ messages: [{ body: 'won', replyCount: 1 }, { reactions: [{ count: 1 }] }] })
+    await ana.mutation(api.messages.delete, { messageId: second })
+    expect(page.value).toMatchObject({ messages: { length: 1 } })
+  })
+
   it('starts at the end for someone who joins the team later', async () => {
     const { room, ana, general, post } = await talkingTeam()
     await post(ana, 'old')

@@ -1,14 +1,14 @@
 import { api } from '@varlo/backend/api'
 import { createContext, type ReactNode, use, useMemo } from 'react'
 import { useSteadyValue } from '../../lib/react/useSteady'
-import type { Channel } from '../../lib/room/records'
+import type { Conversation } from '../../lib/room/records'
 import { useSoftZozuQuery } from '../../lib/session'
 
 /** From a channel's name in lower case to its id. */
 type ChannelReferences = ReadonlyMap<string, string>
 
 interface ChannelMessageRowsProps {
-  channels: readonly Channel[] | undefined
+  channels: readonly Conversation[] | undefined
   children: ReactNode
 }
 
@@ -35,5 +35,5 @@ export function useChannelReferences(): ChannelReferences | undefined {
 }
 
 function OwnReferences({ children }: { children: ReactNode }) {
-  return <ChannelMessageRows channels={useSoftZozuQuery(api.channels.list, {})}>{children}</ChannelMessageRows>
+  return <ChannelMessageRows channels={useSoftZozuQuery(api.channels.conversations, {})}>{children}</ChannelMessageRows>
 }

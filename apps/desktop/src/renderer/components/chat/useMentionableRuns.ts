@@ -13,7 +13,7 @@ export function useMentionableRuns(channelId: ChannelId, isWriting: boolean) {
   const client = useConvex()
   const { teamId } = useSession().team
   const live = useSoftZozuQuery(api.runs.live, isWriting ? {} : 'skip') ?? []
-  const channels = useSoftZozuQuery(api.channels.list, isWriting ? {} : 'skip')
+  const channels = useSoftZozuQuery(api.channels.conversations, isWriting ? {} : 'skip')
   const channel = channels?.find((row) => row.channelId === channelId)
   const place = channel?.members && { members: channel.members, runs: channel.runs }
   const fetchRuns = async (): Promise<Mentionable[]> =>

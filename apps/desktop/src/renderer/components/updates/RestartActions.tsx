@@ -33,7 +33,7 @@ export function WithRestartActions({ children }: Content) {
 
 function WithCall({ call, children }: Content & { call: Call }) {
   const isInCall = call.status !== 'idle'
-  const channels = useSoftZozuQuery(api.channels.list, isInCall ? {} : 'skip')
+  const channels = useSoftZozuQuery(api.channels.conversations, isInCall ? {} : 'skip')
   const latest = useRef<RestartCost['call']>(null)
   useEffect(() => {
     const { kind, name = '' } = channels?.find(({ channelId }) => channelId === call.channelId) ?? {}

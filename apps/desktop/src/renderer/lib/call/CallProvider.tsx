@@ -22,7 +22,7 @@ export function CallProvider({ children }: { children: ReactNode }) {
   const { subscribe, read } = call?.version ?? NO_VERSION
   const version = useSyncExternalStore(subscribe, read)
   const channelId = call?.state.channelId
-  const channel = useSoftZozuQuery(api.channels.list, channelId ? {} : 'skip')?.find(
+  const channel = useSoftZozuQuery(api.channels.conversations, channelId ? {} : 'skip')?.find(
     (each) => each.channelId === channelId,
   )
   const voice = channel?.callQuality ?? call?.joinedVoice ?? 'standard'

@@ -18,7 +18,11 @@ export type A2aEndpointRecord = NonNullable<FunctionReturnType<typeof api.a2a.ge
 export type Connector = FunctionReturnType<typeof api.connectors.list>[number]
 export type McpEventsSubscription = FunctionReturnType<typeof api.connectors.subscriptions>[number]
 
-export type Channel = FunctionReturnType<typeof api.channels.list>[number]
+/** What of a channel or direct message no post and no read mark changes. */
+export type Conversation = FunctionReturnType<typeof api.channels.conversations>[number]
+/** How far the person has read in one. */
+export type Reading = FunctionReturnType<typeof api.channels.unread>[number]
+export type Channel = Conversation & Reading
 export type Message = NonNullable<FunctionReturnType<typeof api.messages.get>>
 export type ChannelId = Channel['channelId']
 export type MessageId = Message['messageId']

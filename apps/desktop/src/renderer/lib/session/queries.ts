@@ -28,12 +28,9 @@ export function useZozuQueries<Query extends AnyQuery>(
   query: Query,
   argsList: TeamArgs<Query>[],
 ): (FunctionReturnType<Query> | undefined)[] {
-  const requests = useRequests(query, argsList)
-  const results = useQueries(requests)
-  return Object.keys(requests).map((index) => {
-    if (results[index] instanceof Error) throw results[index]
-    return results[index]
-  })
+  const answers = useAnswers(query, argsList)
+  for (const answer of answers) if (answer instanceof Error) throw answer
+  return answers
 }
 
 /** The same for what a screen can do without, and for all that stands outside a boundary: a failure gives `failed`. */
@@ -51,12 +48,8 @@ export function useSoftZozuQueries<Query extends AnyQuery, Failed = undefined>(
   argsList: TeamArgs<Query>[],
   failed?: Failed,
 ): (FunctionReturnType<Query> | Failed | undefined)[] {
-  const requests = useRequests(query, argsList)
-  const results = useQueries(requests)
-  return useMemo(
-    () => Object.keys(requests).map((index) => (results[index] instanceof Error ? failed : results[index])),
-    [requests, results, failed],
-  )
+  const answers = useAnswers(query, argsList)
+  return useMemo(() => answers.map((answer) => (answer instanceof Error ? failed : answer)), [answers, failed])
 }
 
 /** A paginated query of the open team, whose pages all stay live. A failure is thrown to the nearest boundary. */
@@ -78,18 +71,21 @@ export function useSoftAccountQuery<Query extends AnyQuery>(
   return result instanceof Error ? null : result
 }
 
-function useRequests(query: AnyQuery, argsList: object[]): RequestForQueries {
+function useAnswers(query: AnyQuery, argsList: object[]) {
   const teamId = useTeamId()
-  return useSteadyRequests(
+  const requests = useSteadyRequests(
     query,
     argsList.map((args) => ({ teamId, ...args })),
   )
+  const results = useQueries(requests)
+  return useMemo(() => Object.keys(requests).map((key) => results[key]), [requests, results])
 }
 
 function useSteadyRequests(query: AnyQuery, argsList: FunctionArgs<AnyQuery>[]): RequestForQueries {
   // biome-ignore lint/correctness/useExhaustiveDependencies: both are new objects at every drawing; only their texts tell a change
   return useMemo(
-    () => Object.fromEntries(argsList.map((args, index) => [index, { query, args }])),
+    // By their arguments, so that one more in a list leaves the others subscribed.
+    () => Object.fromEntries(argsList.map((args) => [JSON.stringify(args), { query, args }])),
     [getFunctionName(query), JSON.stringify(argsList)],
   )
 }

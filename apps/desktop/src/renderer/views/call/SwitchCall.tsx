@@ -5,7 +5,7 @@ import { useSoftZozuQuery } from '../../lib/session'
 import { placeName } from './voiceRules'
 
 export function SwitchCallDialog({ question }: { question: SwitchQuestion }) {
-  const channels = useSoftZozuQuery(api.channels.list, {})
+  const channels = useSoftZozuQuery(api.channels.conversations, {})
   const [from, to] = [question.from, question.to].map((id) => {
     const channel = channels?.find(({ channelId }) => channelId === id)
     return channel ? placeName(channel) : 'this channel'

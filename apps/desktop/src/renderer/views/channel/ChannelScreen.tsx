@@ -1,7 +1,8 @@
 import { api } from '@varlo/backend/api'
-import { useState } from 'react'
+import { useMemo, useState } from 'react'
 import { ChannelMessageRows } from '../../components/chat/ChannelMessageRows'
 import { TitleRow } from '../../components/TitleRow'
+import { useReading } from '../../lib/chat/reading'
 import { useNav, usePlace } from '../../lib/navigation/nav'
 import { INBOX_ROUTE, type SearchSpec } from '../../lib/navigation/routes'
 import type { ChannelId, MessageId } from '../../lib/room/records'
@@ -19,20 +20,22 @@ interface ChannelScreenProps {
 export function ChannelScreen({ channelId, messageId, search }: ChannelScreenProps) {
   const nav = useNav()
   const { messageVisits } = usePlace()
-  const channels = useZozuQuery(api.channels.list, {})
-  const channel = channels?.find((row) => row.channelId === channelId)
+  const conversations = useZozuQuery(api.channels.conversations, {})
+  const conversation = conversations?.find((row) => row.channelId === channelId)
+  const reading = useReading(channelId)
+  const channel = useMemo(() => conversation && reading && { ...conversation, ...reading }, [conversation, reading])
   // A conversation that the member has lost keeps its heading.
-  const [lastSeen, setLastSeen] = useState(channel)
-  if (channel && channel.name !== lastSeen?.name) setLastSeen(channel)
+  const [lastSeen, setLastSeen] = useState(conversation)
+  if (conversation && conversation.name !== lastSeen?.name) setLastSeen(conversation)
 
   const title = lastSeen?.name ?? <span className="hush">Not available</span>
   return (
     <ChannelBoundary
-      inChannel={channels && channel !== undefined}
+      inChannel={conversations && conversation !== undefined}
       header={<TitleRow ruled icon={lastSeen && channelIcon(lastSeen)} title={title} />}
       onLeave={() => nav.go(INBOX_ROUTE)}
     >
-      <ChannelMessageRows channels={channels}>
+      <ChannelMessageRows channels={conversations}>
         <ChannelView channelId={channelId} channel={channel} focus={messageId} visit={messageVisits} search={search} />
       </ChannelMessageRows>
     </ChannelBoundary>

@@ -46,7 +46,7 @@ export function ChannelView({ channelId, channel, focus, visit, search }: Channe
   const [place] = useState(() => new ListPlace())
   const [editingId, setEditingId] = useState(() => messageBeingEdited(me.memberId, channelId) as MessageId | undefined)
   const [highlighted, highlight] = useHighlight()
-  const shown = useShownMessages(channelId, focus, visit)
+  const shown = useShownMessages(channelId, channel, focus, visit)
   // A place in an older stretch means nothing among the newest pages. Before the effects that may lead elsewhere.
   useLayoutEffect(() => {
     if (shown.mode === 'live') place.toEnd()

@@ -1,14 +1,12 @@
 import { useSteadyValue } from '../../lib/react/useSteady'
-import type { Channel } from '../../lib/room/records'
-
-/** What is true of a channel whatever was posted or read in it. */
-export type Conversation = Omit<Channel, 'readSeq' | 'lastSeq' | 'unread' | 'mentions'>
+import type { Channel, Conversation } from '../../lib/room/records'
 
 /** A channel's row is a new one at every post and read mark. This stays, and so does all that is drawn from it. */
 export function useConversation(channel: Channel | undefined): Conversation | undefined {
-  return useSteadyValue(channel && withoutCounts(channel))
+  return useSteadyValue(channel && withoutReading(channel))
 }
 
-function withoutCounts({ readSeq, lastSeq, unread, mentions, ...conversation }: Channel): Conversation {
+function withoutReading(channel: Channel): Conversation {
+  const { readSeq, lastSeq, lastAt, unread, mentions, notify, closed, ...conversation } = channel
   return conversation
 }

@@ -1,10 +1,8 @@
 import { api } from '@varlo/backend/api'
-import { useMemo, useState } from 'react'
-import { pagedMessages } from '../../lib/chat/pagedMessages'
-import type { ChannelId, Message, MessageId, Stretch } from '../../lib/room/records'
-import { useSoftZozuQuery, useZozuPaginatedQuery, useZozuQuery } from '../../lib/session'
-
-const PAGE = 50
+import { useState } from 'react'
+import type { Channel, ChannelId, Message, MessageId, Stretch } from '../../lib/room/records'
+import { useSoftZozuQuery, useZozuQuery } from '../../lib/session'
+import { type Pages, usePages } from './list/usePages'
 
 /** A message to open at. A reply stands for its thread, unless it is wanted as the row that it is in the channel. */
 export interface Target {
@@ -12,14 +10,12 @@ export interface Target {
   asRow?: boolean
 }
 
-export interface ShownMessages {
+export interface ShownMessages extends Pages {
   /** Oldest first: the newest pages while `live`, else the stretch `around` a target that isn't among them. */
   messages: Message[]
   mode: 'live' | 'around'
   hasOlder: boolean
   hasNewer: boolean
-  paging: 'LoadingFirstPage' | 'CanLoadMore' | 'LoadingMore' | 'Exhausted'
-  loadOlder(count?: number): void
   /** Without a target: back to the newest pages. */
   openAt(target: Target | undefined): void
   isOpeningAtMessage: boolean
@@ -27,9 +23,14 @@ export interface ShownMessages {
   arrival?: { rowId: MessageId; replyId?: MessageId; done(): void }
 }
 
-export function useShownMessages(channelId: ChannelId, focus: MessageId | undefined, visit?: number): ShownMessages {
-  const pages = useZozuPaginatedQuery(pagedMessages, { channelId }, { initialNumItems: PAGE })
-  const live = useMemo(() => pages.results.toReversed(), [pages.results])
+export function useShownMessages(
+  channelId: ChannelId,
+  channel: Channel | undefined,
+  focus: MessageId | undefined,
+  visit?: number,
+): ShownMessages {
+  const pages = usePages(channelId, channel?.lastSeq)
+  const { messages: live, paging } = pages
   const [target, setTarget] = useTarget(focus, visit)
   const [reached, setReached] = useState<Target>()
 
@@ -37,7 +38,7 @@ export function useShownMessages(channelId: ChannelId, focus: MessageId | undefi
   const isHere = found?.channelId === channelId
   const anchor = isHere ? (target?.asRow ? found.messageId : (found.replyTo ?? found.messageId)) : undefined
   const isLoaded = anchor !== undefined && live.some(({ messageId }) => messageId === anchor)
-  const needsStretch = anchor && !isLoaded && pages.status !== 'LoadingFirstPage'
+  const needsStretch = anchor && !isLoaded && paging !== 'LoadingFirstPage'
   const answer = useZozuQuery(api.messages.around, needsStretch ? { messageId: anchor } : 'skip')
   if (target && ((found !== undefined && !isHere) || answer === null)) setTarget(undefined)
 
@@ -50,11 +51,11 @@ export function useShownMessages(channelId: ChannelId, focus: MessageId | undefi
   return {
     messages: stretch?.messages ?? live,
     mode: stretch ? 'around' : 'live',
-    hasOlder: stretch ? stretch.hasOlder : pages.status !== 'Exhausted',
+    hasOlder: stretch ? stretch.hasOlder : paging !== 'Exhausted',
     hasNewer: stretch?.hasNewer ?? false,
-    paging: pages.status,
-    loadOlder(count = PAGE) {
-      if (!stretch) pages.loadMore(count)
+    paging,
+    loadOlder(count) {
+      if (!stretch) pages.loadOlder(count)
     },
     openAt: setTarget,
     isOpeningAtMessage: target !== undefined && reached !== target,

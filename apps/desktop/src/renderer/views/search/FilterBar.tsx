@@ -29,7 +29,7 @@ const DATE_FIELDS = [
 
 export function FilterBar({ filters, onFilters, order, onOrder }: FilterBarProps) {
   const { members } = useSession()
-  const channels = useZozuQuery(api.channels.list, {}) ?? []
+  const channels = useZozuQuery(api.channels.conversations, {}) ?? []
   const change = (fields: Partial<Filters>) => onFilters({ ...filters, ...fields })
   return (
     <fieldset className="search-filters" aria-label="Narrow the search">

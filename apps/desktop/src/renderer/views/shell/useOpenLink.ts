@@ -11,7 +11,7 @@ const NO_CHANNELS: never[] = []
 export function useOpenLink(nav: Nav, teamId: string): void {
   const { open } = useDeepLinks()
   const path = open?.teamId === teamId ? open.path : undefined
-  const channels = useSoftZozuQuery(api.channels.list, path?.[0] === 'channel' ? {} : 'skip', NO_CHANNELS)
+  const channels = useSoftZozuQuery(api.channels.conversations, path?.[0] === 'channel' ? {} : 'skip', NO_CHANNELS)
   const { show } = useToast()
 
   useEffect(() => {

@@ -1,4 +1,4 @@
-import type { ComponentProps } from 'react'
+import { type ComponentProps, memo } from 'react'
 import { Badge } from '../../components/Badge'
 import { HarnessMark, MemberFace } from '../../components/Faces'
 import { Icon } from '../../components/Icon'
@@ -6,51 +6,62 @@ import { ContextMenu, MenuItem } from '../../components/Menu'
 import type { Row } from '../../components/Row'
 import { useCloseConversation } from '../../lib/navigation/closeConversation'
 import { usePresence } from '../../lib/people/presence'
-import type { Channel } from '../../lib/room/records'
+import type { Conversation } from '../../lib/room/records'
 import { useSession } from '../../lib/session'
-import { unreadHeard } from './conversationRules'
 import { PlaceRow } from './PlaceRow'
 
 const FACE_SIZE = 32
 
-export function ChannelRow({ channel }: { channel: Channel }) {
-  return <ConversationRow channel={channel} icon={channel.kind === 'private' ? 'lock' : 'hash'} />
+interface ConversationRowProps {
+  conversation: Conversation
+  unread: number
+  mentions: number
 }
 
-export function DirectMessageRow({ channel }: { channel: Channel }) {
+export const ChannelRow = memo(function ChannelRow(props: ConversationRowProps) {
+  return <ConversationRow {...props} icon={props.conversation.kind === 'private' ? 'lock' : 'hash'} />
+})
+
+export const DirectMessageRow = memo(function DirectMessageRow(props: ConversationRowProps) {
+  const { conversation } = props
   const close = useCloseConversation()
   return (
     <ContextMenu
       label="Conversation"
-      trigger={<ConversationRow channel={channel} tall lead={<Other channel={channel} />} />}
+      trigger={<ConversationRow {...props} tall lead={<Other conversation={conversation} />} />}
     >
-      <MenuItem onClick={() => close(channel.channelId)}>Close conversation</MenuItem>
+      <MenuItem onClick={() => close(conversation.channelId)}>Close conversation</MenuItem>
     </ContextMenu>
   )
-}
+})
 
-function ConversationRow({ channel, ...row }: ComponentProps<typeof Row> & { channel: Channel }) {
-  const unread = unreadHeard(channel)
+function ConversationRow({
+  conversation,
+  unread,
+  mentions,
+  ...row
+}: ComponentProps<typeof Row> & ConversationRowProps) {
+  const { channelId, name, kind } = conversation
   return (
     <PlaceRow
       {...row}
-      to={{ name: 'channel', channelId: channel.channelId }}
+      to={{ name: 'channel', channelId }}
       tone={unread > 0 ? 'unread' : undefined}
-      end={<UnreadBadges unread={unread} mentions={channel.mentions} />}
+      end={<UnreadBadges unread={unread} mentions={mentions} />}
     >
-      {channel.name}
-      {channel.kind === 'private' && <span className="unseen">, private</span>}
+      {name}
+      {kind === 'private' && <span className="unseen">, private</span>}
     </PlaceRow>
   )
 }
 
 /** The picture of whoever the direct message is with. */
-function Other({ channel }: { channel: Channel }) {
+function Other({ conversation }: { conversation: Conversation }) {
   const { me, members } = useSession()
   const presenceOf = usePresence()
-  const run = channel.runs?.[0]
+  const run = conversation.runs?.[0]
   if (run) return <HarnessMark harness="run" size={FACE_SIZE} title={run.label} />
-  const other = channel.members?.find((member) => member.memberId !== me.memberId)
+  const other = conversation.members?.find((member) => member.memberId !== me.memberId)
   if (!other) return <Icon name="user" size={16} />
   return <MemberFace member={other} members={members} size={FACE_SIZE} presence={presenceOf(other.memberId)} />
 }

@@ -1,41 +1,57 @@
-import { memo } from 'react'
+import { memo, useMemo } from 'react'
 import { Heading } from '../../components/Heading'
 import { Icon } from '../../components/Icon'
 import { IconButton } from '../../components/IconButton'
 import { Row } from '../../components/Row'
+import { useReadings } from '../../lib/chat/reading'
 import { useNav, usePlace } from '../../lib/navigation/nav'
 import { usePopoverButton } from '../../lib/navigation/shellDialogs'
 import { hasUnread, usePairStartButton, usePairs } from '../../lib/pairs'
 import { useStoredFlag } from '../../lib/preferences/storedFlag'
-import type { Channel, Project } from '../../lib/room/records'
+import { useSteadyHandler } from '../../lib/react/useSteady'
+import type { Conversation, Project } from '../../lib/room/records'
 import { ChannelRow, DirectMessageRow } from './ConversationRows'
-import { inSidebarOrder, showsConversation } from './conversationRules'
+import { inSidebarOrder, showsConversation, unreadHeard } from './conversationRules'
 import { PairsNav } from './PairsNav'
 
+interface ConversationsProps {
+  conversations: Conversation[]
+  projects: Project[]
+}
+
 /** What is live, and behind a fold all the rest. */
-export function Conversations({ channels, projects }: { channels: Channel[]; projects: Project[] }) {
+export function Conversations({ conversations, projects }: ConversationsProps) {
   const nav = useNav()
   const { view, route } = usePlace()
   const [showsAll, setShowsAll] = useStoredFlag('varlo.sidebar.allConversations', false)
+  const readings = useReadings(conversations)
+  const ordered = useMemo(() => inSidebarOrder(conversations, projects, readings), [conversations, projects, readings])
   const openId = view.name === 'channel' ? view.channelId : undefined
-  const shown = inSidebarOrder(channels, projects).filter((channel) =>
-    showsConversation(channel, channel.channelId === openId, showsAll),
+  const shown = ordered.filter(({ channelId }) =>
+    showsConversation(readings.get(channelId), channelId === openId, showsAll),
   )
+  const isFolded = ({ channelId }: Conversation) => {
+    const reading = readings.get(channelId)
+    return reading && !reading.closed && !showsConversation(reading, channelId === openId, showsAll)
+  }
+  const fold = useSteadyHandler(() => setShowsAll(!showsAll))
   const { pairs = [], more } = usePairs()
   const livePairs = pairs.filter((pair) => hasUnread(pair) || (view.name === 'pair' && view.pairId === pair.pairId))
-  const hasFolded =
-    channels.some((channel) => !channel.closed && !shown.includes(channel)) || livePairs.length < pairs.length || more
+  const hasFolded = ordered.some(isFolded) || livePairs.length < pairs.length || more !== undefined
 
   return (
     <>
       <Heading actions={<NewConversationButtons />}>Conversations</Heading>
-      {shown.map((channel) =>
-        channel.kind === 'direct' ? (
-          <DirectMessageRow key={channel.channelId} channel={channel} />
+      {shown.map((conversation) => {
+        const { channelId, kind } = conversation
+        const reading = readings.get(channelId)
+        const row = { conversation, unread: unreadHeard(reading), mentions: reading?.mentions ?? 0 }
+        return kind === 'direct' ? (
+          <DirectMessageRow key={channelId} {...row} />
         ) : (
-          <ChannelRow key={channel.channelId} channel={channel} />
-        ),
-      )}
+          <ChannelRow key={channelId} {...row} />
+        )
+      })}
       <PairsNav
         bare
         pairs={showsAll ? pairs : livePairs}
@@ -43,19 +59,23 @@ export function Conversations({ channels, projects }: { channels: Channel[]; pro
         currentPairId={route.name === 'pair' ? route.pairId : undefined}
         onOpen={(pairId) => nav.go({ name: 'pair', pairId })}
       />
-      {(hasFolded || showsAll) && (
-        <Row
-          tone="quiet"
-          lead={<Icon name={showsAll ? 'chevron' : 'chevron-down'} className="sidebar-fold-mark" />}
-          aria-expanded={showsAll}
-          onClick={() => setShowsAll(!showsAll)}
-        >
-          {showsAll ? 'Show less' : 'All conversations'}
-        </Row>
-      )}
+      {(hasFolded || showsAll) && <FoldRow showsAll={showsAll} onClick={fold} />}
     </>
   )
 }
+
+const FoldRow = memo(function FoldRow({ showsAll, onClick }: { showsAll: boolean; onClick: () => void }) {
+  return (
+    <Row
+      tone="quiet"
+      lead={<Icon name={showsAll ? 'chevron' : 'chevron-down'} className="sidebar-fold-mark" />}
+      aria-expanded={showsAll}
+      onClick={onClick}
+    >
+      {showsAll ? 'Show less' : 'All conversations'}
+    </Row>
+  )
+})
 
 const NewConversationButtons = memo(function NewConversationButtons() {
   const direct = usePopoverButton((anchor) => ({ name: 'newDirectMessage', anchor }))

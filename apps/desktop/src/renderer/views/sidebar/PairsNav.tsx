@@ -1,3 +1,4 @@
+import { memo } from 'react'
 import { Heading } from '../../components/Heading'
 import { IconButton } from '../../components/IconButton'
 import { MorePairs } from '../../components/pairs/MorePairs'
@@ -5,6 +6,7 @@ import { PairFaces } from '../../components/pairs/PairFaces'
 import { Row } from '../../components/Row'
 import { Tip } from '../../components/Tip'
 import { hasEnded, hasUnread, type PairList, pairTitle, usePairStartButton } from '../../lib/pairs'
+import { useSteadyHandler } from '../../lib/react/useSteady'
 import type { Pair, PairId } from '../../lib/room/records'
 
 interface PairsNavProps extends PairList {
@@ -15,6 +17,7 @@ interface PairsNavProps extends PairList {
 }
 
 export function PairsNav({ bare, pairs, more, currentPairId, onOpen }: PairsNavProps) {
+  const open = useSteadyHandler(onOpen)
   const [fromHeading, fromRow] = [usePairStartButton(), usePairStartButton()]
   return (
     <>
@@ -29,14 +32,16 @@ export function PairsNav({ bare, pairs, more, currentPairId, onOpen }: PairsNavP
         </Row>
       )}
       {pairs?.map((pair) => (
-        <PairRow key={pair.pairId} pair={pair} current={pair.pairId === currentPairId} onOpen={onOpen} />
+        <PairRow key={pair.pairId} pair={pair} current={pair.pairId === currentPairId} onOpen={open} />
       ))}
       <MorePairs more={more} />
     </>
   )
 }
 
-function PairRow({ pair, current, onOpen }: Pick<PairsNavProps, 'onOpen'> & { pair: Pair; current: boolean }) {
+type PairRowProps = Pick<PairsNavProps, 'onOpen'> & { pair: Pair; current: boolean }
+
+const PairRow = memo(function PairRow({ pair, current, onOpen }: PairRowProps) {
   const title = pairTitle(pair)
   return (
     <Tip label={hasEnded(pair) ? `${title}, ended` : title} side="right">
@@ -53,4 +58,4 @@ function PairRow({ pair, current, onOpen }: Pick<PairsNavProps, 'onOpen'> & { pa
       </Row>
     </Tip>
   )
-}
+})

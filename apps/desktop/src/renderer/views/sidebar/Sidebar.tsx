@@ -55,8 +55,8 @@ function Places() {
   const unfiled = useSoftZozuQuery(api.runs.unfiledCount, {}) ?? 0
   const roster = useSoftZozuQuery(api.teams.roster, {})
   const projects = useSoftZozuQuery(api.projects.list, {})
-  const channels = useSoftZozuQuery(api.channels.list, {})
-  const isLoaded = roster && projects && channels
+  const conversations = useSoftZozuQuery(api.channels.conversations, {})
+  const isLoaded = roster && projects && conversations
   const list = useCurrentRowInView(Boolean(isLoaded))
 
   return (
@@ -74,11 +74,11 @@ function Places() {
           <Roster entries={roster} />
           <Heading>Voice</Heading>
           <VoiceRooms
-            channels={inSidebarOrder(channels, projects)}
+            channels={inSidebarOrder(conversations, projects)}
             openChannelId={view.name === 'channel' ? view.channelId : undefined}
             onOpen={(channelId) => nav.go({ name: 'channel', channelId })}
           />
-          <Conversations channels={channels} projects={projects} />
+          <Conversations conversations={conversations} projects={projects} />
           <Projects projects={projects} />
         </>
       ) : (

@@ -1,6 +1,6 @@
 import { inRosterOrder } from '@varlo/backend/lib/rosterOrder'
 import { expect, it } from 'vitest'
-import type { Channel, Member, RosterEntry } from '../../lib/room/records'
+import type { ChannelId, Conversation, Member, RosterEntry } from '../../lib/room/records'
 import { inSidebarOrder, showsConversation } from './conversationRules'
 import { rosterHint, rosterLine } from './rosterWords'
 
@@ -20,15 +20,18 @@ it.each([
   expect(showsConversation(conversation, true, showsAll)).toBe(true)
 })
 
-it("puts direct messages first and projects' channels last", () => {
+it("puts the latest direct messages first and projects' channels last", () => {
   const channels = [
     { channelId: 'own', kind: 'channel' },
     { channelId: 'filed', kind: 'channel', projectId: 'ferry' },
     { channelId: 'loose', kind: 'private' },
     { channelId: 'direct', kind: 'direct' },
-  ] as Channel[]
-  const ordered = inSidebarOrder(channels, channels.slice(0, 1))
-  expect(ordered.map(({ channelId }) => channelId)).toEqual(['direct', 'loose', 'own', 'filed'])
+    { channelId: 'later', kind: 'direct' },
+  ] as Conversation[]
+  const [direct, later] = channels.filter(({ kind }) => kind === 'direct').map(({ channelId }) => channelId)
+  const lastAt = new Map([direct, later].map((channelId, at) => [channelId as ChannelId, { lastAt: at }]))
+  const ordered = inSidebarOrder(channels, channels.slice(0, 1), lastAt)
+  expect(ordered.map(({ channelId }) => channelId)).toEqual(['later', 'direct', 'loose', 'own', 'filed'])
 })
 
 it('puts whoever waits at the top of the roster', () => {

@@ -13,7 +13,7 @@ import {
   type VoiceQuality,
   voiceAllowed,
 } from '../../../lib/call/media/quality'
-import type { Channel, ChannelId } from '../../../lib/room/records'
+import type { ChannelId, Conversation } from '../../../lib/room/records'
 import { useAct, useSession, useSoftZozuQuery } from '../../../lib/session'
 import { aboveLimit, voiceWhere } from './callWords'
 import './controls.css'
@@ -24,12 +24,12 @@ const VOICE_NOTE = {
   music: 'Stereo, with noise suppression and auto gain off.',
 }
 
-export function useChannelRow(channelId: ChannelId): Channel | undefined {
-  return useSoftZozuQuery(api.channels.list, {})?.find((channel) => channel.channelId === channelId)
+export function useChannelRow(channelId: ChannelId): Conversation | undefined {
+  return useSoftZozuQuery(api.channels.conversations, {})?.find((channel) => channel.channelId === channelId)
 }
 
 /** For inside a menu. The quality belongs to the channel. */
-export function VoiceQualityChoices({ channel, onChosen }: { channel: Channel; onChosen: () => void }) {
+export function VoiceQualityChoices({ channel, onChosen }: { channel: Conversation; onChosen: () => void }) {
   const { channelId, kind, callQuality, callQualityChosen } = channel
   const limit = useCallQualityLimit()
   const mayChange = useSession().isAdmin || kind !== 'channel'

@@ -1,7 +1,7 @@
 import type { KrispState } from '../../../lib/call/media/noiseFilter'
 import { LIMIT_LABEL, type QualityLimit } from '../../../lib/call/media/quality'
 import { nameList } from '../../../lib/chat/nameList'
-import type { Channel, LiveCall } from '../../../lib/room/records'
+import type { Conversation, LiveCall } from '../../../lib/room/records'
 
 const KRISP_OFF_LINES: Record<string, string> = {
   'Music voice quality': 'Krisp is off in Music mode.',
@@ -22,7 +22,7 @@ export function aboveLimit(labels: string[], limit: QualityLimit): string | unde
   return `${nameList(labels)} ${verb} the team limit (${LIMIT_LABEL[limit]}). An admin can change it in Settings, Calls.`
 }
 
-export function voiceWhere({ kind, name }: Channel): string {
+export function voiceWhere({ kind, name }: Conversation): string {
   return kind === 'direct' ? 'this conversation' : `#${name}`
 }
 

@@ -10,9 +10,8 @@ import { Popover } from '../../../components/Popover'
 import { Row } from '../../../components/Row'
 import { Tip } from '../../../components/Tip'
 import { useNav } from '../../../lib/navigation/nav'
-import type { MemberId } from '../../../lib/room/records'
+import type { Conversation, MemberId } from '../../../lib/room/records'
 import { useAct, useSession, useZozuQuery } from '../../../lib/session'
-import type { Conversation } from '../useConversation'
 
 const MAX_FACES = 3
 

@@ -1,10 +1,10 @@
 import { api } from '@varlo/backend/api'
 import { IconButton } from '../../../components/IconButton'
 import { Menu, MenuChoice, MenuGroup, MenuItem, MenuSeparator } from '../../../components/Menu'
+import { useReading } from '../../../lib/chat/reading'
 import { useCloseConversation } from '../../../lib/navigation/closeConversation'
-import type { ChannelId } from '../../../lib/room/records'
-import { useAct, useZozuQuery } from '../../../lib/session'
-import type { Conversation } from '../useConversation'
+import type { ChannelId, Conversation } from '../../../lib/room/records'
+import { useAct } from '../../../lib/session'
 
 const LEVELS = [
   { value: 'all', label: 'All messages' },
@@ -13,7 +13,8 @@ const LEVELS = [
 ] as const
 
 export function ChannelMenu({ channel, onMarkRead }: { channel: Conversation; onMarkRead: () => void }) {
-  const { channelId, kind, notify } = channel
+  const { channelId, kind } = channel
+  const notify = useReading(channelId)?.notify
   const setNotify = useAct(api.channels.setNotify)
   const close = useCloseConversation()
   return (
@@ -34,7 +35,7 @@ export function ChannelMenu({ channel, onMarkRead }: { channel: Conversation; on
 
 /** It looks up the count itself, which so matters only while the menu is open. */
 function MarkAsRead({ channelId, onClick }: { channelId: ChannelId; onClick: () => void }) {
-  const isAllRead = !useZozuQuery(api.channels.list, {})?.find((row) => row.channelId === channelId)?.unread
+  const isAllRead = !useReading(channelId)?.unread
   return (
     <MenuItem disabled={isAllRead} end={isAllRead && 'All messages read'} onClick={onClick}>
       Mark as read

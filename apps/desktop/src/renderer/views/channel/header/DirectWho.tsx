@@ -1,10 +1,9 @@
 import { api } from '@varlo/backend/api'
 import { FaceStack, HarnessMark, MemberFace } from '../../../components/Faces'
 import { usePresence } from '../../../lib/people/presence'
-import type { MemberId } from '../../../lib/room/records'
+import type { Conversation, MemberId } from '../../../lib/room/records'
 import { useSession, useZozuQuery } from '../../../lib/session'
 import { STATE_META } from '../../../lib/states'
-import type { Conversation } from '../useConversation'
 
 const MAX_FACES = 3
 

@@ -1,9 +1,8 @@
 import { CHECKS_IN, MCP_EVENTS_REACH } from '@varlo/backend/lib/mentionables'
 import { byName } from '@varlo/backend/lib/nameOrder'
 import type { MemberPresence } from '../../../lib/people/presence'
-import type { ChannelId, Member, RosterEntry } from '../../../lib/room/records'
+import type { ChannelId, Conversation, Member, RosterEntry } from '../../../lib/room/records'
 import { STATE_META } from '../../../lib/states'
-import type { Conversation } from '../useConversation'
 
 export const GROUPS = [
   { id: 'online', label: 'Online' },

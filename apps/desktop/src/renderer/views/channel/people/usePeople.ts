@@ -1,10 +1,9 @@
 import { api } from '@varlo/backend/api'
 import { useLiveCalls } from '../../../lib/call/callContext'
 import { type MemberPresence, usePresence } from '../../../lib/people/presence'
-import type { MemberId } from '../../../lib/room/records'
+import type { Conversation, MemberId } from '../../../lib/room/records'
 import { useSession, useSoftZozuQuery } from '../../../lib/session'
 import { placeName } from '../../call/voiceRules'
-import type { Conversation } from '../useConversation'
 import { audience, type PersonEntry } from './personEntries'
 
 const HERE: MemberPresence = { presence: 'active', label: 'Active', lastSeenAt: undefined }
@@ -30,7 +29,7 @@ export function usePeople(channel: Conversation | undefined): PersonEntry[] {
 
 function useCallOf(): (memberId: MemberId) => PersonEntry['inCall'] {
   const calls = useLiveCalls()
-  const channels = useSoftZozuQuery(api.channels.list, calls?.length ? {} : 'skip')
+  const channels = useSoftZozuQuery(api.channels.conversations, calls?.length ? {} : 'skip')
   return (memberId) => {
     const call = calls?.findLast(({ participants }) => participants.some((who) => who.memberId === memberId))
     const channel = channels?.find(({ channelId }) => channelId === call?.channelId)

@@ -19,10 +19,13 @@ export function useMarkRead(channelId: ChannelId): (upTo?: ReadMark<MessageId>) 
 
 /** What a mark short of the newest message leaves unread, only the room can count. */
 function clearCounts(store: OptimisticLocalStore, teamId: TeamId, channelId: ChannelId, seq?: number): void {
-  const rows = store.getQuery(api.channels.list, { teamId })?.map((row) => {
-    const readSeq = seq ?? row.lastSeq
-    if (row.channelId !== channelId || readSeq < row.lastSeq) return row
-    return { ...row, readSeq: Math.max(row.readSeq, readSeq), unread: 0, mentions: 0 }
-  })
-  if (rows) store.setQuery(api.channels.list, { teamId }, rows)
+  for (const { args, value } of store.getAllQueries(api.channels.unread)) {
+    if (args.teamId !== teamId || !value?.some((row) => row.channelId === channelId)) continue
+    const rows = value.map((row) => {
+      const readSeq = seq ?? row.lastSeq
+      if (row.channelId !== channelId || readSeq < row.lastSeq) return row
+      return { ...row, readSeq: Math.max(row.readSeq, readSeq), unread: 0, mentions: 0 }
+    })
+    store.setQuery(api.channels.unread, args, rows)
+  }
 }

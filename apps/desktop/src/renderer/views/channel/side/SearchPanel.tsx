@@ -5,7 +5,7 @@ import { Choice } from '../../../components/Choice'
 import { IconButton } from '../../../components/IconButton'
 import { useNav } from '../../../lib/navigation/nav'
 import type { SearchSpec } from '../../../lib/navigation/routes'
-import type { Channel, Member, MessageId, SearchResult } from '../../../lib/room/records'
+import type { Conversation, Member, MessageId, SearchResult } from '../../../lib/room/records'
 import { useSession, useZozuQuery } from '../../../lib/session'
 import { formatDay } from '../../../lib/words/format'
 import { SearchPages } from '../../search/SearchPages'
@@ -28,7 +28,7 @@ interface SearchPanelProps {
 export function SearchPanel({ spec, current, onChange, onOpen, onClose }: SearchPanelProps) {
   const nav = useNav()
   const { members } = useSession()
-  const channels = useZozuQuery(api.channels.list, {}) ?? []
+  const channels = useZozuQuery(api.channels.conversations, {}) ?? []
   return (
     <SidePanel
       label="Search results"
@@ -71,7 +71,7 @@ export function SearchPanel({ spec, current, onChange, onOpen, onClose }: Search
   )
 }
 
-function filterLabels({ channelId, authorId, from, to, has }: SearchSpec, channels: Channel[], members: Member[]) {
+function filterLabels({ channelId, authorId, from, to, has }: SearchSpec, channels: Conversation[], members: Member[]) {
   const channel = channels.find((row) => row.channelId === channelId)
   const author = members.find(({ memberId }) => memberId === authorId)
   return {

@@ -1,9 +1,10 @@
 import { api } from '@varlo/backend/api'
 import { memo, type SyntheticEvent, useEffect, useRef, useState } from 'react'
 import { Button } from '../../../components/Button'
-import { latestMessages } from '../../../lib/chat/pagedMessages'
+import { latestMessages } from '../../../lib/chat/latestMessages'
+import { useReading } from '../../../lib/chat/reading'
 import type { ChannelId, Message, Vell } from '../../../lib/room/records'
-import { useAct, useSession, useSoftZozuQuery, useZozuQuery } from '../../../lib/session'
+import { useAct, useSession, useZozuQuery } from '../../../lib/session'
 import { VellMessage } from './VellMessage'
 import { isBy, lastOwnBefore, readableUpTo, repeatsStatus, unanswered } from './vellRules'
 import './vell.css'
@@ -86,14 +87,14 @@ function earlierStatus(all: Message[] | undefined): string {
 
 /** The Inbox is often open with nobody looking, so only a touch of the conversation counts as reading it. */
 function useMarkRead(channelId: ChannelId, messages: Message[]) {
-  const channel = useSoftZozuQuery(api.channels.list, {})?.find((row) => row.channelId === channelId)
+  const reading = useReading(channelId)
   const markRead = useAct(api.channels.markRead)
   const [underWay] = useState(() => new Set<string>())
 
   return async ({ target }: SyntheticEvent) => {
-    if (!channel || (target instanceof Element && target.closest(NOT_READING))) return
-    const upTo = readableUpTo(messages, channel)?.messageId
-    const key = `${channel.readSeq}:${upTo}`
+    if (!reading || (target instanceof Element && target.closest(NOT_READING))) return
+    const upTo = readableUpTo(messages, reading)?.messageId
+    const key = `${reading.readSeq}:${upTo}`
     if (!upTo || underWay.has(key)) return
     underWay.add(key)
     await markRead({ channelId, upTo })

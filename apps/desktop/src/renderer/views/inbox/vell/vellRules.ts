@@ -1,4 +1,4 @@
-import type { Channel, Message, WholeRun } from '../../../lib/room/records'
+import type { Message, Reading, WholeRun } from '../../../lib/room/records'
 import { failText } from '../../../lib/states'
 
 /** The runs that a message names as work started. Those that carry the conversation itself are none. */
@@ -33,7 +33,7 @@ export function lastOwnBefore(messages: readonly Message[], position: number, me
 /** The message to mark the conversation read up to: none unless every unread message is among those shown. */
 export function readableUpTo(
   messages: readonly Message[],
-  { readSeq, unread }: Pick<Channel, 'readSeq' | 'unread'>,
+  { readSeq, unread }: Pick<Reading, 'readSeq' | 'unread'>,
 ): Message | undefined {
   const fresh = messages.filter(({ seq = 0 }) => seq > readSeq)
   if (unread > fresh.filter(({ deletedAt }) => !deletedAt).length) return undefined
