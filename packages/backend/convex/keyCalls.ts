@@ -1,6 +1,7 @@
 import { v } from 'convex/values'
 import { internalMutation, internalQuery, type QueryCtx } from './_generated/server'
 import { markSeen } from './model/agents/deliveries'
+import { noteKeyUse } from './model/agents/keys'
 import { requireFunction } from './model/functions/catalogue'
 import { agentCredential, type Bearer, keyCredential, vBearer } from './model/functions/credentials'
 import { refuseWhatTheDatabaseDid } from './model/functions/limits'
@@ -28,7 +29,9 @@ export const noteUse = internalMutation({
   args: { key: v.string() },
   handler: async (ctx, { key }): Promise<void> => {
     const signIn = await workingSignIn(ctx, key)
-    if (signIn) await noteSignInUse(ctx, signIn._id)
+    if (signIn) return noteSignInUse(ctx, signIn._id)
+    const agent = await agentCredential(ctx, key)
+    if (agent) await noteKeyUse(ctx, agent)
   },
 })
 

@@ -4,7 +4,7 @@ import type { Scope } from '../convex/lib/scopes'
 import { addMember } from '../convex/model/members/joining'
 import { recordPerson } from '../convex/model/people/people'
 import { getRow } from '../convex/model/rows'
-import { addAgentWithKey, makeTeam, pairMachine, refusalOf, talkingTeam } from '.'
+import { addAgentWithKey, callerWith, makeTeam, pairMachine, refusalOf, talkingTeam } from '.'
 
 it('an agent is a member that a person answers for, also when another agent adds it', async () => {
   const { room, ana, ben } = await talkingTeam()
@@ -115,6 +115,22 @@ it('a message to it waits until it reads that message, and its adder may delete 
   expect(await call('messages.addressed')).toEqual(heard)
   expect(await refusalOf(cy.mutation(api.messages.delete, answer))).toBe('forbidden')
   expect(await refusalOf(ben.mutation(api.messages.delete, answer))).toBe('accepted')
+})
+
+it('until someone uses its key, it is not connected, though messages wait for it', async () => {
+  const { room, ana, ben, post } = await talkingTeam()
+  const agentId = await ben.mutation(api.agents.add, { name: 'Lookout', connection: 'cli' })
+  const { secret } = await ben.mutation(api.agents.createKey, { agentId, name: 'CI', scopes: ['zozu.read'] })
+  const lookout = async () => (await ana.query(api.teams.members, {})).at(-1)
+  const { memberId, reach } = (await lookout()) ?? {}
+  expect(reach).toBeNull()
+  const messageId = await post(ana, `<@${memberId}> status?`)
+  const sent = await ana.watch(api.messages.get, { messageId })
+  expect(sent.value?.deliveries).toMatchObject([{ status: 'waiting', reason: 'not_connected' }])
+
+  expect(await callerWith(room, secret)('messages.addressed')).toMatchObject([{ messageId }])
+  expect((await lookout())?.reach).toBe('checks_in')
+  expect(sent.value?.deliveries).toMatchObject([{ status: 'seen' }])
 })
 
 it("an outsider's words reach neither the agent nor the run of a direct message, unless they name it", async () => {

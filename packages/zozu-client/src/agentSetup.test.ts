@@ -67,11 +67,15 @@ it('registers the MCP server in the words of each harness, and says why it could
   await expect(installMcp('codex', ['varlo-mcp'], withKey, run)).rejects.toThrow(
     'codex mcp add failed (exit 2): two three four',
   )
+  await expect(installMcp('claude', ['varlo-mcp'], withKey, run)).rejects.toThrow('exit 2')
+  const settings = `--env VARLO_ROOM_DATA=${env.VARLO_ROOM_DATA} --env VARLO_MCP_TOOLS=messages`
   expect(commands).toEqual([
     'hermes mcp remove varlo',
     'hermes mcp add varlo --command cmd --args /c C:\\App\\bin\\varlo-mcp.cmd',
     'codex mcp remove varlo',
-    `codex mcp add varlo --env VARLO_HOME=${home} --env VARLO_ROOM_DATA=${env.VARLO_ROOM_DATA} --env VARLO_MCP_TOOLS=messages -- varlo-mcp`,
+    `codex mcp add varlo --env VARLO_HOME=${home} ${settings} -- varlo-mcp`,
+    'claude mcp remove --scope user varlo',
+    `claude mcp add --scope user varlo --env VARLO_HOME=${join(env.VARLO_HOME, 'claude')} ${settings} -- varlo-mcp`,
   ])
   // Codex keeps the environment from its servers, and its settings are no place for a key.
   expect(await zozuCredentials({ VARLO_HOME: home })).toEqual({ url: 'https://room.example.com', key: 'vra_key' })

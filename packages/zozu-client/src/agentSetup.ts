@@ -4,7 +4,7 @@ import { join, relative } from 'node:path'
 import { readIfThere } from '@varlo/protocol/node/readIfThere'
 import { NotInstalledError, type RunHarnessCommand, runHarnessCommand } from './harnessCommand'
 import type { Env } from './home'
-import { codexServerSettings } from './mcp/registeredSettings'
+import { serverSettings } from './mcp/registeredSettings'
 
 export const SKILL_TARGETS = ['claude', 'codex'] as const
 export const SKILL_TARGET_NAMES = { claude: 'Claude Code', codex: 'Codex' }
@@ -65,7 +65,7 @@ export async function installMcp(
   await run(words('remove'), env).catch((error) => error instanceof NotInstalledError && Promise.reject(error))
   const [first = '', ...args] = program
   const forHermes = ['--command', first, ...(args.length > 0 ? ['--args', ...args] : [])]
-  const settings = harness === 'codex' ? await codexServerSettings(env) : []
+  const settings = harness === 'hermes' ? [] : await serverSettings(harness, env)
   const command = [
     ...words('add'),
     ...settings.flatMap((setting) => ['--env', setting]),

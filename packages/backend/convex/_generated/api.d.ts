@@ -41,6 +41,7 @@ import type * as lib_canvasShapes from "../lib/canvasShapes.js";
 import type * as lib_characters from "../lib/characters.js";
 import type * as lib_cloudRules from "../lib/cloudRules.js";
 import type * as lib_comparable from "../lib/comparable.js";
+import type * as lib_deliveries from "../lib/deliveries.js";
 import type * as lib_durations from "../lib/durations.js";
 import type * as lib_emailAddresses from "../lib/emailAddresses.js";
 import type * as lib_entities from "../lib/entities.js";
@@ -459,6 +460,7 @@ declare const fullApi: ApiFromModules<{
   "lib/characters": typeof lib_characters;
   "lib/cloudRules": typeof lib_cloudRules;
   "lib/comparable": typeof lib_comparable;
+  "lib/deliveries": typeof lib_deliveries;
   "lib/durations": typeof lib_durations;
   "lib/emailAddresses": typeof lib_emailAddresses;
   "lib/entities": typeof lib_entities;

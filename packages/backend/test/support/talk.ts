@@ -39,7 +39,7 @@ export async function uploadTo(
 }
 
 /** Calls over HTTP with one key, and gives the result or else the refusal's `code` and `message`. */
-function callerWith(room: Pick<Room, 'fetch'>, key: string) {
+export function callerWith(room: Pick<Room, 'fetch'>, key: string) {
   return async (fn: string, args?: object) => {
     const { result, error } = await callOverHttp(room, key, fn, args)
     return error ?? result

@@ -3,8 +3,8 @@ import type { Command } from 'commander'
 import { BUILT_IN_URL, builtInUrl } from '../builtInRoom'
 import { requireSecureUrl, withoutTrailingSlashes } from '../client/addresses'
 import { type Member, type Person, whichMember, whichPerson } from '../client/people'
-import { isCliSignInToken } from '../client/zozuClient'
-import { readSavedConfig } from '../config'
+import { isCliSignInToken, ZozuClient } from '../client/zozuClient'
+import { readSavedConfig, type SavedConfig } from '../config'
 import { usageError } from '../errors'
 import { openInBrowser } from '../signIn/openInBrowser'
 import { revokePending, saveReplacing, signOut } from '../signIn/savedSignIns'
@@ -13,6 +13,7 @@ import type { CommandContext } from './context'
 interface LoginOptions {
   url?: string
   key?: string
+  email?: string
   device?: boolean
   browser: boolean
   name?: string
@@ -20,8 +21,8 @@ interface LoginOptions {
 
 const ASK_FOR_URL = "Pass --url <site url>, the Convex deployment's site URL, such as https://<name>.convex.site."
 const LOCAL_LOGIN =
-  'An agent needs a key from whoever added it. For a room on this computer, a person gives varlo login --key a token ' +
-  'from varlo-room token.'
+  'An agent needs a key from whoever added it. For a room on this computer, a person says who they are there: ' +
+  'varlo login --email ana@example.com.'
 
 export function addSignInCommands(program: Command, context: CommandContext): void {
   const builtIn = BUILT_IN_URL ?? 'the room on this computer'
@@ -36,6 +37,7 @@ export function addSignInCommands(program: Command, context: CommandContext): vo
       `the Convex deployment's site URL (default: VARLO_URL, or the one saved, else ${builtIn})`,
     )
     .option('--key <agent key>', 'save an agent key instead of signing in as yourself')
+    .option('--email <address>', 'on the room of this computer: sign in as whoever has this address there')
     .option('--device', 'sign in on another device with a code, for a computer with no browser')
     .option('--no-browser', 'print the sign-in link instead of opening the browser')
     .option('--name <name>', "what to call this computer's sign-in (default: its host name)")
@@ -65,6 +67,7 @@ export function addSignInCommands(program: Command, context: CommandContext): vo
 async function login(context: CommandContext, options: LoginOptions): Promise<void> {
   const { env, fetch, sleep, err, openBrowser = openInBrowser } = context
   const saved = await readSavedConfig(env, { damagedAsEmpty: true })
+  if (options.email !== undefined) return loginHere(context, saved, options.email)
   const url = siteUrl(options.url ?? env.VARLO_URL ?? saved.url ?? (await builtInUrl(env)))
   if (options.key !== undefined) {
     // An unset shell variable must not sign this computer out.
@@ -88,6 +91,18 @@ async function login(context: CommandContext, options: LoginOptions): Promise<vo
     `Signed in as ${nameAndAddress(person)}. This computer's sign-in lasts until ${day(expiresAt)}; ` +
       `\`varlo logout\` ends it.\nSaved to ${path}`,
   )
+}
+
+/** The room on this computer believes whoever may read its files, and so has no browser sign-in. */
+async function loginHere(context: CommandContext, saved: SavedConfig, email: string): Promise<void> {
+  if (BUILT_IN_URL) throw usageError('--email is for a room on this computer. Run `varlo login` without it.')
+  const { ensureLocalRoom, commandLineToken } = await import('@varlo/room-host/localRoom')
+  const room = await ensureLocalRoom(context.env.VARLO_ROOM_DATA || undefined)
+  // Whoever the room knows keeps their name.
+  const key = await commandLineToken(room, { name: email.split('@')[0] || email, email })
+  const path = await saveReplacing(context, saved, { url: room.siteUrl, signIn: key })
+  const me = await whichPerson(new ZozuClient({ url: room.siteUrl, key, fetch: context.fetch }))
+  await context.print(me, `${personText(me)}\nSaved to ${path}`)
 }
 
 function siteUrl(raw: string | undefined): string {

@@ -15,15 +15,15 @@ it.each(['claude-code', 'codex'] as const)('%s takes the registration, also a se
 
 it.each(['varlo-mcp', '/mcp'])('Claude Code posts through %s', async (server) => {
   const { env: own, ana, channelId } = await agentInRoom()
-  const { model, workspace, ...agent } = await realAgent('claude-code')
-  const env = { ...agent.env, VARLO_URL: own.VARLO_URL, VARLO_AGENT_KEY: own.VARLO_AGENT_KEY }
+  const { model, workspace, env } = await realAgent('claude-code')
+  const { VARLO_URL, VARLO_AGENT_KEY } = own
   const remote = {
     type: 'http',
-    url: `${env.VARLO_URL}/mcp`,
-    headers: { authorization: `Bearer ${env.VARLO_AGENT_KEY}` },
+    url: `${VARLO_URL}/mcp`,
+    headers: { authorization: `Bearer ${VARLO_AGENT_KEY}` },
   }
   const config = server === '/mcp' ? ['--mcp-config', JSON.stringify({ mcpServers: { varlo: remote } })] : []
-  if (server === 'varlo-mcp') await varlo(env, 'mcp', 'install', 'claude')
+  if (server === 'varlo-mcp') await varlo({ ...env, VARLO_URL, VARLO_AGENT_KEY }, 'mcp', 'install', 'claude')
   const args = ['-p', 'Say hello', '--allowedTools', 'mcp__varlo', ...config]
   const claude = spawn('claude', args, { cwd: workspace, env, stdio: 'ignore' })
   const exited = once(claude, 'exit')

@@ -118,6 +118,16 @@ describe('with a code', () => {
   })
 })
 
+it("on this computer's own room takes a person's address, also in place of another room's sign-in", async () => {
+  const { host, ana } = await openTidewater()
+  const env = newComputer(host.dataFolder)
+  await saveConfig(env, { url: 'https://room.example.com', key: 'vra_key' })
+  const { code, stdout } = await varlo(env, 'login', '--email', ana.email)
+  expect([code, stdout]).toEqual([0, expect.stringContaining('Tidewater (admin)')])
+  expect((await varlo(env, 'whoami')).stdout).toContain(`Ana (${ana.email})`)
+  expect((await varlo(env, 'login', '--email', 'nobody')).stderr).toContain('Give a name and an e-mail address.')
+})
+
 it('never forgets a sign-in that still works', async () => {
   const { host, ana, signIn } = await openTidewater()
   const [first, second, third] = await Promise.all([signIn(ana), signIn(ana), signIn(ana)])

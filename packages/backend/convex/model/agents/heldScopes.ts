@@ -1,4 +1,4 @@
-import type { Id } from '../../_generated/dataModel'
+import type { Doc, Id } from '../../_generated/dataModel'
 import type { QueryCtx } from '../../_generated/server'
 import type { Scope } from '../../lib/scopes'
 
@@ -9,7 +9,10 @@ export async function agentHoldsScope(ctx: QueryCtx, agentId: Id<'agents'>, scop
   return (await workingGrantsOf(ctx, agentId)).some(({ scopes }) => scopes?.includes(scope))
 }
 
-export async function workingGrantsOf(ctx: QueryCtx, agentId: Id<'agents'>): Promise<{ scopes?: string[] }[]> {
+export async function workingGrantsOf(
+  ctx: QueryCtx,
+  agentId: Id<'agents'>,
+): Promise<Doc<'agentKeys' | 'connectors'>[]> {
   const keys = await ctx.db
     .query('agentKeys')
     .withIndex('by_agent', (q) => q.eq('agentId', agentId))

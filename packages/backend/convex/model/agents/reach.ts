@@ -22,5 +22,6 @@ async function bestReach(
   if (await findWebhook(ctx, agentId)) return 'webhook'
   const subscriptions = await subscriptionsOf(ctx, memberId)
   if (subscriptions.some((subscription) => isPushing(subscription, Date.now()))) return 'mcp_events'
-  return (await workingGrantsOf(ctx, agentId)).length > 0 ? 'checks_in' : undefined
+  const grants = await workingGrantsOf(ctx, agentId)
+  return grants.some((grant) => !('hash' in grant) || grant.usedAt !== undefined) ? 'checks_in' : undefined
 }

@@ -1,17 +1,19 @@
 import type { Doc, Id } from '../../_generated/dataModel'
 import type { MutationCtx } from '../../_generated/server'
+import { NOT_CONNECTED } from '../../lib/deliveries'
 import { sendFromChat } from '../a2a/conversations'
 import { subscriptionsFollowing, subscriptionsOf, subscriptionsOwing } from '../connectors/subscriptions'
 import { findAlert } from '../messages/alerts'
 import { sendToWebhook } from '../webhooks/sending'
 import { findDelivery, type Standing } from './deliveries'
+import { workingGrantsOf } from './heldScopes'
 
 type Member = Doc<'members'>
 
 /** The delivery tells the writer where the message stands. Over A2A its run does, unless it couldn't be sent at all. */
 export async function sendToAgent(ctx: MutationCtx, agent: Member, message: Doc<'messages'>): Promise<void> {
   const { _id: messageId } = message
-  if (!agent.reach || (await findDelivery(ctx, { messageId }, agent._id))) return
+  if (!(await canBeReached(ctx, agent)) || (await findDelivery(ctx, { messageId }, agent._id))) return
   const addDelivery = async (standing: Standing) => {
     await ctx.db.insert('deliveries', { messageId, to: agent._id, ...standing })
     await ctx.db.patch(messageId, { wasSentToAgents: true })
@@ -35,14 +37,20 @@ export async function sendGivenToAgent(
 ) {
   const earlier = await findDelivery(ctx, { runId }, agent._id)
   if (earlier) await ctx.db.delete(earlier._id)
-  if (!agent.reach) return
+  if (!(await canBeReached(ctx, agent))) return
   const following = subscriptionsFollowing(await subscriptionsOf(ctx, agent._id), runId)
   await ctx.db.insert('agentDeliveries', { runId, to: agent._id, ...firstStanding(agent, following.length > 0) })
   if (agent.reach === 'webhook') await sendToWebhook(ctx, agent, { runId, saidId })
 }
 
+/** Also an agent whose key nobody has used yet: once someone does, it finds what waits for it. */
+async function canBeReached(ctx: MutationCtx, { reach, agentId }: Member): Promise<boolean> {
+  return reach !== undefined || (agentId !== undefined && (await workingGrantsOf(ctx, agentId)).length > 0)
+}
+
 /** An agent may have subscribed to other things than this: then it finds it when it checks in. */
 function firstStanding({ reach }: Member, isPushed: boolean): Standing {
   if (reach === 'webhook') return { via: 'webhook', status: 'sending' }
-  return isPushed ? { via: 'mcp_events', status: 'sending' } : { via: 'checks_in', status: 'waiting' }
+  if (isPushed) return { via: 'mcp_events', status: 'sending' }
+  return { via: 'checks_in', status: 'waiting', reason: reach ? undefined : NOT_CONNECTED }
 }

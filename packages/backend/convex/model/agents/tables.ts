@@ -29,6 +29,8 @@ export const agentsTables = {
     hash: v.string(),
     scopes: v.array(oneOf(...SCOPE_IDS)),
     createdAt: v.number(),
+    /** Its first call: until then, no agent has it. */
+    usedAt: v.optional(v.number()),
     revokedAt: v.optional(v.number()),
   })
     .index('by_agent', ['agentId'])

@@ -16,7 +16,8 @@ export function callRoute(registry: Registry) {
     const key = bearerOf(request)
     const { fn, args = {} } = await readJsonBody(request)
     if (typeof fn !== 'string' || !isRecord(args)) refuse('invalid', 'Send fn as a text and args as an object.')
-    if (key.startsWith(SIGN_IN_PREFIX)) await ctx.runMutation(internal.keyCalls.noteUse, { key })
+    if (key.startsWith(SIGN_IN_PREFIX) || key.startsWith(AGENT_KEY_PREFIX))
+      await ctx.runMutation(internal.keyCalls.noteUse, { key })
     return { ok: true, result: await callAs(ctx, registry, key, fn, args) }
   })
 }

@@ -1,3 +1,4 @@
+import { NOT_CONNECTED } from '@varlo/backend/lib/deliveries'
 import type { Delivery } from '../room/records'
 
 type Told = Pick<Delivery, 'status' | 'reason'> & { to: { name: string } }
@@ -8,7 +9,10 @@ export function deliveryLine({ to: { name }, status, reason }: Told): { text: st
     sending: `Sending to ${name}…`,
     sent: `Sent to ${name}. It answers here when its run is done.`,
     failed: `Failed to send to ${name}: ${reason || 'webhook rejected it.'}`,
-    waiting: `${name} checks in on its own schedule and sees this when it next checks.`,
+    waiting:
+      reason === NOT_CONNECTED
+        ? `${name} isn't connected yet: its key was never used. It sees this once it is.`
+        : `${name} checks in on its own schedule and sees this when it next checks.`,
     seen: `Seen by ${name}`,
   }
   return { text: words[status], needsSomeone: status === 'failed' }

@@ -7,20 +7,28 @@ import { log } from '../reports/log'
 import { provenSocket } from './provenSocket'
 import { ZeroVizizuZuzude } from './zeroVizizuZuzude'
 
-let roomSite = ''
+let site = ''
 let client: ZeroVizizuZuzude | undefined
 
 /** The window's one backend client. The room on this computer is started when it isn't running. */
 export async function connectToRoom(): Promise<ZeroVizizuZuzude> {
   const { url, siteUrl } = await findRoom()
-  roomSite = siteUrl
+  site = siteUrl
   client ??= createClient(url)
   return client
 }
 
+/** A room on this computer is out of reach for any other. */
+export const isRoomHere = !BUILT_IN_ROOM_URL
+
+/** Where command lines and agents reach the room. */
+export function roomSite(): string {
+  return site
+}
+
 /** Where the links lead that people copy out of the app. */
 export function siteOrigin(): string {
-  return SITE_ORIGIN ?? roomSite
+  return SITE_ORIGIN ?? site
 }
 
 async function findRoom(): Promise<RoomAddresses> {

@@ -3,6 +3,7 @@ import type { FunctionReturnType } from 'convex/server'
 import { Button } from '../../components/Button'
 import { CopyButton } from '../../components/Copy'
 import { Dialog } from '../../components/Dialog'
+import { isRoomHere } from '../../lib/room/room'
 import { useSession, useSoftZozuQuery } from '../../lib/session'
 import { formatDay } from '../../lib/words/format'
 import { emailStatusLine } from './inviteLines'
@@ -44,6 +45,7 @@ export function InviteResultDialog({ title, made, replaced, onClose }: InviteRes
         <CopyButton primary label="Copy link" text={made.url} />
         <CopyButton label="Copy token" text={made.token} />
       </div>
+      {isRoomHere && <p>The link works on this computer only, as this room does.</p>}
       <p className="help">If the link doesn't open the app, they can paste the token (after #) when joining.</p>
     </Dialog>
   )

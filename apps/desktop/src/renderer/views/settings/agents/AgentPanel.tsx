@@ -18,7 +18,7 @@ export function AgentPanel({ agent }: { agent: Agent }) {
   const section = { agent, canManage: isAdder || isAdmin, isAdder }
   return (
     <section className="agents-panel" aria-label={agent.name}>
-      <Identity agent={agent} mayPromote={isAdmin} />
+      <Identity agent={agent} mayPromote={isAdmin} isAdder={isAdder} />
       <ConnectorSection agentId={agent.agentId} />
       <McpEventsSection {...section} />
       {agent.reach !== 'webhook' && <A2AEndpoint {...section} />}
@@ -29,7 +29,7 @@ export function AgentPanel({ agent }: { agent: Agent }) {
   )
 }
 
-function Identity({ agent, mayPromote }: { agent: Agent; mayPromote: boolean }) {
+function Identity({ agent, mayPromote, isAdder }: { agent: Agent; mayPromote: boolean; isAdder: boolean }) {
   const { memberId, name, role, addedBy, reach } = agent
   const setRole = useAct(api.members.setRole)
   return (
@@ -42,6 +42,7 @@ function Identity({ agent, mayPromote }: { agent: Agent; mayPromote: boolean }) 
             ? `Added by ${addedBy.name}. Inherits at most ${addedBy.name}'s permissions.`
             : 'It can do at most what the person who added it can.'}
         </p>
+        {!reach && isAdder && <p className="help">Not connected yet. Make a key, and run the command beside it.</p>}
         {reach === 'checks_in' && <p className="help">{CHECKS_IN}. Messages wait until it next checks in.</p>}
         {reach === 'mcp_events' && (
           <p className="help">{MCP_EVENTS_REACH}. Wakes automatically on new messages or tasks.</p>

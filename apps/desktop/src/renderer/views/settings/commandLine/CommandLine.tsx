@@ -5,8 +5,12 @@ import { Cmd } from '../../../components/Cmd'
 import { Empty } from '../../../components/Empty'
 import { useAgentSetup } from '../../../lib/app/agentSetup'
 import { useBridgeCli } from '../../../lib/app/bridgeCli'
+import { varloProgram } from '../../../lib/app/varloProgram'
 import { useNow } from '../../../lib/react/useNow'
+import { isRoomHere } from '../../../lib/room/room'
+import { useSoftAccountQuery } from '../../../lib/session'
 import { MINUTE } from '../../../lib/words/format'
+import { Command } from '../pieces/Command'
 import { Setting } from '../pieces/Setting'
 import { SettingsPage } from '../pieces/SettingsPage'
 import { StatusList } from '../pieces/StatusRow'
@@ -27,12 +31,20 @@ export function CommandLine() {
 function ThisComputer() {
   const cli = useBridgeCli()
   const agents = useAgentSetup()
+  const me = useSoftAccountQuery(api.people.me, isRoomHere ? {} : 'skip')
   if (!cli.isShown && !agents.setup) return null
   return (
     <Setting label={(cli.status ?? agents.setup)?.platform === 'darwin' ? 'On this Mac' : 'On this computer'}>
-      <p className="help">
-        Add <Cmd>varlo</Cmd> and <Cmd>varlo-mcp</Cmd> to PATH, then run <Cmd>varlo login</Cmd>.
-      </p>
+      {isRoomHere && me?.email ? (
+        <>
+          <p className="help">To act as you in a terminal, and for the agents in it, sign in there:</p>
+          <Command label="Command that signs in" text={`${varloProgram(cli.status)} login --email ${me.email}`} />
+        </>
+      ) : (
+        <p className="help">
+          Add <Cmd>varlo</Cmd> and <Cmd>varlo-mcp</Cmd> to PATH, then run <Cmd>varlo login</Cmd>.
+        </p>
+      )}
       <StatusList aria-label="varlo on this computer">
         {cli.isShown && <ToolsRow cli={cli} />}
         {SKILL_TARGETS.map((target) => (
@@ -55,7 +67,12 @@ function SignIns() {
       {!signIns && <p className="help">Loading…</p>}
       {signIns?.length === 0 && (
         <Empty>
-          No signed-in computers. Run <Cmd>varlo login</Cmd> in a terminal.
+          No signed-in computers.{' '}
+          {!isRoomHere && (
+            <>
+              Run <Cmd>varlo login</Cmd> in a terminal.
+            </>
+          )}
         </Empty>
       )}
       {signIns && signIns.length > 0 && (

@@ -15,6 +15,7 @@ import { type ReactNode, useState } from 'react'
 import { Choice } from '../../../components/Choice'
 import { Cmd } from '../../../components/Cmd'
 import { desktop } from '../../../lib/app/desktop'
+import { isRoomHere } from '../../../lib/room/room'
 import { useZozuQuery } from '../../../lib/session'
 import { Command } from '../pieces/Command'
 
@@ -27,6 +28,9 @@ export function AnotherMachine({ code }: { code: string }) {
   const pairing = <Command label="Pairing command" text={pairCommand(bridgeProgram(os), code, useConvex().url)} />
   return (
     <>
+      {isRoomHere && (
+        <p>This room's address works on this computer only. For a machine elsewhere, the team needs a hosted room.</p>
+      )}
       <div>
         <Choice aria-label="The machine's system" value={os} options={SYSTEMS} onChange={setOs} />
       </div>

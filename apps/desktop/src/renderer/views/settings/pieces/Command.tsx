@@ -1,11 +1,12 @@
 import { CopyButton } from '../../../components/Copy'
+import { NO_CAPTURE } from '../../../lib/reports/analytics'
 import './pieces.css'
 
 /** It wraps: whoever pastes a command should have seen all of it. */
-export function Command({ text, label }: { text: string; label: string }) {
+export function Command({ text, label, hasSecret }: { text: string; label: string; hasSecret?: boolean }) {
   return (
     <figure className="command-box" aria-label={label}>
-      <code>{text}</code>
+      <code className={hasSecret ? NO_CAPTURE : undefined}>{text}</code>
       <CopyButton text={text} />
     </figure>
   )

@@ -10,6 +10,7 @@ import { DialogButtons } from '../../../../components/work/DialogButtons'
 import { NO_CAPTURE } from '../../../../lib/reports/analytics'
 import type { AgentId } from '../../../../lib/room/records'
 import { useActOnce } from '../../../../lib/session'
+import { ConnectAgent } from './ConnectAgent'
 import { DEFAULT_SCOPES, ScopePicker } from './ScopePicker'
 
 interface NewKeyProps {
@@ -51,6 +52,7 @@ export function NewKey({ agentId, agentName, onClose }: NewKeyProps) {
             <code className={NO_CAPTURE}>{secret}</code>
             <CopyButton text={secret} label="Copy secret" />
           </figure>
+          <ConnectAgent agentName={agentName} secret={secret} />
         </>
       ) : (
         <>

@@ -1,0 +1,43 @@
+import { useState } from 'react'
+import { Choice } from '../../../../components/Choice'
+import { useBridgeCli } from '../../../../lib/app/bridgeCli'
+import { desktop } from '../../../../lib/app/desktop'
+import { varloProgram } from '../../../../lib/app/varloProgram'
+import { roomSite } from '../../../../lib/room/room'
+import { Command } from '../../pieces/Command'
+
+const AGENTS = [
+  { value: 'claude', label: 'Claude Code' },
+  { value: 'codex', label: 'Codex' },
+  { value: 'other', label: 'Another agent' },
+] as const
+
+// PowerShell 5 doesn't know the other.
+const THEN = desktop.platform === 'win32' ? ';' : '&&'
+
+const WORDS = {
+  claude: "Gives Claude Code the room's tools, in place of earlier ones, and has it answer what waits.",
+  codex: "Gives Codex the room's tools, in place of earlier ones, and has it answer what waits.",
+  other: 'Tells the agent what it can do here. It needs both settings for each of its commands.',
+}
+
+/** A new key is of no use until an agent has it. */
+export function ConnectAgent({ agentName, secret }: { agentName: string; secret: string }) {
+  const [agent, setAgent] = useState<keyof typeof WORDS>('claude')
+  const { status } = useBridgeCli()
+  const varlo = varloProgram(status, { VARLO_URL: roomSite(), VARLO_AGENT_KEY: secret })
+  const first = `${agent} 'Answer what waits for you in Varlo Roda.'`
+  const command = agent === 'other' ? `${varlo} guide` : `${varlo} mcp install ${agent} ${THEN} ${first}`
+  return (
+    <section className="agents-form" aria-label={`Connect ${agentName}`}>
+      <p>
+        <b>Connect {agentName}.</b> Run this in a terminal, in the folder where it is to work.
+      </p>
+      <div>
+        <Choice aria-label="Agent" value={agent} options={AGENTS} onChange={setAgent} />
+      </div>
+      <Command hasSecret label="Command that connects it" text={command} />
+      <p className="help">{WORDS[agent]}</p>
+    </section>
+  )
+}
