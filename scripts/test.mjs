@@ -3,15 +3,20 @@ import { installRealAgents } from './lib/realAgents.mjs'
 import { runScript, toolSucceeds } from './lib/steps.mjs'
 import { build } from './lib/targets.mjs'
 import { installTestTools } from './lib/testTools.mjs'
+import { installForWine } from './lib/wine.mjs'
 
 await runScript(async () => {
   await install()
   installTestTools()
   await build()
-  const words = process.argv.slice(2).filter((word) => word !== '--real')
+  const words = process.argv.slice(2).filter((word) => word !== '--real' && word !== '--wine')
   if (process.argv.includes('--real')) {
     process.env.VARLO_REAL_AGENTS = await installRealAgents()
     words.unshift('--config', 'stand-ins/model/vitest.config.ts')
+  }
+  if (process.argv.includes('--wine')) {
+    process.env.VARLO_WINE = await installForWine()
+    words.unshift('--config', 'stand-ins/wine/vitest.config.ts')
   }
   if (!toolSucceeds('vitest/vitest.mjs', ['run', ...words])) process.exitCode = 1
 })

@@ -109,10 +109,11 @@ it('ends with the app that runs it, also when that crashed before the bridge was
 })
 
 it('keeps a second bridge and a new pairing out while it runs, and its pairing when a code is wrong', async () => {
-  const { ana, bridge } = await teamWithBridge({ limits: { slots: 5 } })
+  const { ana, bridge, machine } = await teamWithBridge({ limits: { slots: 5 } })
   const { code } = await ana.mutation(api.machines.createPairingCode, { name: 'Again' })
   const failure = async (...words: string[]) => (await bridge.command(words)).stderr
   expect(await failure('run')).toBe('Bridge command failed: A bridge is already running\n')
+  expect((await machine())?.online).toBe(true)
   expect(await failure('pair', code)).toContain('A bridge is running with this config.')
   bridge.child.kill()
   await bridge.ended

@@ -66,7 +66,7 @@ export function makeDaemon(home: string, config: PairedConfig, socketPath: strin
     dropToken: () => save(forgetPairing, { token }),
   })
   const requests = localRequests(bridge, (limits) => save((saved) => Object.assign(saved, { limits })))
-  const socket = new LocalSocket(socketPath, requests, (...host) => bridge.vudTabs.attach(...host))
+  const socket = new LocalSocket(socketPath, requests, (...host) => bridge.vudTabs.attach(...host), home)
 
   // Silence comes first: what the room asks from now on waits for the next bridge.
   const end = async () => {

@@ -1,6 +1,7 @@
 import { bridgeHome, loadConfig } from '../config'
 import { makeDaemon } from '../daemon'
 import { failureReason } from '../link/failureReason'
+import { newPipe } from '../platform/pipes'
 import { reportError, setTelemetryMachine } from '../telemetry/reports'
 import { bridgeSocketPath } from './runningBridge'
 
@@ -12,7 +13,8 @@ export async function run(): Promise<void> {
   const { url, token } = config
   if (!url || !token) throw new Error('Pair this machine first.')
   setTelemetryMachine(config.belongsTo ?? config.linkedBy, config.machineId)
-  const daemon = makeDaemon(home, { ...config, url, token }, bridgeSocketPath(), (what, error) =>
+  const socketPath = process.platform === 'win32' ? newPipe() : bridgeSocketPath()
+  const daemon = makeDaemon(home, { ...config, url, token }, socketPath, (what, error) =>
     console.error(`${what}: ${failureReason(error)}`),
   )
 

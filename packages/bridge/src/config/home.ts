@@ -1,6 +1,6 @@
-import { rm } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import { join, resolve, win32 } from 'node:path'
+import { removeFolder } from '@varlo/protocol/node/whileBusy'
 import type { Environment, Platform } from '../platform/environment'
 
 export const PROFILES_FOLDER = 'profiles'
@@ -14,5 +14,5 @@ export function bridgeHome(env: Environment = process.env, platform: Platform = 
 
 /** Every pairing is a new machine, perhaps of another team, so nothing kept for the old one may reach it. */
 export async function forgetPairingFiles(home: string): Promise<void> {
-  await Promise.all(PAIRING_FILES.map((name) => rm(join(home, name), { recursive: true, force: true })))
+  await Promise.all(PAIRING_FILES.map((name) => removeFolder(join(home, name))))
 }

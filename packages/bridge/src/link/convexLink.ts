@@ -77,6 +77,7 @@ export class ConvexLink implements RoomLink {
   private nextTry: NodeJS.Timeout | undefined
   private nextAck: NodeJS.Timeout | undefined
   private failures = 0
+  private hasSpoken = false
   private isClosed = false
   private isHalted = false
 
@@ -142,7 +143,8 @@ export class ConvexLink implements RoomLink {
 
   async close(): Promise<void> {
     // Last, since the room refuses to start anything on a machine that is away. An older room doesn't know this word.
-    const goodbye = this.call('goodbye')
+    // A bridge that found another one running here never spoke, and the room would take its goodbye for the other's.
+    const goodbye = this.hasSpoken ? this.call('goodbye') : Promise.resolve()
     this.isClosed = true
     this.stopListening()
     await waitAtMost(goodbye, GOODBYE_WAIT_MS)
@@ -155,6 +157,7 @@ export class ConvexLink implements RoomLink {
 
   private async call(name: string, fields: object = {}): Promise<unknown> {
     if (this.isClosed) throw new Error('Roda link is closed')
+    this.hasSpoken = true
     return this.zozu.mutation(mutation(name), { token: this.token, ...fields })
   }
 

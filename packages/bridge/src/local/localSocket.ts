@@ -4,8 +4,10 @@ import { chmod, rm } from 'node:fs/promises'
 import { createServer, type Socket } from 'node:net'
 import { isRecord } from '@varlo/protocol/isRecord'
 import { withFileLock } from '@varlo/protocol/node/fileLocks'
+import { replaceFile } from '@varlo/protocol/node/replaceFile'
 import { systemErrorCode } from '@varlo/protocol/node/systemErrorCode'
-import { isNamedPipe } from '../platform'
+import { isNamedPipe, socketPathFor } from '../platform'
+import { pipeNote, pipeNoteFile } from '../platform/pipes'
 import { bridgeRunning, isForeignSocket, LOCAL_TIMEOUT_MS } from './localClient'
 import { LocalRequestError } from './localErrors'
 
@@ -32,11 +34,13 @@ export class LocalSocket {
     private readonly path: string,
     private readonly handlers: Record<string, LocalHandler>,
     private readonly onVudHost?: LocalHandOver,
+    /** Where a pipe's name is noted, since nothing else tells of it. */
+    private readonly home?: string,
   ) {}
 
   /** Holding the socket is also what keeps a second bridge out of the same home. */
   async start(): Promise<void> {
-    if (isNamedPipe(this.path)) return this.listen()
+    if (isNamedPipe(this.path)) return this.startOnPipe()
     // Else two that find the same dead socket would both start: the slower one removes what the other listens on.
     await withFileLock(this.path, async () => {
       await removeStaleSocket(this.path)
@@ -46,8 +50,20 @@ export class LocalSocket {
   }
 
   async close(): Promise<void> {
+    if (this.server.listening && this.home && isNamedPipe(this.path)) await rm(pipeNoteFile(this.home), { force: true })
     for (const socket of this.connections) socket.destroy()
     if (this.server.listening) await once(this.server.close(), 'close')
+  }
+
+  private async startOnPipe(): Promise<void> {
+    const { home } = this
+    if (!home) return this.listen()
+    const note = pipeNoteFile(home)
+    await withFileLock(note, async () => {
+      if (await bridgeRunning(socketPathFor(home))) throw new Error(ALREADY_RUNNING)
+      await this.listen()
+      await replaceFile(note, pipeNote(this.path), 0o600)
+    })
   }
 
   private async listen(): Promise<void> {

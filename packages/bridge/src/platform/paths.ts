@@ -2,16 +2,17 @@ import { createHash } from 'node:crypto'
 import { homedir, tmpdir } from 'node:os'
 import { join, posix, sep } from 'node:path'
 import type { Platform } from './environment'
+import { newPipe, notedPipe } from './pipes'
 
 // A Unix socket's path may have about 104 bytes on macOS and 108 on Linux.
 const SOCKET_PATH_BYTES_MAX = 100
 
-/** The same home always gives the same path: that is how every program finds the running bridge. */
+/** Where the running bridge listens: every program finds it by its home. Without one, nobody listens there. */
 export function socketPathFor(home: string, platform: Platform = process.platform): string {
-  const digestName = () => `varlo-bridge-${createHash('sha256').update(home).digest('hex').slice(0, 12)}`
-  if (platform === 'win32') return `\\\\.\\pipe\\${digestName()}`
+  if (platform === 'win32') return notedPipe(home) ?? newPipe()
   const inHome = posix.join(home, 'bridge.sock')
-  return Buffer.byteLength(inHome) <= SOCKET_PATH_BYTES_MAX ? inHome : join(tmpdir(), `${digestName()}.sock`)
+  if (Buffer.byteLength(inHome) <= SOCKET_PATH_BYTES_MAX) return inHome
+  return join(tmpdir(), `varlo-bridge-${createHash('sha256').update(home).digest('hex').slice(0, 12)}.sock`)
 }
 
 export function isNamedPipe(socketPath: string): boolean {

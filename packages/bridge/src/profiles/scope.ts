@@ -1,8 +1,9 @@
-import { mkdir, rm } from 'node:fs/promises'
+import { mkdir } from 'node:fs/promises'
 import { join } from 'node:path'
 import { isRecord } from '@varlo/protocol/isRecord'
 import { readIfThere } from '@varlo/protocol/node/readIfThere'
 import { replaceFile } from '@varlo/protocol/node/replaceFile'
+import { removeFolder } from '@varlo/protocol/node/whileBusy'
 
 export type Pairing = { machineId: string; teamId?: string }
 
@@ -12,7 +13,7 @@ export async function scopeProfiles(root: string, { machineId, teamId }: Pairing
   const text = await readIfThere(marker)
   const marked: unknown = text === undefined ? { machineId, teamId } : JSON.parse(text)
   const isOwn = isRecord(marked) && marked.machineId === machineId && marked.teamId === teamId
-  if (!isOwn) await rm(root, { recursive: true, force: true })
+  if (!isOwn) await removeFolder(root)
   await mkdir(root, { recursive: true, mode: 0o700 })
   await replaceFile(marker, JSON.stringify({ machineId, teamId }), 0o600)
 }

@@ -3,6 +3,7 @@ import { join, resolve } from 'node:path'
 import { isRecord } from '@varlo/protocol/isRecord'
 import { readIfThere } from '@varlo/protocol/node/readIfThere'
 import { replaceFile } from '@varlo/protocol/node/replaceFile'
+import { removeFolder, retryWhileBusy } from '@varlo/protocol/node/whileBusy'
 
 /** Only these keep all their sign-ins in the folders that a profile moves. */
 export const PROFILE_HARNESSES = ['claude-code', 'opencode']
@@ -23,7 +24,6 @@ export const PROFILE_SWITCHES = { OPENCODE_DISABLE_EXTERNAL_SKILLS: 'true', OPEN
 
 const METADATA_FILE = '.varlo-profile.json'
 const PRIVATE_FOLDER = { recursive: true, mode: 0o700 }
-const WITH_CONTENTS = { recursive: true, force: true }
 
 /** The login profiles' folders. Its caller runs one operation at a time. */
 export class Profiles {
@@ -65,11 +65,11 @@ export class Profiles {
 
   /** Without its metadata, the next start takes it for unfinished and removes it. */
   async forsake(id: string): Promise<void> {
-    await rm(join(this.path(id), METADATA_FILE), { force: true })
+    await retryWhileBusy(() => rm(join(this.path(id), METADATA_FILE), { force: true }))
   }
 
   async delete(id: string): Promise<void> {
-    await rm(this.path(id), WITH_CONTENTS)
+    await removeFolder(this.path(id))
     this.entries.delete(id)
   }
 

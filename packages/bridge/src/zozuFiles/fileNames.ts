@@ -1,16 +1,17 @@
 import { wellFormed } from '@varlo/protocol'
+import { savableName } from '@varlo/protocol/savableName'
 
 const NAME_LENGTH_MAX = 120
 const EXTENSION_LENGTH_MAX = 12
 
-/** Somebody else chose the name: make it one that can't reach outside its folder. */
+/** Somebody else chose the name: make it one that can't reach outside its folder, and can be opened on every system. */
 export function safeFileName(given: string): string {
   const plain = given.replace(/[\u0000-\u001f\u007f"/\\:*?<>|]/g, '_').replace(/^[.\s]+/, '')
-  const name = plain.trim() || 'file'
+  const name = savableName(plain.trim()) || 'file'
   if (name.length <= NAME_LENGTH_MAX) return name
   const { extension } = atExtension(name)
   const kept = extension.length <= EXTENSION_LENGTH_MAX ? extension : ''
-  return wellFormed(name.slice(0, NAME_LENGTH_MAX - kept.length)) + kept
+  return savableName(wellFormed(name.slice(0, NAME_LENGTH_MAX - kept.length)) + kept)
 }
 
 /** Adds the name to `taken`. Case doesn't count, since it doesn't on every file system. */

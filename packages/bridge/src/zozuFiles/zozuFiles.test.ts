@@ -24,6 +24,10 @@ it.each([
   ['../../etc\\passwd', '_.._etc_passwd'],
   [' . .. ', 'file'],
   ['a\n"b".txt ', 'a__b_.txt'],
+  ['report. .', 'report'],
+  ['Nul', '_Nul'],
+  ['con .txt', '_con .txt'],
+  ['console.txt', 'console.txt'],
   [`${'n'.repeat(196)}.txt`, `${'n'.repeat(116)}.txt`],
   [`${'n'.repeat(185)}.${'e'.repeat(14)}`, 'n'.repeat(120)],
 ])('makes a safe name, case %#', (given, safe) => expect(safeFileName(given)).toBe(safe))

@@ -2,12 +2,12 @@ import { mkdir, mkdtemp, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { extname, join, posix } from 'node:path'
 import { systemErrorCode } from '@varlo/protocol/node/systemErrorCode'
+import { savableName } from '@varlo/protocol/savableName'
 import { type Infer, v } from 'convex/values'
 import type { Fetch } from '../client/requests'
 import { CliError, requestFailure, usageError } from '../errors'
 
 const MAX_SAME_NAME = 100
-const WINDOWS_DEVICE = /^(con|prn|aux|nul|(com|lpt)\d)(\.|$)/i
 
 const vFile = v.object({ name: v.string(), url: v.string(), size: v.number() })
 export const vMessageFiles = v.object({ messageId: v.string(), files: v.array(vFile) })
@@ -39,8 +39,7 @@ export function savedName(raw: string): string {
     .basename(raw.replaceAll('\\', '/'))
     .replace(/[\u0000-\u001f\u007f<>:"|?*]/g, '_')
     .trim()
-    .replace(/[. ]+$/, '')
-  return WINDOWS_DEVICE.test(name) ? `_${name}` : name || 'file'
+  return savableName(name) || 'file'
 }
 
 async function download(fetch: Fetch, name: string, link: string, roomUrl: string): Promise<Uint8Array> {

@@ -1,0 +1,69 @@
+import { readFileSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { api } from '@varlo/backend/api'
+import { type LocalRoom, readLocalRoom } from '@varlo/room-host/localRoom'
+import { ConvexHttpClient } from 'convex/browser'
+import { expect, it } from 'vitest'
+import { onDriveZ, startWine } from '../../../stand-ins/wine/testing'
+import { buildWith } from './support/buildWith'
+import { REPOSITORY } from './support/startedProgram'
+
+const ANA = { name: 'Ana', email: 'ana@example.com' }
+const ROOM = join(REPOSITORY, 'packages/room-host/bin/varlo-room.js')
+const BRIDGE = join(REPOSITORY, 'packages/bridge/bin/varlo-bridge.js')
+const VARLO = join(REPOSITORY, 'packages/zozu-client/bin/varlo.js')
+
+it('runs a typed command on Windows, and tells the room of a quit in time', async () => {
+  const build = await buildWith('wine-app', {}, 'apps/desktop/e2e/support/bridgeOfApp.ts')
+  const computer = await startWine({
+    VARLO_ROOM_DATA: 'C:\\room',
+    VARLO_BRIDGE_HOME: 'C:\\bridge',
+    VARLO_HOME: 'C:\\cli',
+  })
+  const withoutRuntime = await computer.node(ROOM, ['start'], { WINEDLLOVERRIDES: 'vcruntime140=' })
+  expect(withoutRuntime).toContain("Microsoft's Visual C++ runtime is missing")
+
+  void computer.node(ROOM, ['start'])
+  await expect.poll(() => readLocalRoom(join(computer.drive, 'room'))).toBeDefined()
+  const room = readLocalRoom(join(computer.drive, 'room'))
+  if (!room) throw new Error('The room wrote no room.json.')
+  await computer.node(VARLO, [
+    'login',
+    '--key',
+    await computer.node(ROOM, ['token', '--name', ANA.name, '--email', ANA.email]),
+  ])
+  const ana = new ConvexHttpClient(room.url, { auth: await signIn(room), logger: false })
+  await ana.mutation(api.people.ensure, {})
+  await ana.mutation(api.teams.create, { name: 'Tidewater' })
+
+  const { code } = await ana.mutation(api.machines.createPairingCode, { name: 'Workbench' })
+  const app = computer.node(join(build, 'main/chromium.js'), [
+    onDriveZ(BRIDGE),
+    computer.folder('logs'),
+    code,
+    room.url,
+    'C:\\quit',
+  ])
+  const machine = async () => (await ana.query(api.machines.list, {}))[0]
+  await expect.poll(async () => (await machine())?.online).toBe(true)
+  const machineId = (await machine())?.machineId
+  if (!machineId) throw new Error('The room lists no machine.')
+  expect(await computer.node(BRIDGE, ['run'])).toContain('A bridge is already running')
+
+  const { terminalId } = await ana.mutation(api.runs.start, { machineId, harness: 'shell' })
+  if (!terminalId) throw new Error('The run has no terminal.')
+  const read = () => ana.query(api.terminals.read, { terminalId })
+  await expect.poll(async () => (await read()).text).toContain('>')
+  expect(await computer.node(VARLO, ['run-in-terminal', terminalId, 'echo %OS%'])).toContain('Windows_NT')
+
+  writeFileSync(join(computer.drive, 'quit'), '')
+  await expect.poll(async () => (await read()).runState, { timeout: 3000 }).toBe('stopped')
+  await app
+})
+
+/** The room proves itself by the place of its folder, which has another name here. */
+async function signIn({ siteUrl, ownerKeyFile }: LocalRoom): Promise<string> {
+  const headers = { authorization: `Bearer ${readFileSync(ownerKeyFile, 'utf8').trim()}` }
+  const answer = await fetch(`${siteUrl}/local/sign-in`, { method: 'POST', headers, body: JSON.stringify(ANA) })
+  return (await answer.json()).token
+}
