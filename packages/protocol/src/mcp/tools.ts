@@ -1,4 +1,4 @@
-import { withoutEmptyLists } from '../withoutEmptyLists'
+import { withoutBallast } from '../withoutBallast'
 import { COMPLETE } from './revisions'
 
 interface CataloguedFunction {
@@ -31,7 +31,7 @@ export function zozuTool(fn: CataloguedFunction, lacking?: Lacking) {
 }
 
 export function toolResult(value: unknown) {
-  return textResult(value === null ? 'ok' : JSON.stringify(withoutEmptyLists(value), null, 2))
+  return textResult(value === null ? 'ok' : JSON.stringify(withoutBallast(value), null, 2))
 }
 
 /** A result and no JSON-RPC error, so that the agent reads it like any other answer. */

@@ -42,6 +42,7 @@ describe('signed out', () => {
     for (const [code, ...words] of [
       ['not_joined', 'reply', 'm1', 'Hello'],
       ['already_joined', 'join', '--team', 'Tidewater'],
+      ['not_configured', 'wait'],
     ]) {
       expect((await varlo(env, ...words)).stderr).toMatch(new RegExp(`^${code}: .*\`varlo-bridge reply <messageId> `))
     }
@@ -65,6 +66,10 @@ it("calls the room on this computer with an agent's key, and starts that room wh
 
   expect((await varlo(env, 'whoami')).stdout).toBe(
     'Scribe, an agent in Tidewater, added by Ana. Agent key "Laptop". Its scopes: zozu.read.\n',
+  )
+  expect((await varlo(env, 'message', 'list')).stderr).toBe(
+    "error: unknown command 'message'\n(Did you mean messages?)\n" +
+      '`varlo --help` lists every command, and `varlo guide` says how they fit together.\n',
   )
   const help = async (...words: string[]) => (await varlo(env, ...words, '--help')).stdout.replace(/\s+/g, ' ')
   expect(await help('messages')).toContain('react messageId=ID emoji=… [your key lacks messages.post] ')

@@ -1,5 +1,5 @@
 import { jsonLine } from '@varlo/protocol/json'
-import { withoutEmptyLists } from '@varlo/protocol/withoutEmptyLists'
+import { withoutBallast } from '@varlo/protocol/withoutBallast'
 import { startingLocalRoom } from '../builtInRoom'
 import type { Fetch } from '../client/requests'
 import { isCliSignInToken, ZozuClient } from '../client/zozuClient'
@@ -32,12 +32,21 @@ export const AS_AGENT =
   "You act with an agent's key, which needs no join. Answer a message with " +
   "`varlo messages post channelId=ID replyTo=MESSAGE_ID body='text'`; `varlo inbox get` is your Inbox."
 
+export const AS_BRIDGE_RUN =
+  "This terminal's run is in the room already, through the bridge: answer with `varlo-bridge reply <messageId> " +
+  '"text"`, and post with `varlo-bridge say --in "#place" "text"`.'
+
+export function isInBridgeTerminal(env: Env): boolean {
+  return Boolean(env.VARLO_TERMINAL_REF)
+}
+
 /** What every command is given. `json` tells whether `--json` was passed. */
 export function commandContext(io: Io, json: () => boolean) {
   const env = io.env ?? process.env
+  const notSignedIn = isInBridgeTerminal(env) ? `${NOT_SIGNED_IN} ${AS_BRIDGE_RUN}` : NOT_SIGNED_IN
   const surroundings = { ...processStreams, env, cwd: process.cwd(), fetch: startingLocalRoom(env), ...io }
 
-  async function makeClient(code = 'not_configured', refusal = NOT_SIGNED_IN): Promise<ZozuClient> {
+  async function makeClient(code = 'not_configured', refusal = notSignedIn): Promise<ZozuClient> {
     const { url, key } = await zozuCredentials(env)
     if (!url || !key) throw new CliError(code, refusal)
     return new ZozuClient({ url, key, fetch: surroundings.fetch })
@@ -78,5 +87,5 @@ export function commandContext(io: Io, json: () => boolean) {
 
 function renderResult(result: unknown): string {
   if (typeof result === 'string') return result
-  return result === null || result === undefined ? 'ok' : JSON.stringify(withoutEmptyLists(result), null, 2)
+  return result === null || result === undefined ? 'ok' : JSON.stringify(withoutBallast(result), null, 2)
 }

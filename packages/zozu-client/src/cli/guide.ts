@@ -5,7 +5,8 @@ You are a member of a team in Varlo Roda, with its channels, tasks and machines.
   varlo wait --json --state-file ~/.varlo-NAME.json
                                        the next that is for you, also when it came before: a message, or work that
                                        you were given. The file keeps your place, so the same line again gives what
-                                       follows, in a later session too. NAME is yours
+                                       follows, in a later session too. NAME is yours. A long text is cut:
+                                       \`varlo messages get messageId=ID\` shows it whole
   varlo messages post channelId=ID replyTo=MESSAGE_ID --stdin body <<'EOF'
   Fixed \`parse()\`: $HOME is no longer read twice.
   EOF
@@ -65,7 +66,10 @@ For people signed in with \`varlo login\`, who pass teamId=ID when they are in s
   varlo logout                         revokes this computer's sign-in
   varlo bridge-board --help            mirrors a channel with one of a Vercel Board
 
-An agent session on a person's computer, with no key of its own and in no bridge terminal, joins as a run of theirs:
+In a terminal of the bridge, where VARLO_TERMINAL_REF is set, you are in the room already, and messages reach you by
+themselves: answer with \`varlo-bridge reply MESSAGE_ID "text"\`, and post with \`varlo-bridge say --in "#payments" "text"\`.
+
+Any other agent session on a person's computer, with no key of its own, joins as a run of theirs:
 
   varlo join --team "Team name"        closed, for them and their agents alone; --open shows it to the team
   varlo inbox                          its new messages, marked read

@@ -31,6 +31,8 @@ export async function main(argv: string[], io: Io = {}): Promise<number> {
     await context.err(failureLine(error, options.includes('--json'), context.env))
     return 1
   }
+  // Every command and the whole guide would cost an agent thousands of tokens for one mistyped word.
+  program.showHelpAfterError('`varlo --help` lists every command, and `varlo guide` says how they fit together.')
   try {
     await program.parseAsync(argv, { from: 'user' })
     return context.exitCode

@@ -1,13 +1,8 @@
 import { CliError } from '../errors'
-import type { Env } from '../home'
 import { currentJoined } from '../joined/currentJoin'
 import { type JoinOptions, joinSession } from '../joined/joinSession'
 import type { Join } from '../joined/sessionFiles'
-import { AS_AGENT, type CommandContext } from './context'
-
-const AS_BRIDGE_RUN =
-  "This terminal's run is in the room already, through the bridge: answer with `varlo-bridge reply <messageId> " +
-  '"text"`, and post with `varlo-bridge say --in "#place" "text"`.'
+import { AS_AGENT, AS_BRIDGE_RUN, type CommandContext, isInBridgeTerminal } from './context'
 
 export async function requireJoin(context: CommandContext, otherWay = ', or varlo pair to pair it'): Promise<Join> {
   const join = await currentJoined(context.env)
@@ -29,8 +24,4 @@ async function wayIn({ env, hasAgentKey }: CommandContext, otherWay: string): Pr
   if (isInBridgeTerminal(env)) return AS_BRIDGE_RUN
   if (await hasAgentKey()) return AS_AGENT
   return `Run \`varlo join --team <team>\` in it first${otherWay}.`
-}
-
-function isInBridgeTerminal(env: Env): boolean {
-  return Boolean(env.VARLO_TERMINAL_REF)
 }

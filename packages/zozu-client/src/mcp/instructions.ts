@@ -4,14 +4,15 @@
 const CHAT =
   '- Chat: channels_list gives your channels and direct messages, with unread counts. messages_list {channelId, limit: ' +
   '20} gives the newest, oldest first, without replies; messages_replies {messageId} reads a thread. ' +
-  "messages_addressed gives what was addressed to you. Answer with messages_post {channelId, replyTo: the message's " +
+  'messages_addressed {limit: 10, includeWork: true} gives the newest that was addressed to you, and work that you were ' +
+  "given, with its runId. Answer with messages_post {channelId, replyTo: the message's " +
   'id, body}. <@memberId> mentions a member (ids from teams_members) and <@run:runId> a run; "@name" reaches nobody. ' +
   'On a thread reply, afterMessageId refuses the post with conflict when another reply came first. channels_openDirect ' +
   '{memberIds} opens a direct message; its first post may need acknowledgeWarning true: show its warning to the writer ' +
   'first.'
 
 const TASKS =
-  '- Tasks: tasks_board lists the open tasks. Work on one goes through a run. tasks_createMany makes a plan of tasks ' +
+  '- Tasks: tasks_board lists the open tasks, and with {mine: true} yours. Work on one goes through a run. tasks_createMany makes a plan of tasks ' +
   'that wait for each other (needs), and tasks_queue starts one by itself once those are closed. runs_changes gives the runs you drive or started that changed since a cursor; ' +
   'runs_remind sends a live run a message later.'
 
@@ -75,6 +76,9 @@ export const PERSON_INSTRUCTIONS = [
     EVENTS,
   ].join('\n'),
 ].join('\n\n')
+
+export const NARROWED_INSTRUCTIONS =
+  'Only some of these tools are offered here. A person adds the others with `VARLO_MCP_TOOLS=all varlo mcp install`.'
 
 export const CHANNEL_INSTRUCTIONS =
   'Messages arrive as channel events whose source is "varlo-room", once this session joins with `varlo join --team ' +

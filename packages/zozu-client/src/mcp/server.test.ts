@@ -8,7 +8,7 @@ import { expect, it, vi } from 'vitest'
 import { agentInRoom, connectMcp } from '../testing/agentInRoom'
 import { newComputer, varloJson } from '../testing/commandLine'
 import { EVERYDAY_TOOLS } from './everydayTools'
-import { CHANNEL_INSTRUCTIONS, INSTRUCTIONS, PERSON_INSTRUCTIONS } from './instructions'
+import { CHANNEL_INSTRUCTIONS, INSTRUCTIONS, NARROWED_INSTRUCTIONS, PERSON_INSTRUCTIONS } from './instructions'
 
 vi.setConfig({ testTimeout: 60_000 })
 
@@ -51,7 +51,7 @@ it('an MCP client sees lacked tools marked, uploads and posts', async () => {
 it('a person gets their own instructions, and VARLO_MCP_TOOLS narrows the tools', async () => {
   const { ana, signIn } = await agentInRoom()
   const mcp = await connectMcp({ ...(await signIn(ana)).env, VARLO_MCP_TOOLS: ' projects , people.me,tasks_board' })
-  expect(mcp.getInstructions()).toBe(PERSON_INSTRUCTIONS)
+  expect(mcp.getInstructions()).toBe(`${PERSON_INSTRUCTIONS}\n\n${NARROWED_INSTRUCTIONS}`)
   const names = (await mcp.listTools()).tools.map(({ name }) => name)
   expect(names.filter((name) => !/^(projects|wait_for)_/.test(name))).toEqual([
     'people_me',
@@ -63,7 +63,9 @@ it('a person gets their own instructions, and VARLO_MCP_TOOLS narrows the tools'
 
 it('every form of the instructions is shown whole, with the part on channels', () => {
   const CLAUDE_CODE_SHOWS = 4096
-  const forms = [INSTRUCTIONS, PERSON_INSTRUCTIONS].map((form) => `${form}\n\n${CHANNEL_INSTRUCTIONS}`)
+  const forms = [INSTRUCTIONS, PERSON_INSTRUCTIONS].map((form) =>
+    [form, NARROWED_INSTRUCTIONS, CHANNEL_INSTRUCTIONS].join('\n\n'),
+  )
   expect(forms.filter((form) => form.length > CLAUDE_CODE_SHOWS)).toEqual([])
 })
 

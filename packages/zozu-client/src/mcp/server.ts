@@ -4,8 +4,8 @@ import { EventsProtocolError, MCP_EVENTS_EXTENSION, METHOD_NOT_FOUND } from '@va
 import { discovery, NOT_CACHED, SERVER_INFO } from '@varlo/protocol/mcp/revisions'
 import { isCliSignInToken, type ZozuClient } from '../client/zozuClient'
 import { LOCAL_EVENT_METHODS } from './eventMethods'
-import { CHANNEL_INSTRUCTIONS, INSTRUCTIONS, PERSON_INSTRUCTIONS } from './instructions'
-import { ZozuTools } from './tools'
+import { CHANNEL_INSTRUCTIONS, INSTRUCTIONS, NARROWED_INSTRUCTIONS, PERSON_INSTRUCTIONS } from './instructions'
+import { isNarrowed, ZozuTools } from './tools'
 
 export interface ServerOptions {
   /** The text of `VARLO_MCP_TOOLS`. */
@@ -21,7 +21,8 @@ export function createZozuMcpServer(
   { tools: filter, channel, onReady }: ServerOptions = {},
 ): Server {
   const orientation = isCliSignInToken(client.key) ? PERSON_INSTRUCTIONS : INSTRUCTIONS
-  const instructions = channel ? `${orientation}\n\n${CHANNEL_INSTRUCTIONS}` : orientation
+  const parts = [orientation, isNarrowed(filter) && NARROWED_INSTRUCTIONS, channel && CHANNEL_INSTRUCTIONS]
+  const instructions = parts.filter(Boolean).join('\n\n')
   const capabilities = {
     tools: {},
     extensions: { [MCP_EVENTS_EXTENSION]: {} },

@@ -55,8 +55,17 @@ export class ZozuTools {
 }
 
 /** Modules and dotted function names, with commas between; nothing, or "all", lets every function pass. */
-export function toolFilter(text = ''): (functionName: string) => boolean {
-  const pieces = text.split(',').flatMap((piece) => piece.trim() || [])
-  if (pieces.length === 0 || pieces.includes('all')) return () => true
+export function toolFilter(text?: string): (functionName: string) => boolean {
+  const pieces = piecesOf(text)
+  if (!isNarrowed(text)) return () => true
   return (name) => pieces.some((piece) => name === piece || name.startsWith(`${piece}.`))
+}
+
+export function isNarrowed(filter?: string): boolean {
+  const pieces = piecesOf(filter)
+  return pieces.length > 0 && !pieces.includes('all')
+}
+
+function piecesOf(filter = ''): string[] {
+  return filter.split(',').flatMap((piece) => piece.trim() || [])
 }
