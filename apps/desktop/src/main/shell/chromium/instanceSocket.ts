@@ -10,6 +10,8 @@ import { systemErrorCode } from '@varlo/protocol/node/systemErrorCode'
 
 const MAX_SOCKET_PATH_BYTES = 100
 const QUITTING = 'quitting'
+/** A named pipe can't be closed for writing alone, so the arguments end with this. */
+const END = '\0\n'
 
 type TakeLaunch = (args: string[]) => boolean
 
@@ -53,16 +55,13 @@ async function listenOrConnect(path: string, onSecondLaunch: TakeLaunch): Promis
 
 async function listen(path: string, onSecondLaunch: TakeLaunch): Promise<boolean> {
   const server = createServer({ allowHalfOpen: true }, (connection) => {
-    let given = ''
-    connection.setEncoding('utf8').on('error', () => {})
-    connection.on('data', (chunk) => {
-      given += chunk
-    })
-    connection.on('end', () => {
+    const answer = (args: string[]) => {
       // A launch that comes during a quit waits for the end of this process.
-      if (onSecondLaunch(given.split('\0'))) connection.end()
+      if (onSecondLaunch(args)) connection.end()
       else connection.write(QUITTING)
-    })
+    }
+    connection.on('error', () => {})
+    void readLaunch(connection).then(answer, () => {})
   })
   try {
     await once(server.listen(path), 'listening')
@@ -73,9 +72,22 @@ async function listen(path: string, onSecondLaunch: TakeLaunch): Promise<boolean
   }
 }
 
+async function readLaunch(connection: Socket): Promise<string[]> {
+  let given = ''
+  for await (const chunk of connection.setEncoding('utf8').iterator({ destroyOnReturn: false })) {
+    given += chunk
+    if (given.endsWith(END)) break
+  }
+  connection.resume()
+  // A launch of an earlier release closes its side instead.
+  return given.replace(END, '').split('\0')
+}
+
 /** False when the first launch was quitting, and has quit by now. */
 async function handOver(first: Socket, args: string[]): Promise<boolean> {
-  first.end(args.join('\0'))
+  const launch = args.join('\0') + END
+  if (process.platform === 'win32') first.write(launch)
+  else first.end(launch)
   const answer = await text(first).catch(() => QUITTING)
   return answer !== QUITTING
 }
