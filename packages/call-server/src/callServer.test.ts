@@ -17,7 +17,11 @@ const KEYS = { key: 'local', secret: 'the secret of these tests' }
 
 async function openServer() {
   const ended = new Set<string>()
-  const server = await CallServer.open({ keys: KEYS, mayHear: async ({ identity }) => !ended.has(identity) })
+  const server = await CallServer.open({
+    keys: KEYS,
+    mayHear: async ({ identity }) => !ended.has(identity),
+    prove: async () => '',
+  })
   const door = createServer((socket) => server.accept(socket))
   await once(door.listen(0, '127.0.0.1'), 'listening')
   onTestFinished(() => {

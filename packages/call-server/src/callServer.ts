@@ -4,6 +4,7 @@ import type { Duplex } from 'node:stream'
 import { json } from 'node:stream/consumers'
 import { DisconnectReason } from '@livekit/protocol'
 import { isRecord } from '@varlo/protocol/isRecord'
+import { PROOF_HEADER, PROOF_PATH } from '@varlo/protocol/roomProof'
 import { WebSocketServer } from 'ws'
 import { MediaPort } from './media/MediaPort'
 import type { CallKeys, Joiner } from './programMessages'
@@ -22,6 +23,8 @@ export interface CallServerOptions {
   keys: CallKeys
   /** Asked at each join: a token outlives the join that it was given for. */
   mayHear(joiner: Joiner): Promise<boolean>
+  /** Answers a challenge as only the room can whose call server this is. */
+  prove(challenge: string): Promise<string>
   mediaPort?: number
 }
 
@@ -92,6 +95,10 @@ export class CallServer {
 
   private async answer(request: IncomingMessage, response: ServerResponse): Promise<void> {
     const { pathname, searchParams } = addressOf(request)
+    if (pathname === PROOF_PATH) {
+      const proof = await this.options.prove(searchParams.get('challenge') ?? '')
+      return void response.writeHead(204, { [PROOF_HEADER]: proof }).end()
+    }
     if (pathname === REMOVE_PATH && request.method === 'POST') return this.removeParticipant(request, response)
     // A page can't see why its WebSocket was refused, so the client asks here.
     response.setHeader('access-control-allow-origin', '*')

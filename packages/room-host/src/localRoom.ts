@@ -1,6 +1,6 @@
 // Other programs bundle this, so nothing here may import the engine, SQLite or the bundler.
 
-export { provesRoom } from './local/connections'
+export { isSafeToOpen, provesRoom, RoomAgent } from './local/connections'
 export { type LocalRoom, readLocalRoom, roomDataFolder } from './local/dataFolder'
 export { ensureLocalRoom, stopLocalRoom } from './local/lifecycle'
 export { updateProgress } from './local/progress'

@@ -1,4 +1,5 @@
 import { retryDelay } from '@varlo/protocol/retryDelay'
+import { isSafeToOpen } from '@varlo/room-host/localRoom'
 import type { DesktopPushes } from '../shared/desktopInterface'
 import { APP_ORIGIN } from '../shared/origins'
 import { APP_NAME, APP_VERSION } from './buildSettings'
@@ -105,7 +106,7 @@ export class AppWindow {
 
   openOutside(address: string): void {
     if (opensOutside(address, this.launch.startPath)) {
-      this.shell.openOutside(address).catch(() => log.warn('window', 'no browser opened the link'))
+      this.openInBrowser(address).catch(() => log.warn('window', 'no browser opened the link'))
     } else if (isWebAddress(address)) console.log(`Varlo Roda: the gym didn't open ${address}`)
   }
 
@@ -124,6 +125,12 @@ export class AppWindow {
     const wasPending = this.isSettingsPending
     this.isSettingsPending = false
     return wasPending
+  }
+
+  /** The browser will send a file's address to whatever listens there. */
+  private async openInBrowser(address: string): Promise<void> {
+    if (await isSafeToOpen(address)) await this.shell.openOutside(address)
+    else log.warn('window', 'no link to a room that is down was opened')
   }
 
   private current(): ShellWindow | undefined {

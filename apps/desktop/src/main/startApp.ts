@@ -9,6 +9,7 @@ import { appMenuTemplate } from './appMenu'
 import { tellLaunchers } from './bridge/launchers'
 import { quitAfterBridge } from './bridge/quitAfterBridge'
 import { APP_VERSION, WEBSITE } from './buildSettings'
+import { openWindowConnections } from './connections/windowConnections'
 import { runFacts } from './diagnostics'
 import { reportFailure } from './failure'
 import { type Launch, makeDataFolder, realPath } from './launch'
@@ -45,6 +46,7 @@ export async function startApp(shell: DesktopShell, launch: Launch): Promise<voi
   startTelemetry(shell)
   quitInOrder(app)
   if (inGym(launch.startPath)) shell.runAsAccessory?.()
+  if (app.localSignIn) shell.leadLoopbackTo(await openWindowConnections())
   shell
     .whenReady()
     .then(() => runWhenReady(app))

@@ -4,13 +4,10 @@ import { Agent, type ClientRequestArgs } from 'node:http'
 import { connect, type Socket } from 'node:net'
 import { dirname } from 'node:path'
 import type { Duplex } from 'node:stream'
+import { PROOF_HEADER, PROOF_PATH } from '@varlo/protocol/roomProof'
 import { RoomError } from '../RoomError'
 import { type OwnedRoom, portsOf, readLocalRoom, readOwnerKey, roomDataFolder } from './dataFolder'
 import { proofsFor } from './proofs'
-
-/** Answered with a proof in that header and nothing else, so that the connection is as good as new afterwards. */
-export const PROOF_PATH = '/local/proof'
-export const PROOF_HEADER = 'room-proof'
 
 const PROOF_WAIT_MS = 10_000
 const MAX_ANSWER_LENGTH = 4096
@@ -50,8 +47,24 @@ export function provesRoom(challenge: string, proof: string, dataFolder = roomDa
 }
 
 export function leadsToLocalRoom(address: string): boolean {
+  return proverAt(address) !== undefined
+}
+
+/** For an address that another program will open, as a browser. Any that isn't of the room on this computer is safe. */
+export function isSafeToOpen(address: string): Promise<boolean> {
+  const prove = proverAt(address)
+  if (!prove) return Promise.resolve(true)
+  return new Promise((resolve) => {
+    connectProven({ port: new URL(address).port }, prove, (refusal, socket) => {
+      socket.destroy()
+      resolve(!refusal)
+    })
+  })
+}
+
+function proverAt(address: string): Prove | undefined {
   const { protocol, hostname, port } = new URL(address)
-  return protocol === 'http:' && localRoomAt({ host: hostname.replace(/^\[|\]$/g, ''), port }) !== undefined
+  return protocol === 'http:' ? localRoomAt({ host: hostname.replace(/^\[|\]$/g, ''), port }) : undefined
 }
 
 function localRoomAt({ host, port }: ClientRequestArgs, dataFolder = roomDataFolder()): Prove | undefined {

@@ -19,6 +19,8 @@ export interface LocalRoom {
   /** The process to signal in order to stop the room. */
   pid: number
   ownerKeyFile: string
+  /** Where its own call server listens. */
+  callPort?: number
   /** Where it ran before it was moved. Whoever listens there now may hope for a program that wasn't told. */
   leftPorts?: number[]
 }
@@ -41,17 +43,23 @@ export function usualDataFolder(): string {
 export function readLocalRoom(dataFolder = roomDataFolder()): LocalRoom | undefined {
   try {
     const saved: unknown = JSON.parse(readFileSync(join(dataFolder, ROOM_FILE), 'utf8'))
-    const { url, siteUrl, pid, leftPorts } = isRecord(saved) ? saved : {}
+    const { url, siteUrl, pid, callPort, leftPorts } = isRecord(saved) ? saved : {}
     if (!isAddress(url) || !isAddress(siteUrl) || typeof pid !== 'number') return undefined
-    const room = { url, siteUrl, pid, ownerKeyFile: join(dataFolder, OWNER_KEY_FILE) }
-    return Array.isArray(leftPorts) ? { ...room, leftPorts: leftPorts.map(Number) } : room
+    return {
+      url,
+      siteUrl,
+      pid,
+      ownerKeyFile: join(dataFolder, OWNER_KEY_FILE),
+      ...(typeof callPort === 'number' && { callPort }),
+      ...(Array.isArray(leftPorts) && { leftPorts: leftPorts.map(Number) }),
+    }
   } catch {
     return undefined
   }
 }
 
-export function portsOf({ url, siteUrl }: Pick<LocalRoom, 'url' | 'siteUrl'>): number[] {
-  return [url, siteUrl].map((address) => Number(new URL(address).port))
+export function portsOf({ url, siteUrl, callPort }: Pick<LocalRoom, 'url' | 'siteUrl' | 'callPort'>): number[] {
+  return [...[url, siteUrl].map((address) => Number(new URL(address).port)), ...(callPort ? [callPort] : [])]
 }
 
 export function readOwnerKey({ ownerKeyFile }: OwnedRoom): string {

@@ -7,11 +7,22 @@ import type { CallKeys, FromCallServer, ToCallServer } from '@varlo/call-server/
 import { forkHidden } from '@varlo/protocol/node/forkHidden'
 import { type Call, NOBODY } from '../functions/call'
 import { roomProgram } from '../local/launch'
+import { onFreePort } from '../serve/ports'
 import { leavePort } from './heldPorts'
 
 const MAY_HEAR_CALL = 'callJobs:mayHearCall'
 
+interface CallsOptions {
+  /** The socket of an earlier host, or the port to take if it is free. */
+  place: object | number
+  sealKey: string
+  askRoom(question: Call): Promise<string>
+  prove(challenge: string): string
+  log(line: string): void
+}
+
 export interface LocalCalls {
+  port: number
   /** What makes the functions send calls here. */
   settings: Record<string, string>
   close(): void
@@ -21,12 +32,7 @@ export interface LocalCalls {
  * Holds the call server's port and hands it each connection. So it runs only from the first call on, and when it has
  * died, the windows' next try finds the port open and starts it again.
  */
-export async function openLocalCalls(
-  place: number | object,
-  sealKey: string,
-  askRoom: (question: Call) => Promise<string>,
-  log: (line: string) => void,
-): Promise<LocalCalls> {
+export async function openLocalCalls({ place, sealKey, askRoom, prove, log }: CallsOptions): Promise<LocalCalls> {
   const keys: CallKeys = { key: 'local', secret: createHmac('sha256', sealKey).update('calls').digest('base64url') }
   const door = await openDoor(place)
   let running: ChildProcess | undefined
@@ -45,6 +51,7 @@ export async function openLocalCalls(
     child.on('error', forget).on('exit', (code, signal) => forget(signal ?? code))
     child.on('message', (message: FromCallServer) => {
       if (message.type === 'ready') mediaPort = message.mediaPort
+      else if (message.type === 'challenge') tell(child, { ...message, type: 'proof', proof: prove(message.challenge) })
       else void answer(child, message)
     })
     child.stderr?.on('data', (chunk) => log(`The call server says: ${String(chunk).trim()}`))
@@ -56,7 +63,7 @@ export async function openLocalCalls(
   async function answer(child: ChildProcess, { question, joiner }: Extract<FromCallServer, { type: 'question' }>) {
     try {
       const found = await askRoom({ name: MAY_HEAR_CALL, args: { ...joiner }, identity: NOBODY, isFromRoom: true })
-      child.send({ type: 'answer', question, mayHear: found === 'true' } satisfies ToCallServer, () => {})
+      tell(child, { type: 'answer', question, mayHear: found === 'true' })
     } catch (error) {
       log(`The call server got no answer: ${error}`)
     }
@@ -69,6 +76,7 @@ export async function openLocalCalls(
   })
   const { port } = door.address() as AddressInfo
   return {
+    port,
     settings: {
       LIVEKIT_URL: `ws://127.0.0.1:${port}`,
       LIVEKIT_API_KEY: keys.key,
@@ -82,10 +90,13 @@ export async function openLocalCalls(
   }
 }
 
-/** On the socket of an earlier host, or on that port if it is free. */
-async function openDoor(place: number | object): Promise<Server> {
+function tell(child: ChildProcess, message: ToCallServer): void {
+  child.send(message, () => {})
+}
+
+async function openDoor(place: CallsOptions['place']): Promise<Server> {
   if (typeof place === 'object') return listen(place)
-  const door = await listen({ port: place, host: '127.0.0.1' }).catch(() => listen({ port: 0, host: '127.0.0.1' }))
+  const door = await onFreePort((port) => listen({ port, host: '127.0.0.1' }), place)
   leavePort('calls', door)
   return door
 }

@@ -1,9 +1,9 @@
 import { readFileSync, statSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { replacePrivateJson } from '@varlo/protocol/node/replaceFile'
+import { PROOF_HEADER, PROOF_PATH } from '@varlo/protocol/roomProof'
 import { SteadyClock } from '../clock'
 import { Functions } from '../functions/functions'
-import { PROOF_HEADER, PROOF_PATH } from '../local/connections'
 import {
   DATABASE_FILE,
   FILES_FOLDER,
@@ -58,14 +58,20 @@ export async function openHost(options: HostOptions, onDamage: (error: RoomError
   const { url, siteUrl } = ports
   const guard = watchCalls(options.endlessCalls ?? [])
   const filesFolder = join(dataFolder, FILES_FOLDER)
-  const callsPlace = heldPorts.get('calls') ?? Number(new URL(siteUrl).port) + 1
-  const calls = await openLocalCalls(callsPlace, secrets.sealKey, (question) => room.call('query', question), log)
+  const proofs = proofsFor(secrets.ownerKey, dataFolder)
+  const prove = (challenge: string) => proofs(challenge).folderProof
+  const before = readLocalRoom(dataFolder)
+  const calls = await openLocalCalls({
+    place: heldPorts.get('calls') ?? before?.callPort ?? Number(new URL(siteUrl).port) + 1,
+    sealKey: secrets.sealKey,
+    askRoom: (question) => room.call('query', question),
+    prove,
+    log,
+  })
   const services = { filesFolder, callSettings: calls.settings, clock, log, guard }
   const room: Room = new Room({ functions, store, secrets, url, siteUrl, ...services })
 
   const pid = process.ppid
-  const proofs = proofsFor(secrets.ownerKey, dataFolder)
-  const prove = (challenge: string) => proofs(challenge).folderProof
   const answerFirst = (request: Request) => {
     const { pathname, searchParams } = new URL(request.url)
     const challenge = searchParams.get('challenge') ?? ''
@@ -76,13 +82,12 @@ export async function openHost(options: HostOptions, onDamage: (error: RoomError
     return Response.json({ ...proofs(challenge), pid, isOutdated })
   }
   const closePorts = serve(room, ports, { answerFirst, prove })
-  const before = readLocalRoom(dataFolder)
+  const place = { url, siteUrl, callPort: calls.port }
   const leftPorts = [...(before?.leftPorts ?? []), ...(before ? portsOf(before) : [])].filter(
-    (port, place, all) => all.indexOf(port) === place && !portsOf(ports).includes(port),
+    (port, index, all) => all.indexOf(port) === index && !portsOf(place).includes(port),
   )
   await replacePrivateJson(join(dataFolder, ROOM_FILE), {
-    url,
-    siteUrl,
+    ...place,
     pid,
     ...(leftPorts.length > 0 && { leftPorts }),
   })

@@ -44,10 +44,15 @@ function addressOf(server: Server): string {
   return `http://${LOOPBACK}:${port}`
 }
 
-export async function openFreePorts(preferred?: number): Promise<Ports> {
+export function openFreePorts(preferred?: number): Promise<Ports> {
+  return onFreePort(openPorts, preferred)
+}
+
+/** Tries one port after another, first the preferred one, until `open` succeeds. */
+export async function onFreePort<Opened>(open: (port: number) => Promise<Opened>, preferred?: number): Promise<Opened> {
   for (let tries = 1; ; tries++) {
     try {
-      return await openPorts(tries === 1 && preferred ? preferred : randomInt(FREE_PORTS.from, FREE_PORTS.to))
+      return await open(tries === 1 && preferred ? preferred : randomInt(FREE_PORTS.from, FREE_PORTS.to))
     } catch (error) {
       if (tries === MAX_TRIES) throw error
     }

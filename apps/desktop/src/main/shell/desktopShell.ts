@@ -23,6 +23,8 @@ export interface DesktopShell {
   claimScheme(scheme: string): Promise<void>
   /** An address handed to the running app other than as an argument. The listener says whether it took it. */
   onOpenAddress: ((listener: (address: string) => boolean) => void) | undefined
+  /** Called before `whenReady`, if at all: whatever the window opens at 127.0.0.1, it opens at this port there. */
+  leadLoopbackTo(port: number): void
   /** The members below work from then on. */
   whenReady(): Promise<void>
 
@@ -85,6 +87,9 @@ export interface ShellOptions {
   /** Lets calls reach a call server on this computer. */
   loopbackCalls: boolean
 }
+
+/** For the browser engine's `--host-resolver-rules`, which covers every kind of request and changes nothing else. */
+export const loopbackRule = (port: number) => `MAP 127.0.0.1 127.0.0.1:${port}`
 
 export type AppEvent =
   | { name: 'will-quit' | 'activated' | 'last-window-closed' }

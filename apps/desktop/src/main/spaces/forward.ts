@@ -3,6 +3,7 @@ import { get } from 'node:http'
 import { connect, createServer, type Socket } from 'node:net'
 import { isRecord } from '@varlo/protocol/isRecord'
 import { isSpaceViewPath } from '@varlo/protocol/spaceViewPath'
+import { joinSockets } from '../connections/joinSockets'
 
 const MOST_ADDRESSES = 8
 const PROBE_MS = 1500
@@ -27,20 +28,13 @@ export async function forwardSpaceView(address: string): Promise<Forward> {
   if (url.protocol !== 'http:') throw new Error('A Space gateway is reached over http.')
   const gateway = { ...placeOf(url), noDelay: true }
   const sockets = new Set<Socket>()
-  const join = (from: Socket, to: Socket) => {
-    sockets.add(from)
-    from.on('error', () => to.destroy())
-    from.on('close', () => {
-      sockets.delete(from)
-      // Not at once: the end of an answer may still be on its way out.
-      to.destroySoon()
-    })
-    from.pipe(to)
-  }
   const server = createServer({ noDelay: true }, (client) => {
     const upstream = connect(gateway)
-    join(client, upstream)
-    join(upstream, client)
+    for (const socket of [client, upstream]) {
+      sockets.add(socket)
+      socket.on('close', () => sockets.delete(socket))
+    }
+    joinSockets(client, upstream)
   })
   await once(server.listen(0, '127.0.0.1'), 'listening')
   const listening = server.address()

@@ -4,7 +4,7 @@ import { join } from 'node:path'
 import { Readable, Writable } from 'node:stream'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { FRAME_FEATURES } from '../../../shared/origins'
-import type { ShellOptions, WindowOptions } from '../desktopShell'
+import { loopbackRule, type ShellOptions, type WindowOptions } from '../desktopShell'
 import { DevToolsPipe } from './devToolsPipe'
 import { findBrowser } from './findBrowser'
 
@@ -19,6 +19,7 @@ export interface BrowserProcess {
 export interface BrowserLaunch {
   profile: string
   shell: ShellOptions
+  loopbackPort: number | undefined
   window: WindowOptions
 }
 
@@ -113,7 +114,7 @@ async function spawnBrowser(program: string, launch: BrowserLaunch): Promise<Bro
   return { pipe, version: product.replace(/^.*\//, ''), userAgent, ended, close }
 }
 
-function switchesFor({ profile, shell, window }: BrowserLaunch): string[] {
+function switchesFor({ profile, shell, loopbackPort, window }: BrowserLaunch): string[] {
   // The app's address can't be answered yet, and `about:blank` would open an ordinary browser window.
   const emptyPage = `<title>${window.title}</title><body style="background:${window.background}">`
   const switches = [
@@ -125,9 +126,11 @@ function switchesFor({ profile, shell, window }: BrowserLaunch): string[] {
   if (shell.headless || window.hidden) switches.push('--headless=new')
   if (shell.isTest) switches.push(...TEST_SWITCHES)
   if (shell.loopbackCalls) switches.push('--allow-loopback-in-peer-connection')
+  // The second switch hides the browser's warning bar about the first.
+  if (loopbackPort) switches.push(`--host-resolver-rules=${loopbackRule(loopbackPort)}`, '--test-type')
   if (window.muted) switches.push('--mute-audio')
   if (!process.env.DISPLAY && process.env.WAYLAND_DISPLAY) switches.push('--ozone-platform=wayland')
-  // Chromium refuses to sandbox itself as root; the second switch hides its warning bar about that.
+  // Chromium refuses to sandbox itself as root.
   if (process.getuid?.() === 0) switches.push('--no-sandbox', '--test-type')
   return switches
 }

@@ -42,6 +42,7 @@ export class ChromiumShell implements DesktopShell {
   readonly runAsAccessory = undefined
 
   private dataFolder = ''
+  private loopbackPort: number | undefined
   private window: ChromiumWindow | undefined
   private isEnding = false
   private mayQuit = () => true
@@ -82,6 +83,10 @@ export class ChromiumShell implements DesktopShell {
   async claimScheme(scheme: string): Promise<void> {
     if (process.platform !== 'linux') throw new Error('Only Electron can claim a scheme on this system.')
     await registerScheme(scheme, this.facts.command)
+  }
+
+  leadLoopbackTo(port: number): void {
+    this.loopbackPort = port
   }
 
   async whenReady(): Promise<void> {}
@@ -126,7 +131,8 @@ export class ChromiumShell implements DesktopShell {
   }
 
   openWindow(window: WindowOptions): ShellWindow {
-    const launch = { profile: this.profile(), shell: this.options, window }
+    const { options, loopbackPort } = this
+    const launch = { profile: this.profile(), shell: options, loopbackPort, window }
     this.window = new ChromiumWindow(launch, this.host)
     // Without its browser the app has no Dock icon to come back by, so it ends on macOS too.
     void this.window.ended.then(() => this.quit())

@@ -20,23 +20,24 @@ import { APP_SCHEME, FRAME_FEATURES, FRAME_SCHEME, originOf } from '../../../sha
 import type { IdleState } from '../../../shared/updateSpec'
 import { APP_ID, APP_NAME } from '../../buildSettings'
 import { registerScheme } from '../desktopEntry'
-import type {
-  AppEvent,
-  Banner,
-  CaptureAsk,
-  CaptureGrant,
-  CaptureKind,
-  Captures,
-  DesktopShell,
-  MediaAccess,
-  MediaRules,
-  MenuItem,
-  PageCall,
-  RequestFilter,
-  ShellOptions,
-  ShellWindow,
-  Size,
-  WindowOptions,
+import {
+  type AppEvent,
+  type Banner,
+  type CaptureAsk,
+  type CaptureGrant,
+  type CaptureKind,
+  type Captures,
+  type DesktopShell,
+  loopbackRule,
+  type MediaAccess,
+  type MediaRules,
+  type MenuItem,
+  type PageCall,
+  type RequestFilter,
+  type ShellOptions,
+  type ShellWindow,
+  type Size,
+  type WindowOptions,
 } from '../desktopShell'
 import { outcomeOf, readCall } from '../surfaces'
 import { NOTE, REQUEST } from './channels'
@@ -110,6 +111,10 @@ export class ElectronShell implements DesktopShell {
 
   onOpenAddress(listener: (address: string) => boolean): void {
     app.on('open-url', (event, address) => listener(address) && event.preventDefault())
+  }
+
+  leadLoopbackTo(port: number): void {
+    app.commandLine.appendSwitch('host-resolver-rules', loopbackRule(port))
   }
 
   whenReady(): Promise<void> {

@@ -1,0 +1,48 @@
+import { once } from 'node:events'
+import { type AddressInfo, createServer, type Socket } from 'node:net'
+import { RoomAgent } from '@varlo/room-host/localRoom'
+import { joinSockets } from './joinSockets'
+
+const HOST = '127.0.0.1'
+// The browser sends the host first, after the line with the address.
+const HOST_LINE = /^[A-Z]+ [^\r\n]+\r\nhost: 127\.0\.0\.1(?::(\d+))?\r\n/i
+const START_OF_REQUEST = /^[A-Z]+( |$)/
+// The offer of a call travels in an address.
+const MAX_HEAD_BYTES = 256 * 1024
+
+/**
+ * Answers the port to which the shell leads all that the window opens on this computer. Pictures, videos, downloads and
+ * calls carry secrets in their addresses, and the browser can't look first who listens there. So it is done here, on the
+ * very connection that then carries the request.
+ */
+export async function openWindowConnections(): Promise<number> {
+  const agent = new RoomAgent()
+  const server = createServer({ noDelay: true }, async (fromWindow) => {
+    fromWindow.on('error', () => fromWindow.destroy())
+    const port = await portAsked(fromWindow)
+    if (!port) return void fromWindow.destroy()
+    agent.createConnection({ host: HOST, port }, (refusal, toPort) => {
+      if (refusal) fromWindow.destroy()
+      else joinSockets(fromWindow, toPort)
+    })
+  })
+  await once(server.listen(0, HOST), 'listening')
+  return (server.address() as AddressInfo).port
+}
+
+/** By the first request, which is then still to be read. */
+function portAsked(socket: Socket): Promise<number | undefined> {
+  let head = Buffer.alloc(0)
+  return new Promise((resolve) => {
+    socket.on('close', () => resolve(undefined))
+    socket.on('data', function read(chunk: Buffer) {
+      head = Buffer.concat([head, chunk])
+      const text = head.toString('latin1')
+      const found = HOST_LINE.exec(text)
+      if (!found && START_OF_REQUEST.test(text) && head.length < MAX_HEAD_BYTES) return
+      socket.off('data', read).pause()
+      socket.unshift(head)
+      resolve(found ? Number(found[1] ?? 80) : undefined)
+    })
+  })
+}
