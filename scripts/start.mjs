@@ -30,10 +30,14 @@ await runScript(async () => {
 async function chooseShell() {
   const { presentShell, findBrowser, hasDisplay } = await import(pathToFileURL(join(MAIN, 'presentShell.js')))
   if (!hasDisplay() && !args.includes('--headless')) return { name: 'browser', program: process.execPath }
-  if (presentShell().name === 'chromium' && !findBrowser() && !process.env.VARLO_SHELL) {
-    console.log('No Chromium or Chrome here: fetching Electron…')
-    // When that fails too, the app itself says what to install.
-    toolSucceeds('electron/install.js', [], { stdio: 'ignore' })
+  // On macOS and Windows only Electron can be opened by links, such as the one that ends a provider's sign-in.
+  const isBrowserEnough = process.platform === 'linux' && findBrowser()
+  if (presentShell().name === 'chromium' && !isBrowserEnough && !process.env.VARLO_SHELL) {
+    console.log('Fetching Electron, which takes a while the first time…')
+    // The package compares what it fetches with its own checksums.
+    const isFetched = toolSucceeds('electron/install.js', [], { stdio: 'ignore' })
+    // With neither, the app itself says what to install.
+    if (!isFetched && findBrowser()) console.log("It couldn't be fetched, so the app opens in your browser's window.")
   }
   return presentShell()
 }
