@@ -11,12 +11,16 @@ export function preloadScript(source: string, args: string[]): string {
   return `{
     const toMain = globalThis.${BINDING}
     delete globalThis.${BINDING}
-    if (window === top && toMain) { (${watchPage})(toMain); ${preload} }
+    if (window === top && toMain) { (${watchPage})(toMain, ${JSON.stringify(INBOX)}); ${preload} }
   }`
 }
 
 export function deliver(...message: unknown[]): string {
   return `globalThis[Symbol.for('${INBOX}')]?.(...${JSON.stringify(message)})`
+}
+
+export function deliverCapture(granted: object | null): string {
+  return `globalThis[Symbol.for('${INBOX} capture')]?.(${JSON.stringify(granted)})`
 }
 
 type ToMain = (text: string) => void
@@ -61,9 +65,23 @@ function buildModule(toMain: ToMain, inbox: string) {
   }
 }
 
-/** What the debugging pipe doesn't tell: pages that need no request, and right clicks. */
-function watchPage(toMain: ToMain): void {
+/** What the debugging pipe doesn't tell: pages that need no request, right clicks, and captures of the screen. */
+function watchPage(toMain: ToMain, inbox: string): void {
   const send = (message: object) => toMain(JSON.stringify(message))
+  Object.assign(MediaDevices.prototype, {
+    async getDisplayMedia(wanted?: DisplayMediaStreamOptions): Promise<MediaStream> {
+      const granted = await new Promise<{ audio?: string } | null>((resolve) => {
+        Object.defineProperty(globalThis, Symbol.for(`${inbox} capture`), { value: resolve, configurable: true })
+        send({ captures: { videoRequested: wanted?.video !== false, audioRequested: Boolean(wanted?.audio) } })
+      })
+      if (!granted) throw new DOMException('Error starting capture', 'AbortError')
+      // Only Windows gives a computer's own sound away.
+      if (granted.audio) throw new DOMException('Could not start audio source', 'NotReadableError')
+      const canvas = document.createElement('canvas')
+      setInterval(() => canvas.getContext('2d')?.fillRect(0, 0, 9, 9), 200)
+      return canvas.captureStream()
+    },
+  })
   addEventListener('click', (event) => {
     const link = event.composedPath().find((element) => element instanceof HTMLAnchorElement)
     if (!link || event.defaultPrevented || /^https?:$/.test(link.protocol)) return

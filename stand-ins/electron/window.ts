@@ -5,13 +5,14 @@ import type {
   BrowserWindowConstructorOptions,
   WebContents as RealContents,
   BrowserWindow as RealWindow,
+  WebFrameMain,
 } from 'electron'
 import { app } from './app'
 import { Browser, type Session } from './browser'
 import { isPrevented } from './events'
 import type { Fitting } from './fitting'
 import { ipcMain } from './ipc'
-import { BINDING, deliver, preloadScript } from './page'
+import { BINDING, deliver, deliverCapture, preloadScript } from './page'
 import { answerRequests } from './requests'
 import { defaultSession } from './session'
 import { fromPage, note, toPage } from './setting'
@@ -20,6 +21,16 @@ export interface Frame {
   frameTreeNodeId: number
   parent: Frame | null
   contents: WebContents
+}
+
+/** From the page's script: a call of its preload script, or something that it did. */
+interface Message {
+  id?: number
+  channel?: string
+  args?: unknown[]
+  navigates?: string
+  menu?: object
+  captures?: { videoRequested: boolean; audioRequested: boolean }
 }
 
 let browser: Browser | undefined
@@ -150,11 +161,21 @@ export class WebContents extends EventEmitter implements Omit<Fitting<RealConten
     session.send('Runtime.runIfWaitingForDebugger').catch(() => {})
   }
 
-  private take(message: { id?: number; channel?: string; args?: unknown[]; navigates?: string; menu?: object }): void {
-    const { id, channel, args = [], navigates, menu } = message
+  private take({ id, channel, args = [], navigates, menu, captures }: Message): void {
     if (navigates) isPrevented(this, 'will-navigate', { url: navigates, isMainFrame: true })
     else if (menu) this.emit('context-menu', {}, { ...menu, editFlags: {} })
-    else if (channel) {
+    else if (captures) {
+      const request = {
+        ...captures,
+        frame: this.mainFrame as object as WebFrameMain,
+        securityOrigin: '',
+        userGesture: true,
+      }
+      defaultSession.captures?.(request, (streams) => {
+        if (streams && !streams.video) throw new TypeError('Video was requested, but no video stream was provided')
+        this.run(deliverCapture(streams))
+      })
+    } else if (channel) {
       const event = { sender: this, senderFrame: this.mainFrame }
       if (id === undefined) ipcMain.emit(channel, event, ...args)
       else void ipcMain.answer(event, channel, args).then((outcome) => this.run(deliver('answer', id, outcome)))

@@ -3,6 +3,7 @@ import { join } from 'node:path'
 import type { PowerEvent } from '../../../shared/desktopInterface'
 import { APP_ORIGIN } from '../../../shared/origins'
 import type { IdleState } from '../../../shared/updateSpec'
+import { ANY_SOURCE } from '../anySource'
 import { registerScheme } from '../desktopEntry'
 import type {
   AppEvent,
@@ -176,10 +177,7 @@ export class ChromiumShell implements DesktopShell {
 
   /** One entry that stands for all: the browser shows its own picker when the capture starts. */
   async screenSources(): Promise<Captures> {
-    return {
-      sources: [{ id: 'screen:any', name: 'A screen or a window', thumbnail: null, displayId: '' }],
-      displays: [],
-    }
+    return { sources: [ANY_SOURCE], displays: [] }
   }
 
   private profile(): string {

@@ -19,6 +19,7 @@ import { POWER_EVENTS, type PowerEvent } from '../../../shared/desktopInterface'
 import { APP_SCHEME, FRAME_FEATURES, FRAME_SCHEME, originOf } from '../../../shared/origins'
 import type { IdleState } from '../../../shared/updateSpec'
 import { APP_ID, APP_NAME } from '../../buildSettings'
+import { ANY_SOURCE } from '../anySource'
 import { registerScheme } from '../desktopEntry'
 import {
   type AppEvent,
@@ -46,6 +47,8 @@ import { LOGIN_ITEM, UPDATER } from './installedApp'
 import { safeStorageSecrets } from './safeStorageSecrets'
 
 const IS_MAC = process.platform === 'darwin'
+// There, listing the sources is itself a question to the person: it comes when the capture starts, and once.
+const IS_WAYLAND = process.env.XDG_SESSION_TYPE === 'wayland' && Boolean(process.env.WAYLAND_DISPLAY)
 const PRIVILEGES = { standard: true, secure: true, supportFetchAPI: true, corsEnabled: true }
 
 const MEDIA_ACCESS: MediaAccess = {
@@ -238,6 +241,7 @@ export class ElectronShell implements DesktopShell {
   }
 
   async screenSources(types: CaptureKind[], thumbnailSize: Size): Promise<Captures> {
+    if (IS_WAYLAND) return { sources: [ANY_SOURCE], displays: [] }
     const sources = await desktopCapturer.getSources({ types, thumbnailSize })
     return {
       sources: sources.map(({ id, name, thumbnail, display_id: displayId }) => {
@@ -250,11 +254,14 @@ export class ElectronShell implements DesktopShell {
   }
 
   chooseSource(choose: (ask: CaptureAsk) => CaptureGrant | undefined): void {
-    session.defaultSession.setDisplayMediaRequestHandler(({ frame, audioRequested }, answer) => {
+    session.defaultSession.setDisplayMediaRequestHandler(async ({ frame, audioRequested }, answer) => {
       const grant = choose({ fromTopFrame: frame !== null && frame.parent === null, wantsSound: audioRequested })
+      const video = grant?.id === ANY_SOURCE.id ? await askSystem() : grant
       // Only null refuses: an answer without video throws in the main process.
-      if (!grant) return answer(null)
-      answer({ video: { id: grant.id, name: grant.name }, ...(grant.withSound && { audio: 'loopback' }) })
+      if (!grant || !video) return answer(null)
+      // A second try without sound would ask the person again.
+      const withSound = grant.withSound && !IS_WAYLAND
+      answer({ video: { id: video.id, name: video.name }, ...(withSound && { audio: 'loopback' }) })
     })
   }
 
@@ -269,6 +276,14 @@ export class ElectronShell implements DesktopShell {
   private isAppFrame(contents: WebContents | null, address: string | undefined, isMainFrame: boolean): boolean {
     return isMainFrame && this.window?.shows(contents) === true && this.window.isHome(address)
   }
+}
+
+/** Nothing when the person chose nothing. */
+async function askSystem(): Promise<{ id: string; name: string } | undefined> {
+  // With both kinds it is one question.
+  const asking = desktopCapturer.getSources({ types: ['screen', 'window'], thumbnailSize: { width: 0, height: 0 } })
+  const [chosen] = await asking.catch(() => [])
+  return chosen
 }
 
 /** The new process starts in the folder that we are in at this moment. */

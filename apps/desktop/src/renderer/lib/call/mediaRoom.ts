@@ -123,9 +123,16 @@ export function deviceOpeners(devices: CallDevices, ownName: () => string): Medi
       return track
     },
     async openScreen({ id, name }, withSound, quality) {
-      await desktop.chooseScreenSource?.(id, name, withSound)
-      const wanted = { video: shareConstraints(quality), audio: withSound && SHARE_AUDIO_CAPTURE }
-      return toCapture(await navigator.mediaDevices.getDisplayMedia(wanted), SHARE[quality].contentHint)
+      async function capture(audio: MediaTrackConstraints | false) {
+        await desktop.chooseScreenSource?.(id, name, audio !== false)
+        return navigator.mediaDevices.getDisplayMedia({ video: shareConstraints(quality), audio })
+      }
+      const stream = await capture(withSound && SHARE_AUDIO_CAPTURE).catch((error) => {
+        // Most systems keep the computer's own sound to themselves, and then the picture fails with it.
+        if (withSound && error.name === 'NotReadableError') return capture(false)
+        throw error
+      })
+      return toCapture(stream, SHARE[quality].contentHint)
     },
   }
 }
