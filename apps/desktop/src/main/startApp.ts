@@ -165,7 +165,7 @@ function answerWindow(app: App): Gate {
 
 function fail({ shell, window }: App, error: unknown): void {
   log.error('app', 'start failed')
-  reportFailure(error)
+  reportFailure(error, shell.showFailure)
   window.destroy()
   shell.quit()
 }

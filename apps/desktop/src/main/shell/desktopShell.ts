@@ -35,6 +35,8 @@ export interface DesktopShell {
   onAppEvent(listener: (event: AppEvent) => void): void
   /** An error of the main process that nobody caught. Where that ends the process, the listener is waited for. */
   onUncaught(listener: (error: unknown) => Promise<void>): void
+  /** Waits until the person has read why the app ends. */
+  showFailure: ((sentence: string) => void) | undefined
   onPower(listener: (event: PowerEvent) => void): void
   /** Idle means that many seconds without keyboard or mouse; at least 60. */
   idleState(seconds: number): Promise<IdleState>

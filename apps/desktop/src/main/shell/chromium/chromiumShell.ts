@@ -35,6 +35,7 @@ export class ChromiumShell implements DesktopShell {
   }
   readonly secrets = keyringSecrets(() => `Varlo Roda (${this.dataFolder})`)
   readonly onOpenAddress = undefined
+  readonly showFailure = undefined
   readonly chooseSource = undefined
   readonly mediaAccess = undefined
   readonly updater = undefined

@@ -44,7 +44,9 @@ import { outcomeOf, readCall } from '../surfaces'
 import { NOTE, REQUEST } from './channels'
 import { ElectronWindow } from './electronWindow'
 import { LOGIN_ITEM, UPDATER } from './installedApp'
+import { HIDDEN_MENU } from './menus'
 import { safeStorageSecrets } from './safeStorageSecrets'
+import { showFailure } from './showFailure'
 
 const IS_MAC = process.platform === 'darwin'
 // There, listing the sources is itself a question to the person: it comes when the capture starts, and once.
@@ -70,6 +72,8 @@ export class ElectronShell implements DesktopShell {
   readonly mediaAccess = process.platform === 'linux' ? undefined : MEDIA_ACCESS
   readonly runAsAccessory = IS_MAC ? () => app.setActivationPolicy('accessory') : undefined
   readonly setMenu = IS_MAC ? (menus: MenuItem[]) => Menu.setApplicationMenu(Menu.buildFromTemplate(menus)) : undefined
+
+  readonly showFailure = showFailure
 
   private window: ElectronWindow | undefined
 
@@ -180,6 +184,7 @@ export class ElectronShell implements DesktopShell {
   }
 
   openWindow(options: WindowOptions): ShellWindow {
+    if (!IS_MAC) Menu.setApplicationMenu(Menu.buildFromTemplate(HIDDEN_MENU))
     this.window = new ElectronWindow({ ...options, hidden: options.hidden || this.options.headless })
     return this.window
   }

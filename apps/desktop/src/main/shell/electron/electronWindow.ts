@@ -5,6 +5,7 @@ import { originOf } from '../../../shared/origins'
 import { type ShellWindow, WINDOW_STATES, type WindowOptions } from '../desktopShell'
 import { KeptFrames } from '../keptFrames'
 import { PUSH, SURFACES_SWITCH } from './channels'
+import { offerTextMenu } from './menus'
 
 export class ElectronWindow implements ShellWindow {
   private readonly window: BrowserWindow
@@ -15,6 +16,8 @@ export class ElectronWindow implements ShellWindow {
     this.window = new BrowserWindow(browserWindowOptions(options))
     this.window.webContents.setAudioMuted(options.muted)
     this.window.webContents.setUserAgent(`${app.userAgentFallback} ${options.userAgent}`)
+    if (process.platform !== 'darwin') this.window.setMenuBarVisibility(false)
+    offerTextMenu(this.window)
     this.reportEvents(options)
     this.keepAtHome(options)
     this.keepFramesAtHome()
