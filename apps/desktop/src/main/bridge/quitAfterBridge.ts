@@ -13,7 +13,8 @@ export function quitAfterBridge(
   let mayQuit = platform !== 'win32'
   async function endBridge(): Promise<void> {
     isEnding = true
-    await bridge.close()
+    // A bridge that can't even be ended mustn't keep the app open.
+    await bridge.close().catch(() => {})
     if (mayQuit) return
     mayQuit = true
     quit()
