@@ -1,5 +1,5 @@
 import { wellFormed } from '@varlo/protocol'
-import { savableName } from '@varlo/protocol/savableName'
+import { savableName } from '@varlo/protocol/node/savableName'
 
 const NAME_LENGTH_MAX = 120
 const EXTENSION_LENGTH_MAX = 12
