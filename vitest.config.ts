@@ -3,6 +3,9 @@ import { defineConfig } from 'vitest/config'
 // Long enough for a busy machine: only what hangs should ever reach them.
 const LIMITS = { testTimeout: 120_000, hookTimeout: 120_000, expect: { poll: { timeout: 15_000 } } }
 
+// Node.js 26 has a `localStorage` of its own, which hides the one of a test's window.
+const OWN_STORAGE_OFF = '--no-experimental-webstorage'
+
 export default defineConfig({
   test: {
     projects: [
@@ -11,6 +14,7 @@ export default defineConfig({
           name: 'code',
           include: ['{apps,packages,scripts,stand-ins}/**/*.test.{ts,tsx}'],
           ...LIMITS,
+          execArgv: process.allowedNodeEnvironmentFlags.has(OWN_STORAGE_OFF) ? [OWN_STORAGE_OFF] : [],
           maxWorkers: '75%',
           sequence: { groupOrder: 0 },
         },

@@ -67,6 +67,8 @@ function toRequest(origin: string, incoming: IncomingMessage): Request {
 async function send(response: Response, incoming: IncomingMessage, outgoing: ServerResponse): Promise<void> {
   // The unread rest of a refused upload would stand in the way of the next request.
   if (!incoming.complete) outgoing.shouldKeepAlive = false
+  // A newer Node.js pipes nothing into a connection that has ended, and leaves the source open.
+  if (outgoing.destroyed) return response.body?.cancel()
   outgoing.writeHead(response.status, [...response.headers].flat())
   // Given a web stream, `pipeline` would notice that the client has gone only at the stream's next bytes.
   if (response.body) await pipeline(Readable.fromWeb(response.body as NodeStream), outgoing)
