@@ -1,4 +1,4 @@
-import { cpSync, mkdirSync, symlinkSync, writeFileSync } from 'node:fs'
+import { cpSync, mkdirSync, writeFileSync } from 'node:fs'
 import { isAbsolute, join, relative } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { build } from 'esbuild'
@@ -13,6 +13,10 @@ const PROGRAMS = {
   'varlo-mcp': { script: 'packages/zozu-client/bin/varlo-mcp.js', isToldItsFolder: true },
 }
 
+// From a launcher's folder: what to take off its end, and where the app's executable lies from there.
+const INSTALLED_APPS = ['Contents/Resources/*}/Contents/MacOS/Varlo Roda', 'resources/*}/varlo-roda']
+const INSTALLED_ON_WINDOWS = 'Varlo Roda.exe'
+
 export default async function buildMain(out) {
   await bundleMain(out, {
     chromium: join(MAIN, 'chromiumMain.ts'),
@@ -21,8 +25,8 @@ export default async function buildMain(out) {
     presentShell: join(MAIN, 'shell/presentShell.ts'),
   })
   cpSync(join(MAIN, '../renderer/icon.png'), join(out, 'notification.png'))
-  // `varlo` looks for its skills beside the folder of its launcher.
-  symlinkSync(join(ROOT, 'packages/zozu-client/skills'), join(out, 'skills'), 'junction')
+  // `varlo` looks for its skills beside the folder of its launcher. A link would lead a copy of this clone back here.
+  cpSync(join(ROOT, 'packages/zozu-client/skills'), join(out, 'skills'), { recursive: true })
   for (const [name, program] of Object.entries(PROGRAMS)) writeLaunchers(out, name, program)
 }
 
@@ -57,11 +61,14 @@ function writeLaunchers(out, name, { script, isToldItsFolder }) {
     `node='${process.execPath.replaceAll("'", "'\\''")}'`,
     '[ -x "$node" ] || node=node',
     // The app names its own executable there when that isn't Node, as a way from here.
-    'app=',
-    '[ -r "$bin/../executable" ] && IFS= read -r app <"$bin/../executable"',
+    'told=',
+    '[ -r "$bin/../executable" ] && IFS= read -r told <"$bin/../executable"',
     // On Windows the line ends as cmd needs it.
-    `app=\${app%'\r'}`,
-    '[ -n "$app" ] && [ -x "$bin/$app" ] && node=$bin/$app && export ELECTRON_RUN_AS_NODE=1',
+    `told=\${told%'\r'}`,
+    // An installed app may write nothing there: it lies where Electron has it.
+    `for app in "$bin/$told" ${INSTALLED_APPS.map((place) => `"\${bin%/${place}"`).join(' ')}; do`,
+    '[ -f "$app" ] && [ -x "$app" ] && node=$app && export ELECTRON_RUN_AS_NODE=1 && break',
+    'done',
     `exec "$node" "$bin/../programs/${name}.js" "$@"`,
   ]
   writeFileSync(join(out, 'bin', name), `${forShell.join('\n')}\n`, { mode: 0o755 })
@@ -86,6 +93,8 @@ export function windowsLauncher(name, node, isToldItsFolder) {
     'set "VARLO_APP="',
     'if exist "%~dp0..\\executable" set /p VARLO_APP=<"%~dp0..\\executable"',
     'if defined VARLO_APP if exist "%~dp0%VARLO_APP%" set "VARLO_RUNTIME=%~dp0%VARLO_APP%" & set "ELECTRON_RUN_AS_NODE=1"',
+    // An installed app lies above its resources, and may write nothing there.
+    `for %%i in (..\\.. ..\\..\\.. ..\\..\\..\\..) do if exist "%~dp0%%i\\${INSTALLED_ON_WINDOWS}" set "VARLO_RUNTIME=%~dp0%%i\\${INSTALLED_ON_WINDOWS}" & set "ELECTRON_RUN_AS_NODE=1"`,
     'if not defined VARLO_RUNTIME echo Node.js is missing: it is not on PATH. 1>&2 & exit /b 1',
     `"%VARLO_RUNTIME%" "%~dp0..\\programs\\${name}.js" %*`,
   ]

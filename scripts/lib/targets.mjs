@@ -6,7 +6,7 @@ import { ROOT, StepError } from './steps.mjs'
 import { inTurn } from './turns.mjs'
 
 const SHARED_SOURCES = ['package.json', 'package-lock.json', 'scripts/lib/bundle.mjs', 'packages/protocol/src']
-const NOT_BUILT = /\.(test|e2e)\.tsx?$|\.md$/
+const NOT_BUILT = /\.(test|e2e)\.tsx?$|README\.md$/
 
 /** Each recipe's default export fills `out`; it runs again when a file under `sources` has changed. */
 const TARGETS = {
@@ -38,6 +38,7 @@ const TARGETS = {
       'apps/desktop/src/main',
       'apps/desktop/src/shared',
       'packages/zozu-client/src',
+      'packages/zozu-client/skills',
       'packages/bridge/src',
       'packages/room-host/src',
     ],

@@ -40,7 +40,10 @@ process.argv = [SETTING.program, ...process.argv.slice(2)]
 const script = process.argv.slice(1).find((word) => !word.startsWith('-'))
 if (process.argv.includes('--version') || !script || !existsSync(script)) console.log(`v${VERSION}`)
 else {
-  app.setAppPath(dirname(resolve(script)))
+  const folder = dirname(resolve(script))
+  app.setAppPath(SETTING.isPackaged ? dirname(folder) : folder)
+  // An installed app knows its own script.
+  if (SETTING.isPackaged) process.argv.splice(process.argv.indexOf(script), 1)
   await import(pathToFileURL(resolve(script)).href)
   app.becomeReady()
 }

@@ -37,6 +37,21 @@ it('has no menu bar, and a right-click menu only for text', async () => {
   expect(args).toEqual([expect.arrayContaining([expect.objectContaining({ role: 'paste' })])])
 })
 
+it('opens the AppImage that was launched while an installed app quits for its update', async () => {
+  const app = await openApp({ env: { ...SILENT_PAGE, ...electron.env({ isPackaged: true }) } })
+  expect(await app.page.evaluate(() => typeof varlo)).toBe('object')
+  const quit = app.quit()
+  await expect.poll(() => app.log()).toContain('asking the window')
+  app.computer.env.APPIMAGE = '/nowhere/new.AppImage'
+  const before = electron.calls.all('relaunch').length
+  app.launch()
+  expect(await quit).toBe(0)
+  expect(electron.calls.all('relaunch')[before]?.args).toEqual([
+    '/nowhere/new.AppImage',
+    expect.arrayContaining(app.computer.appArguments),
+  ])
+})
+
 it('shows why a start failed to whoever has no terminal', async () => {
   const computer = freshComputer({ headed: true, env: { VARLO_START_PATH: '/gym.html' } })
   expect(await new TestApp(computer).launch().exited).toBe(1)

@@ -62,6 +62,7 @@ export function shellOptions(launch: Launch, applicationData: string): ShellOpti
   return {
     isTest,
     headless: isTest && launch.args.includes('--headless'),
+    resourcesDir: launch.resourcesDir,
     // A room on this computer has its call server here too.
     loopbackCalls:
       !BUILT_IN_ROOM_URL || (launch.isDevelopment && (launch.fakeMedia || process.env.VARLO_LOCAL_LIVEKIT === '1')),

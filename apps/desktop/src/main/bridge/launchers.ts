@@ -13,11 +13,15 @@ export function launcherDir({ isDevelopment, resourcesDir }: Launch): string | u
   return !isDevelopment && existsSync(folder) ? folder : undefined
 }
 
-/** Under Electron the launchers run on it, so that a computer needs no Node. Only the running app knows that it starts. */
+/**
+ * Under Electron the launchers run on it, so that a computer needs no Node. Only the running app knows that it starts.
+ * An installed one they find by themselves: its folder may be read-only, or signed.
+ */
 export async function tellLaunchers(
   resourcesDir: string,
-  { executable, scriptMode }: Pick<ShellFacts, 'executable' | 'scriptMode'>,
+  { executable, scriptMode, isInstalled }: Pick<ShellFacts, 'executable' | 'scriptMode' | 'isInstalled'>,
 ) {
+  if (isInstalled) return
   const file = join(resourcesDir, 'executable')
   const isNode = Object.keys(scriptMode).length === 0
   const way = relative(join(resourcesDir, 'bin'), executable)

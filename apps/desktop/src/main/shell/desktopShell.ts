@@ -88,6 +88,8 @@ export interface ShellOptions {
   headless: boolean
   /** Lets calls reach a call server on this computer. */
   loopbackCalls: boolean
+  /** Holds the main script, and what is built beside it. */
+  resourcesDir: string
 }
 
 /** For the browser engine's `--host-resolver-rules`, which covers every kind of request and changes nothing else. */

@@ -1,5 +1,4 @@
 import type { EventEmitter } from 'node:events'
-import { join } from 'node:path'
 import { app, BrowserWindow, nativeImage, type WebContents } from 'electron'
 import { originOf } from '../../../shared/origins'
 import { type ShellWindow, WINDOW_STATES, type WindowOptions } from '../desktopShell'
@@ -11,9 +10,9 @@ export class ElectronWindow implements ShellWindow {
   private readonly window: BrowserWindow
   private readonly home: string | undefined
 
-  constructor(options: WindowOptions) {
+  constructor(options: WindowOptions, preload: string) {
     this.home = originOf(options.address)
-    this.window = new BrowserWindow(browserWindowOptions(options))
+    this.window = new BrowserWindow(browserWindowOptions(options, preload))
     this.window.webContents.setAudioMuted(options.muted)
     this.window.webContents.setUserAgent(`${app.userAgentFallback} ${options.userAgent}`)
     if (process.platform !== 'darwin') this.window.setMenuBarVisibility(false)
@@ -111,7 +110,7 @@ export class ElectronWindow implements ShellWindow {
   }
 }
 
-function browserWindowOptions(options: WindowOptions): Electron.BrowserWindowConstructorOptions {
+function browserWindowOptions(options: WindowOptions, preload: string): Electron.BrowserWindowConstructorOptions {
   return {
     ...options.size,
     minWidth: options.minimumSize.width,
@@ -122,7 +121,7 @@ function browserWindowOptions(options: WindowOptions): Electron.BrowserWindowCon
     paintWhenInitiallyHidden: true,
     ...(process.platform === 'darwin' && { titleBarStyle: 'hiddenInset', trafficLightPosition: options.buttonsAt }),
     webPreferences: {
-      preload: join(app.getAppPath(), 'preload.cjs'),
+      preload,
       additionalArguments: [SURFACES_SWITCH + encodeURIComponent(JSON.stringify(options.surfaces))],
       contextIsolation: true,
       sandbox: true,
