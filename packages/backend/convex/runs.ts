@@ -14,6 +14,7 @@ import { countUnfiled, liveRuns, unfiledRuns } from './model/runs/lists'
 import { listRunMessages } from './model/runs/messageList'
 import { setReminder } from './model/runs/reminders'
 import { isLive, requireReadableRun, requireRun } from './model/runs/rights'
+import { keepRosterRuns } from './model/runs/rosterRuns'
 import { showWholeRun } from './model/runs/showWholeRun'
 import { START_HELP, type StartedRun, startRun } from './model/runs/starting'
 import { stopRun } from './model/runs/stopping'
@@ -212,4 +213,9 @@ export const checkGiven = internalMutation({
 export const repeatNotice = internalMutation({
   args: { runId },
   handler: async (ctx, { runId }) => tellBridgeOfWaiting(ctx, await getRow(ctx, runId)),
+})
+
+export const keepRoster = internalMutation({
+  args: { teamId: v.id('teams') },
+  handler: (ctx, { teamId }): Promise<void> => keepRosterRuns(ctx, teamId),
 })

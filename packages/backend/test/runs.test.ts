@@ -192,3 +192,19 @@ it('lists on the roster each agent and each harness at work with its most urgent
   await ben.mutation(api.inbox.settle, { runId })
   expect(roster.value[0]).toMatchObject({ state: 'idle' })
 })
+
+it("reads all runs' states at once for the roster, also in a room that has kept none so far", async () => {
+  const { room, ana, ben, machine } = await openWorkshop()
+  const runs = [await machine.start(ben), await machine.start(ben), await machine.start(ben)]
+  await room.run(async ({ db }) => {
+    for (const { _id } of await db.query('rosterRuns').collect()) await db.delete(_id)
+  })
+  const roster = await ana.watch(api.teams.roster, {})
+  expect(roster.value).toMatchObject([{ name: 'claude-code', runs: 3, state: 'unknown' }])
+  await runs[0]?.report('working')
+  const usage = await room.usageOf(async () => runs[1]?.report('waiting'))
+  expect(roster.value).toMatchObject([{ runs: 3, state: 'waiting' }])
+  expect(usage.get('teams:roster')).toMatchObject({ runs: 1 })
+  for (const run of runs) await run.exit()
+  expect(roster.value).toEqual([])
+})

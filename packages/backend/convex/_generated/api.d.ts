@@ -316,6 +316,7 @@ import type * as model_runs_lists from "../model/runs/lists.js";
 import type * as model_runs_messageList from "../model/runs/messageList.js";
 import type * as model_runs_reminders from "../model/runs/reminders.js";
 import type * as model_runs_rights from "../model/runs/rights.js";
+import type * as model_runs_rosterRuns from "../model/runs/rosterRuns.js";
 import type * as model_runs_runs from "../model/runs/runs.js";
 import type * as model_runs_showRun from "../model/runs/showRun.js";
 import type * as model_runs_showWholeRun from "../model/runs/showWholeRun.js";
@@ -735,6 +736,7 @@ declare const fullApi: ApiFromModules<{
   "model/runs/messageList": typeof model_runs_messageList;
   "model/runs/reminders": typeof model_runs_reminders;
   "model/runs/rights": typeof model_runs_rights;
+  "model/runs/rosterRuns": typeof model_runs_rosterRuns;
   "model/runs/runs": typeof model_runs_runs;
   "model/runs/showRun": typeof model_runs_showRun;
   "model/runs/showWholeRun": typeof model_runs_showWholeRun;

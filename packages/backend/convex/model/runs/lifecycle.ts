@@ -11,6 +11,7 @@ import { differs, getRow } from '../rows'
 import { itemOf, workChanged } from '../tasks/workChanged'
 import { failUndelivered } from './claims'
 import { commanderOf } from './rights'
+import { rosterChanged } from './rosterRuns'
 import { lastChangeIn } from './runs'
 import { forgetWorkAlerts } from './workAlerts'
 
@@ -37,6 +38,7 @@ export async function addRun(ctx: MutationCtx, { starterName, agentName, ...fiel
   })
   const run = await getRow(ctx, runId)
   await workChanged(ctx, itemOf(run), { moved: true })
+  await rosterChanged(ctx, run)
   await wakeSubscriptions(ctx, { run })
   return run
 }
@@ -51,6 +53,7 @@ export async function changeRun(ctx: MutationCtx, run: Run, fields: RunFields): 
   const handOver = driver !== run.driver && { acceptedBy: await acceptedAtOnce(ctx, run, driver) }
   await ctx.db.patch(run._id, { ...handOver, ...fields, ...move })
   await workChanged(ctx, itemOf(run), { moved })
+  await rosterChanged(ctx, { ...run, ...fields }, run)
   if (moved) await wakeSubscriptions(ctx, { run: { ...run, ...fields } })
 }
 
@@ -112,6 +115,11 @@ async function freeLabel(ctx: QueryCtx, teamId: Id<'teams'> | undefined, worker:
   }
 }
 
+/**
+ * Later than any other of the team. It looks at no earlier moment than the present: two changes at once would both read
+ * the change before them, and then one would always have to start over.
+ */
 async function nextChangeTime(ctx: QueryCtx, { teamId, lastAnswer }: RunFields): Promise<number> {
-  return Math.max(Date.now(), (await lastChangeIn(ctx, teamId)) + 1, (lastAnswer?.at ?? 0) + 1)
+  const now = Date.now()
+  return Math.max(now, (await lastChangeIn(ctx, teamId, now)) + 1, (lastAnswer?.at ?? 0) + 1)
 }

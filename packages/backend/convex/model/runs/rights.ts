@@ -12,10 +12,11 @@ import { openViewer, type Viewer } from './viewer'
 
 type Run = Doc<'runs'>
 type Member = Doc<'members'>
-type Origin = Pick<Run, 'place' | 'taskChannelId'>
+type Origin = Pick<Run, 'taskChannelId'> & { place?: { channelId: Id<'channels'> } }
+type Join = Pick<Run, 'teamId' | 'joined' | 'open' | 'startedBy'>
 
 /** A joined run that isn't open exists only for its person and their agents. */
-export function maySeeRun(member: Member, run: Run): boolean {
+export function maySeeRun(member: Member, run: Join): boolean {
   return run.teamId === member.teamId && (!isClosedJoin(run) || run.startedBy === accountableId(member))
 }
 
@@ -42,7 +43,7 @@ export async function requireReadableRun(ctx: QueryCtx, caller: Member, runId: I
 }
 
 /** It can be mentioned and messaged. */
-export function isLive(run: Run): boolean {
+export function isLive(run: Pick<Run, 'endedAt' | 'terminalId' | 'threadRef' | 'joined'>): boolean {
   return run.endedAt === undefined && (sourceOf(run) !== undefined || run.joined === true)
 }
 
@@ -132,7 +133,7 @@ export async function mayStopRun(viewer: Viewer, run: Run): Promise<boolean> {
   return mayAnswerRun(viewer, run)
 }
 
-function isClosedJoin(run: Run): boolean {
+function isClosedJoin(run: Pick<Run, 'joined' | 'open'>): boolean {
   return run.joined === true && !run.open
 }
 

@@ -9,7 +9,10 @@ const MAX_RUNS_OF_TASK = 200
 const MOST_BYTES = 4 * 1024 * 1024
 
 /** How its bridge names it. Nothing for a run that is in no terminal and no thread. */
-export function sourceOf({ terminalId, threadRef }: Doc<'runs'>): RunSource | undefined {
+export function sourceOf({
+  terminalId,
+  threadRef,
+}: Pick<Doc<'runs'>, 'terminalId' | 'threadRef'>): RunSource | undefined {
   if (terminalId) return { kind: 'terminal', terminalId }
   return threadRef === undefined ? undefined : { kind: 'thread', threadRef }
 }
@@ -47,16 +50,20 @@ export async function runsOfTask(ctx: QueryCtx, taskId: Id<'tasks'>): Promise<Do
   return newest.reverse()
 }
 
-export async function lastChangeIn(ctx: QueryCtx, teamId: Id<'teams'> | undefined): Promise<number> {
+/** 0 when there is none, or none from `since` on. */
+export async function lastChangeIn(ctx: QueryCtx, teamId: Id<'teams'> | undefined, since = 0): Promise<number> {
   const newest = await ctx.db
     .query('runs')
-    .withIndex('by_team_changed', (q) => q.eq('teamId', teamId))
+    .withIndex('by_team_changed', (q) => q.eq('teamId', teamId).gte('stateChangedAt', since))
     .order('desc')
     .first()
   return newest?.stateChangedAt ?? 0
 }
 
 /** What it works on: its task's title, else its own. */
-export async function workTitle(ctx: QueryCtx, run: Doc<'runs'>): Promise<string | undefined> {
+export async function workTitle(
+  ctx: QueryCtx,
+  run: Pick<Doc<'runs'>, 'taskId' | 'title'>,
+): Promise<string | undefined> {
   return run.taskId ? (await getRow(ctx, run.taskId)).title : run.title
 }

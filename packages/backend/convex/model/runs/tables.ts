@@ -33,7 +33,31 @@ export const vMachineStart = v.object({
 })
 export type MachineStart = Infer<typeof vMachineStart>
 
+// What the roster needs of a run, under the names that `runs` has.
+export const vRosterRun = v.object({
+  runId: v.id('runs'),
+  teamId: v.optional(v.id('teams')),
+  harness: v.string(),
+  state: vReportedRunState,
+  taskId: v.optional(v.id('tasks')),
+  title: v.optional(v.string()),
+  taskChannelId: v.optional(v.id('channels')),
+  place: v.optional(v.object({ channelId: v.id('channels') })),
+  startedBy: v.optional(memberId),
+  driver: v.optional(memberId),
+  givenTo: v.optional(memberId),
+  terminalId: v.optional(v.id('terminals')),
+  threadRef: v.optional(v.string()),
+  spaceId: v.optional(v.id('spaces')),
+  joined: v.optional(v.boolean()),
+  open: v.optional(v.boolean()),
+})
+export type RosterRun = Infer<typeof vRosterRun>
+
 export const runsTables = {
+  // One a team, with its going runs: every window reads them at each change of one.
+  rosterRuns: defineTable({ teamId: v.id('teams'), runs: v.array(vRosterRun) }).index('by_team', ['teamId']),
+
   // Every Inbox reads these: nothing that ticks may stand here.
   runs: defineTable({
     /** Absent for a session that joined in no team. */

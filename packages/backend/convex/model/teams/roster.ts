@@ -10,7 +10,9 @@ import { firstWords } from '../messages/words'
 import { getRow } from '../rows'
 import { lastReportOf } from '../runs/given'
 import { isLive, isPrivateTo, maySeeRun } from '../runs/rights'
-import { goingRunsIn, runsOfTask, workTitle } from '../runs/runs'
+import { rosterRunsIn, toRosterRun } from '../runs/rosterRuns'
+import { runsOfTask, workTitle } from '../runs/runs'
+import type { RosterRun } from '../runs/tables'
 import type { Viewer } from '../runs/viewer'
 
 // Each window watches the roster all the time, so it reads only the newest of an agent's unsettled work.
@@ -47,7 +49,7 @@ export type RosterEntry = AgentEntry | HarnessEntry
 
 export async function showRoster(ctx: QueryCtx, viewer: Viewer): Promise<RosterEntry[]> {
   const { teamId } = viewer.member
-  const going = await readableRuns(viewer, await goingRunsIn(ctx, teamId))
+  const going = await readableRuns(viewer, await rosterRunsIn(ctx, teamId))
   const atWork = going.filter((run) => !isFinished(run))
   const entries: RosterEntry[] = []
   for (const agent of await agentMembersOf(ctx, teamId)) {
@@ -68,21 +70,21 @@ export async function showRoster(ctx: QueryCtx, viewer: Viewer): Promise<RosterE
   return entries
 }
 
-async function readableRuns(viewer: Viewer, runs: Doc<'runs'>[]): Promise<Doc<'runs'>[]> {
+async function readableRuns(viewer: Viewer, runs: RosterRun[]): Promise<RosterRun[]> {
   const isPrivate = await Promise.all(runs.map((run) => isPrivateTo(viewer, run)))
   return runs.filter((run, index) => maySeeRun(viewer.member, run) && !isPrivate[index])
 }
 
-async function unsettledRuns(ctx: QueryCtx, memberId: Id<'members'>): Promise<Doc<'runs'>[]> {
+async function unsettledRuns(ctx: QueryCtx, memberId: Id<'members'>): Promise<RosterRun[]> {
   const runs: Doc<'runs'>[] = []
   for (const { taskId, runId } of await itemsOf(ctx, memberId, 'ended', ENDED_ITEMS_READ)) {
     if (taskId) runs.push(...(await runsOfTask(ctx, taskId)))
     if (runId) runs.push(await getRow(ctx, runId))
   }
-  return runs
+  return runs.map(toRosterRun)
 }
 
-async function statusOf(ctx: QueryCtx, runs: Doc<'runs'>[]): Promise<Status> {
+async function statusOf(ctx: QueryCtx, runs: RosterRun[]): Promise<Status> {
   const [urgent] = inRosterOrder(runs)
   if (!urgent) return { state: 'idle' }
   const { state, harness, terminalId, spaceId, joined } = urgent
@@ -92,7 +94,7 @@ async function statusOf(ctx: QueryCtx, runs: Doc<'runs'>[]): Promise<Status> {
 }
 
 /** What an outside agent last said of its work. */
-async function statusLine(ctx: QueryCtx, { _id: runId, givenTo, harness }: Doc<'runs'>): Promise<string | undefined> {
+async function statusLine(ctx: QueryCtx, { runId, givenTo, harness }: RosterRun): Promise<string | undefined> {
   if (!givenTo) return undefined
   const said = harness === 'a2a' ? (await findA2aRun(ctx, runId))?.lastMessage : (await lastReportOf(ctx, runId))?.text
   return said && firstWords({ body: said, format: 'markdown' })
