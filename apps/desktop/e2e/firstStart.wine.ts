@@ -1,20 +1,39 @@
-import { readFileSync, writeFileSync } from 'node:fs'
+import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { pathToFileURL } from 'node:url'
 import { api } from '@varlo/backend/api'
 import { type LocalRoom, readLocalRoom } from '@varlo/room-host/localRoom'
 import { ConvexHttpClient } from 'convex/browser'
-import { expect, it } from 'vitest'
+import { beforeAll, expect, it } from 'vitest'
 import { onDriveZ, startWine } from '../../../stand-ins/wine/testing'
-import { buildWith } from './support/buildWith'
 import { REPOSITORY } from './support/startedProgram'
 
 const ANA = { name: 'Ana', email: 'ana@example.com' }
 const ROOM = join(REPOSITORY, 'packages/room-host/bin/varlo-room.js')
 const BRIDGE = join(REPOSITORY, 'packages/bridge/bin/varlo-bridge.js')
 const VARLO = join(REPOSITORY, 'packages/zozu-client/bin/varlo.js')
+const DESKTOP = join(REPOSITORY, 'apps/desktop')
+// Inside the clone, where the programs find their packages.
+const BUILD = join(REPOSITORY, '.cache/wine-programs')
+
+const { bundleMain, windowsLauncher } = await import(pathToFileURL(join(DESKTOP, 'build-main.mjs')).href)
+beforeAll(() => {
+  const programs = ['bridgeOfApp', 'startLauncher'].map((name) => [name, join(DESKTOP, `e2e/support/${name}.ts`)])
+  return bundleMain(BUILD, Object.fromEntries(programs))
+})
+
+it('starts a launcher in a folder of any name, and keeps its words whole', async () => {
+  const computer = await startWine({})
+  const folder = join(computer.drive, 'R&D (x) é')
+  for (const name of ['bin', 'programs']) mkdirSync(join(folder, name), { recursive: true })
+  writeFileSync(join(folder, 'bin/varlo.cmd'), windowsLauncher('varlo', 'gone.exe', true))
+  writeFileSync(join(folder, 'programs/varlo.js'), 'console.log(JSON.stringify(process.argv.slice(2)))')
+  const words = ['C:\\My Files\\', 'say \\"hi"', 'x&echo y|z', '(a) ^b', '']
+  const printed = await computer.node(join(BUILD, 'startLauncher.js'), ['C:\\R&D (x) é\\bin\\varlo.cmd', ...words])
+  expect(JSON.parse(printed)).toEqual(words)
+})
 
 it('runs a typed command on Windows, and tells the room of a quit in time', async () => {
-  const build = await buildWith('wine-app', {}, 'apps/desktop/e2e/support/bridgeOfApp.ts')
   const computer = await startWine({
     VARLO_ROOM_DATA: 'C:\\room',
     VARLO_BRIDGE_HOME: 'C:\\bridge',
@@ -37,7 +56,7 @@ it('runs a typed command on Windows, and tells the room of a quit in time', asyn
   await ana.mutation(api.teams.create, { name: 'Tidewater' })
 
   const { code } = await ana.mutation(api.machines.createPairingCode, { name: 'Workbench' })
-  const app = computer.node(join(build, 'main/chromium.js'), [
+  const app = computer.node(join(BUILD, 'bridgeOfApp.js'), [
     onDriveZ(BRIDGE),
     computer.folder('logs'),
     code,
