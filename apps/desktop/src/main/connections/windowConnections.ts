@@ -20,7 +20,8 @@ export async function openWindowConnections(): Promise<number> {
   const server = createServer({ noDelay: true }, async (fromWindow) => {
     fromWindow.on('error', () => fromWindow.destroy())
     const port = await portAsked(fromWindow)
-    if (!port) return void fromWindow.destroy()
+    // Asked for itself, it would connect to itself without end.
+    if (!port || port === fromWindow.localPort) return void fromWindow.destroy()
     agent.createConnection({ host: HOST, port }, (refusal, toPort) => {
       if (refusal) fromWindow.destroy()
       else joinSockets(fromWindow, toPort)

@@ -1,0 +1,22 @@
+import { once } from 'node:events'
+import { createServer, get } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { expect, it, onTestFinished } from 'vitest'
+import { openWindowConnections } from './windowConnections'
+
+it('leads to the port that a request names, and never to itself', async () => {
+  const port = await openWindowConnections()
+  const server = createServer((_request, response) => response.end('found')).listen(0, '127.0.0.1')
+  onTestFinished(() => void server.close().closeAllConnections())
+  await once(server, 'listening')
+  const ask = (asked: number) =>
+    new Promise<string>((resolve) => {
+      const headers = { host: `127.0.0.1:${asked}` }
+      const asking = get({ host: '127.0.0.1', port, headers, agent: false }, (response) => {
+        response.on('data', (chunk) => resolve(String(chunk)))
+      })
+      asking.on('error', (error: NodeJS.ErrnoException) => resolve(error.code ?? ''))
+    })
+  expect(await ask((server.address() as AddressInfo).port)).toBe('found')
+  expect(await ask(port)).toBe('ECONNRESET')
+})
