@@ -27,17 +27,20 @@ export function Conversations({ conversations, projects }: ConversationsProps) {
   const readings = useReadings(conversations)
   const ordered = useMemo(() => inSidebarOrder(conversations, projects, readings), [conversations, projects, readings])
   const openId = view.name === 'channel' ? view.channelId : undefined
-  const shown = ordered.filter(({ channelId }) =>
-    showsConversation(readings.get(channelId), channelId === openId, showsAll),
-  )
-  const isFolded = ({ channelId }: Conversation) => {
-    const reading = readings.get(channelId)
-    return reading && !reading.closed && !showsConversation(reading, channelId === openId, showsAll)
-  }
+  const isLive = ({ channelId }: Conversation) =>
+    showsConversation(readings.get(channelId), channelId === openId, showsAll)
+  const quiet = ordered.filter((one) => {
+    const reading = readings.get(one.channelId)
+    return reading && !reading.closed && !isLive(one)
+  })
   const fold = useSteadyHandler(() => setShowsAll(!showsAll))
   const { pairs = [], more } = usePairs()
   const livePairs = pairs.filter((pair) => hasUnread(pair) || (view.name === 'pair' && view.pairId === pair.pairId))
-  const hasFolded = ordered.some(isFolded) || livePairs.length < pairs.length || more !== undefined
+  const hidesPairs = livePairs.length < pairs.length || more !== undefined
+  // A fold takes as much room as a single row in it. So a new team's only channel stays in sight.
+  const folded = quiet.length === 1 && !hidesPairs ? [] : quiet
+  const shown = ordered.filter((one) => isLive(one) || (quiet.includes(one) && folded.length === 0))
+  const hasFolded = folded.length > 0 || hidesPairs
 
   return (
     <>
