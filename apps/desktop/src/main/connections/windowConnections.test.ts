@@ -1,10 +1,12 @@
 import { once } from 'node:events'
 import { createServer, get } from 'node:http'
 import type { AddressInfo } from 'node:net'
-import { expect, it, onTestFinished } from 'vitest'
+import { RoomAgent } from '@varlo/room-host/localRoom'
+import { expect, it, onTestFinished, vi } from 'vitest'
 import { openWindowConnections } from './windowConnections'
 
 it('leads to the port that a request names, and never to itself', async () => {
+  const connect = vi.spyOn(RoomAgent.prototype, 'createConnection')
   const port = await openWindowConnections()
   const server = createServer((_request, response) => response.end('found')).listen(0, '127.0.0.1')
   onTestFinished(() => void server.close().closeAllConnections())
@@ -19,4 +21,5 @@ it('leads to the port that a request names, and never to itself', async () => {
     })
   expect(await ask((server.address() as AddressInfo).port)).toBe('found')
   expect(await ask(port)).toBe('ECONNRESET')
+  expect(connect).toHaveBeenCalledOnce()
 })
