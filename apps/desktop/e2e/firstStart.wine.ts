@@ -1,4 +1,4 @@
-import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { copyFileSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { pathToFileURL } from 'node:url'
 import { api } from '@varlo/backend/api'
@@ -25,12 +25,16 @@ beforeAll(() => {
 it('starts a launcher in a folder of any name, and keeps its words whole', async () => {
   const computer = await startWine({})
   const folder = join(computer.drive, 'R&D (x) é')
-  for (const name of ['bin', 'programs']) mkdirSync(join(folder, name), { recursive: true })
-  writeFileSync(join(folder, 'bin/varlo.cmd'), windowsLauncher('varlo', 'gone.exe', true))
-  writeFileSync(join(folder, 'programs/varlo.js'), 'console.log(JSON.stringify(process.argv.slice(2)))')
+  for (const name of ['bin', 'programs']) mkdirSync(join(folder, 'resources', name), { recursive: true })
+  writeFileSync(join(folder, 'resources/bin/varlo.cmd'), windowsLauncher('varlo', 'gone.exe', true))
+  const program = 'console.log(JSON.stringify([process.execPath, ...process.argv.slice(2)]))'
+  writeFileSync(join(folder, 'resources/programs/varlo.js'), program)
   const words = ['C:\\My Files\\', 'say \\"hi"', 'x&echo y|z', '(a) ^b', '']
-  const printed = await computer.node(join(BUILD, 'startLauncher.js'), ['C:\\R&D (x) é\\bin\\varlo.cmd', ...words])
-  expect(JSON.parse(printed)).toEqual(words)
+  const launcher = 'C:\\R&D (x) é\\resources\\bin\\varlo.cmd'
+  const start = async () => JSON.parse(await computer.node(join(BUILD, 'startLauncher.js'), [launcher, ...words]))
+  expect(await start()).toEqual([expect.stringMatching(/node\.exe$/), ...words])
+  copyFileSync(computer.nodeProgram, join(folder, 'Varlo Roda.exe'))
+  expect(await start()).toEqual(['C:\\R&D (x) é\\Varlo Roda.exe', ...words])
 })
 
 it('runs a typed command on Windows, and tells the room of a quit in time', async () => {
