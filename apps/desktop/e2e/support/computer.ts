@@ -40,6 +40,8 @@ export class Computer {
       VARLO_HOME: join(this.folder, 'cli'),
       VARLO_NO_BRIDGE: bridge ? undefined : '1',
       VARLO_QUIET: '1',
+      // Else `npm start` could fetch another one in the middle of the tests.
+      VARLO_SHELL: presentShell().name,
       // Else a bridge would find the person's own tmux.
       TMUX_TMPDIR: this.folder,
       TMUX: undefined,
