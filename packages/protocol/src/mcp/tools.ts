@@ -7,8 +7,11 @@ interface CataloguedFunction {
   scope: string
   realm?: string
   description: string
-  inputSchema: object
+  inputSchema: { properties?: Record<string, { description?: string }> }
 }
+
+// Some harnesses send every tool with each request. An agent's key says which team is meant, and a text whom it names.
+const NEEDLESS_FOR_AGENTS = /^(A team id\. Needed only by a person|Not needed)/
 
 /** The agent's key lacks the function's scope. */
 interface Lacking {
@@ -28,6 +31,12 @@ export function zozuTool(fn: CataloguedFunction, lacking?: Lacking) {
     inputSchema: fn.inputSchema,
     annotations: { readOnlyHint: fn.kind === 'query' },
   }
+}
+
+export function agentTool(fn: CataloguedFunction, lacking?: Lacking) {
+  const { properties = {}, ...schema } = fn.inputSchema
+  const needed = Object.entries(properties).filter(([, { description = '' }]) => !NEEDLESS_FOR_AGENTS.test(description))
+  return { ...zozuTool(fn, lacking), inputSchema: { ...schema, properties: Object.fromEntries(needed) } }
 }
 
 export function toolResult(value: unknown) {

@@ -22,7 +22,8 @@ export function coerceValue(schema: PropertySchema | undefined, raw: string): un
   if (schema && textChoices(schema)) return raw
   const value = parseJson(raw)
   if (value !== undefined) return value
-  if (schema?.type === 'array' || schema?.type === 'object') throw unexpected('JSON')
+  if (schema?.type === 'array') throw new Error(`expected JSON, got "${raw}". Write a list as '["one","two"]'`)
+  if (schema?.type === 'object') throw unexpected('JSON')
   return raw
 }
 

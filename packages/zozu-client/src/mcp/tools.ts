@@ -1,4 +1,12 @@
-import { noSuchTool, type ToolResult, toolFailure, toolName, toolResult, zozuTool } from '@varlo/protocol/mcp/tools'
+import {
+  agentTool,
+  noSuchTool,
+  type ToolResult,
+  toolFailure,
+  toolName,
+  toolResult,
+  zozuTool,
+} from '@varlo/protocol/mcp/tools'
 import { messageOf } from '@varlo/protocol/messageOf'
 import type { ZozuFunction } from '../client/catalogue'
 import { whichMember } from '../client/people'
@@ -25,12 +33,13 @@ export class ZozuTools {
       whichMember(this.client).catch(() => undefined),
     ])
     const lacking = { addedBy: member?.addedBy?.name }
-    // An agent's key can't call them.
-    const isForKey = ({ realm }: ZozuFunction) => realm !== 'account' || isCliSignInToken(this.client.key)
-    const tools = [...functions.values()]
-      .filter(isForKey)
-      .map((fn) => zozuTool(fn, member?.lacksScopes?.includes(fn.scope) ? lacking : undefined))
-    return [...tools, ...CLIENT_TOOLS]
+    const ownTools = isCliSignInToken(this.client.key)
+      ? [...functions.values()].map((fn) => zozuTool(fn))
+      : [...functions.values()]
+          // An agent's key can't call the others.
+          .filter(({ realm }) => realm !== 'account')
+          .map((fn) => agentTool(fn, member?.lacksScopes?.includes(fn.scope) ? lacking : undefined))
+    return [...ownTools, ...CLIENT_TOOLS]
   }
 
   /** Never fails. The room checks the arguments of its functions, and finds the team. */

@@ -1,7 +1,7 @@
 import { isRecord } from '@varlo/protocol/isRecord'
 import { invalidParams } from '@varlo/protocol/mcp/events'
 import { NOT_CACHED } from '@varlo/protocol/mcp/revisions'
-import { noSuchTool, type ToolResult, toolFailure, toolName, toolResult, zozuTool } from '@varlo/protocol/mcp/tools'
+import { agentTool, noSuchTool, type ToolResult, toolFailure, toolName, toolResult } from '@varlo/protocol/mcp/tools'
 import { refusalReason } from '@varlo/protocol/refusals'
 import { catalogue, type Registry } from '../functions/catalogue'
 import { callAs } from '../http/callRoutes'
@@ -12,7 +12,7 @@ export function listTools(registry: Registry, scopes: string[] | undefined) {
     const isForAgents = realm === 'team' && registry.get(name)?.only !== 'people'
     return isForAgents && scopes !== undefined && (scope === 'none' || scopes.includes(scope))
   })
-  return { ...NOT_CACHED, tools: allowed.map((fn) => zozuTool(fn)) }
+  return { ...NOT_CACHED, tools: allowed.map((fn) => agentTool(fn)) }
 }
 
 /** A tool that the scopes don't allow is refused by its function, in words that say who can change that. */

@@ -66,7 +66,10 @@ async function changedFields(ctx: QueryCtx, member: Member, task: Task, change: 
   const { title, description, ownerId, projectId } = change
   const isNewOwner = ownerId !== undefined && ownerId !== task.ownerId
   if (isNewOwner && (await requireMember(ctx, member, ownerId)).kind !== 'person') {
-    refuse('invalid', 'Only a person can own a task.')
+    refuse(
+      'invalid',
+      'Only a person can own a task. Give it to an agent with runs.start: via agent, its agentId and the taskId.',
+    )
   }
   if (isNewOwner && task.channelId && !(await canRead(ctx, ownerId, await getChannel(ctx, task.channelId)))) {
     refuse('invalid', 'A private task is owned by someone in its conversation.')
