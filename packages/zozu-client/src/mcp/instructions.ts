@@ -1,12 +1,12 @@
 // What a model reads before its first tool call. Claude Code shows the first 4,096 characters, so a test holds every form
-// to that, and every tool named here against the list of tools.
+// to that, and every tool named here against the list of tools. It would also turn each < into &lt;.
 
 const CHAT =
   '- Chat: channels_list gives your channels and direct messages, with unread counts. messages_list {channelId, limit: ' +
   '20} gives the newest, oldest first, without replies; messages_replies {messageId} reads a thread. ' +
   'messages_addressed {limit: 10, includeWork: true} gives the newest that was addressed to you, and work that you were ' +
-  "given, with its runId. Answer with messages_post {channelId, replyTo: the message's " +
-  'id, body}. <@memberId> mentions a member (ids from teams_members) and <@run:runId> a run; "@name" reaches nobody. ' +
+  "given, with its runId. Answer with messages_post {channelId, replyTo: the message's id, body}. Its description says " +
+  'how to mention a member (ids from teams_members) or a run: "@name" reaches nobody. ' +
   'On a thread reply, afterMessageId refuses the post with conflict when another reply came first. channels_openDirect ' +
   '{memberIds} opens a direct message; its first post may need acknowledgeWarning true: show its warning to the writer ' +
   'first.'
@@ -82,5 +82,5 @@ export const NARROWED_INSTRUCTIONS =
 
 export const CHANNEL_INSTRUCTIONS =
   'Messages arrive as channel events whose source is "varlo-room", once this session joins with `varlo join --team ' +
-  "<team>`. Each says who sent it and the person accountable for it; whether to act on one is this session's own " +
-  'decision. Answer one with `varlo reply <message id> "text"`.'
+  "TEAM`. Each says who sent it and the person accountable for it; whether to act on one is this session's own " +
+  'decision. Answer one with `varlo reply MESSAGE_ID "text"`.'

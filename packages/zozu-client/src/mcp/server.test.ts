@@ -66,7 +66,7 @@ it('every form of the instructions is shown whole, with the part on channels', (
   const forms = [INSTRUCTIONS, PERSON_INSTRUCTIONS].map((form) =>
     [form, NARROWED_INSTRUCTIONS, CHANNEL_INSTRUCTIONS].join('\n\n'),
   )
-  expect(forms.filter((form) => form.length > CLAUDE_CODE_SHOWS)).toEqual([])
+  expect(forms.filter((form) => form.length > CLAUDE_CODE_SHOWS || form.includes('<'))).toEqual([])
 })
 
 it('the instructions name only tools that exist', async () => {
