@@ -1,8 +1,10 @@
-import { appendFileSync } from 'node:fs'
+import { appendFileSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { setTimeout as sleep } from 'node:timers/promises'
 import { pathToFileURL } from 'node:url'
 import { api } from '@varlo/backend/api'
 import { makeTeam } from '@varlo/backend/testing'
+import { slowLine } from '@varlo/bridge/testing/slowLine'
 import { temporaryFolder } from '@varlo/bridge/testing/temporaryFolder'
 import { it } from 'vitest'
 import {
@@ -10,6 +12,7 @@ import {
   freshComputer,
   openApp,
   openHost,
+  openTeam,
   SILENT_PAGE,
   stillRunning,
   TestApp,
@@ -20,6 +23,7 @@ import { findBrowser } from '../apps/desktop/src/main/shell/presentShell'
 import { percentile, report, timeEach } from './figures'
 
 const ROUNDS = 5
+const SETTLING_MS = 3000
 const LOG_CALLS = 20_000
 
 it('starting', async () => {
@@ -43,6 +47,32 @@ it('starting', async () => {
     atMost: 3000,
     ...shared,
   })
+})
+
+it('returning', async () => {
+  const { ana, host } = await openTeam(['Ana'])
+  await ana.app.quit()
+  const samples = { near: [] as number[], far: [] as number[], bare: [] as number[] }
+  const roomFile = join(host.dataFolder, 'room.json')
+  const near = readFileSync(roomFile, 'utf8')
+  const far = near.replace(host.url, await slowLine({ delayMs: 40 }).to(host.url))
+  for (let round = 0; round < ROUNDS; round++) {
+    samples.bare.push(await untilBareBrowserPageRuns())
+    samples.near.push(await untilInbox(ana.app))
+    writeFileSync(roomFile, far)
+    samples.far.push(await untilInbox(ana.app))
+    writeFileSync(roomFile, near)
+  }
+  const [bare, here, away] = [samples.bare, samples.near, samples.far].map((times) => percentile(times, 50))
+  report({
+    name: 'launch until a signed-in person sees their Inbox',
+    value: here / bare,
+    unit: 'times an empty page',
+    atMost: 1.6,
+    baseline: { name: 'the browser alone, with an empty page', value: bare, unit: 'ms' },
+  })
+  const baseline = { name: 'with the room here', value: here }
+  report({ name: 'the same with the room 80 ms away', value: away, unit: 'ms', atMost: here + 500, baseline })
 })
 
 it('quitting', async () => {
@@ -84,6 +114,27 @@ async function untilPageRuns(): Promise<number> {
   const ranAt = await app.launch().waitFor('the page', () => /^(\S+) .* window started/m.exec(app.log())?.[1])
   await app.computer.close()
   return Date.parse(ranAt) - startedAt
+}
+
+/** As the page itself notes it: its largest text is the Inbox's. */
+async function untilInbox(app: TestApp): Promise<number> {
+  const startedAt = Date.now()
+  const logged = app.log().length
+  const main = app.launch()
+  await main.waitFor('the page', () => app.log().includes('[window] loaded', logged))
+  await sleep(SETTLING_MS)
+  const page = await attachToWindow(app.computer)
+  const shownAt = await page.evaluate(
+    () =>
+      new Promise<number>((resolve) => {
+        new PerformanceObserver((list) => {
+          const last = list.getEntries().at(-1) as (PerformanceEntry & { element?: Element }) | undefined
+          resolve(last?.element?.closest('.inbox') ? performance.timeOrigin + last.startTime : Number.NaN)
+        }).observe({ type: 'largest-contentful-paint', buffered: true })
+      }),
+  )
+  await main.kill()
+  return shownAt - startedAt
 }
 
 /** Includes the time that it takes to attach to the window. */

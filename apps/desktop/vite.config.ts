@@ -3,9 +3,12 @@ import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import react from '@vitejs/plugin-react'
 import { defineConfig } from 'vite'
+import { firstScripts } from './firstScripts.ts'
 import { trimWhiteboard, whiteboardFonts } from './whiteboardPlugin.ts'
 
 const RENDERER = fileURLToPath(new URL('src/renderer', import.meta.url))
+const WINDOW = join(RENDERER, 'index.html')
+const INBOX = join(RENDERER, 'views/inbox/Inbox.tsx')
 
 // The first versions that know `light-dark()`. For older ones it would be rewritten into a form that only
 // follows the root's theme.
@@ -24,7 +27,20 @@ export default defineConfig(({ mode }) => ({
     reportCompressedSize: false,
     // The noise filter of calls, which loads only for a server of LiveKit Cloud, is that large.
     chunkSizeWarningLimit: 7000,
-    rolldownOptions: { input: pages(mode === 'review') },
+    rolldownOptions:
+      mode === 'review'
+        ? { input: pages(true) }
+        : {
+            input: pages(false),
+            preserveEntrySignatures: 'allow-extension',
+            output: {
+              codeSplitting: firstScripts(
+                WINDOW,
+                INBOX,
+                pages(false).filter((page) => page !== WINDOW),
+              ),
+            },
+          },
   },
 }))
 

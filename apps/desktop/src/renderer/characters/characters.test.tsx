@@ -37,7 +37,7 @@ it('a character brings out its tool to work, soon rests with it, puts it away, a
   view.rerender(<CharacterView character={QUILL} label="Quill" state="working" still />)
   pass(50)
   expect(Number(toolOpacity('deploy'))).toBeLessThan(0.5)
-  pass(5000)
+  pass(3000)
   expect(toolOpacity('deploy')).toBe('1')
   expect(vi.getTimerCount()).toBe(1)
   pass(4000)

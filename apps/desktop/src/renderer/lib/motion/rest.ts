@@ -1,4 +1,4 @@
-const MOVES_SECONDS = 6
+const MOVES_SECONDS = 4
 /** Whoever waits for something would take a spinner that stands for a window that hangs. */
 const AWAITED_SECONDS = 60
 const AWAITED = '[role="status"], [aria-busy="true"]'

@@ -42,6 +42,8 @@ function createClient(url: string): ZeroVizizuZuzude {
   const localRoom = BUILT_IN_ROOM_URL ? undefined : globalThis.varloSignIn
   const made = new ZeroVizizuZuzude(url, {
     unsavedChangesWarning: false,
+    // Else it hands over a second session at once, and the room answers every question twice.
+    initialAuthTokenReuse: true,
     ...(localRoom && { webSocketConstructor: provenSocket(localRoom) }),
   })
   made.subscribeToConnectionState(connectionLogger())

@@ -3,6 +3,7 @@ import { UpdateReady } from '../../components/updates/UpdateReady'
 import { ViewBoundary } from '../../components/ViewBoundary'
 import { Wordmark } from '../../components/Wordmark'
 import type { Preferences } from '../../lib/preferences/theme'
+import { useHeadStart } from '../../lib/session/useHeadStart'
 import { useSessionLog } from '../../lib/signIn/sessionLog'
 import { useSignIn } from '../../lib/signIn/signIn'
 import { useSignedOutEvent } from '../../lib/signIn/signInEvents'
@@ -15,6 +16,7 @@ export function Auth({ prefs }: { prefs: Preferences }) {
   const { isLoading, isAuthenticated } = useConvexAuth()
   useSessionLog(isLoaded, isSignedIn, isLoading, isAuthenticated)
   useSignedOutEvent(isLoaded, isSignedIn)
+  useHeadStart(isSignedIn)
 
   if (!isLoaded || (isSignedIn && isLoading)) return <Splash text="Loading…" />
   if (!isSignedIn) {

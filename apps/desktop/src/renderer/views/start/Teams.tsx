@@ -5,7 +5,7 @@ import { clearInvite, useDeepLinks } from '../../lib/navigation/deepLinks'
 import type { Preferences } from '../../lib/preferences/theme'
 import { analytics, track } from '../../lib/reports/analytics'
 import type { Team, TeamId } from '../../lib/room/records'
-import { errorMessage, SessionProvider } from '../../lib/session'
+import { errorMessage, SessionProvider, useSoftAccountQuery } from '../../lib/session'
 import { useSignIn } from '../../lib/signIn/signIn'
 import { useSignedInEvent } from '../../lib/signIn/signInEvents'
 import { fetchFirstScreens } from '../screens'
@@ -16,7 +16,7 @@ import { NoTeamHome } from './NoTeamHome'
 import { TeamGate } from './TeamGate'
 import { useTeamChoice } from './useTeamChoice'
 
-/** Records the person in the room, then reads their teams. */
+/** Records the person in the room, and reads their teams. */
 export function Teams({ prefs }: { prefs: Preferences }) {
   const ensure = useMutation(api.people.ensure)
   const [ready, setReady] = useState(false)
@@ -32,7 +32,9 @@ export function Teams({ prefs }: { prefs: Preferences }) {
   useEffect(() => void record(), [record])
   useEffect(fetchFirstScreens, [])
   useSignedInEvent(useSignIn().sessionId, ready)
-  const teams = useQuery(api.teams.mine, ready ? {} : 'skip')
+  // Whoever isn't recorded yet is refused, which must not stop the window here.
+  const early = useSoftAccountQuery(api.teams.mine, {})
+  const teams = useQuery(api.teams.mine, ready ? {} : 'skip') ?? early
 
   if (teams) return <TeamsReady prefs={prefs} teams={teams} />
   return failure && !ready ? <Stopped onRetry={record}>{failure}</Stopped> : <Splash text="Loading teams…" />

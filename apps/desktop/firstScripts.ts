@@ -1,0 +1,34 @@
+import type { Rolldown } from 'vite'
+
+/**
+ * The window and its Inbox share their pieces with many views, so each would come in some fifty small files while the
+ * person waits. This puts what the window starts with into one, and what the Inbox needs beyond that into another.
+ */
+export function firstScripts(window: string, inbox: string, otherPages: string[]): Rolldown.CodeSplittingOptions {
+  let parts: Record<'other' | 'window' | 'inbox', Set<string>> | undefined
+  return {
+    groups: [
+      {
+        name(id, graph) {
+          parts ??= {
+            other: reachedFrom(otherPages, graph),
+            window: reachedFrom([window], graph),
+            inbox: reachedFrom([inbox], graph),
+          }
+          if (parts.other.has(id)) return null
+          if (parts.window.has(id)) return 'window'
+          return parts.inbox.has(id) ? 'inbox' : null
+        },
+        debugName: 'first scripts',
+        includeDependenciesRecursively: false,
+      },
+    ],
+  }
+}
+
+/** Not through `import()`, which loads later. */
+function reachedFrom(starts: string[], graph: Rolldown.ChunkingContext): Set<string> {
+  const reached = new Set(starts)
+  for (const id of reached) for (const imported of graph.getModuleInfo(id)?.importedIds ?? []) reached.add(imported)
+  return reached
+}
