@@ -63,7 +63,8 @@ it('returning', async () => {
     samples.far.push(await untilInbox(ana.app))
     writeFileSync(roomFile, near)
   }
-  const [bare, here, away] = [samples.bare, samples.near, samples.far].map((times) => percentile(times, 50))
+  const bare = percentile(samples.bare, 50)
+  const here = percentile(samples.near, 50)
   report({
     name: 'launch until a signed-in person sees their Inbox',
     value: here / bare,
@@ -72,7 +73,13 @@ it('returning', async () => {
     baseline: { name: 'the browser alone, with an empty page', value: bare, unit: 'ms' },
   })
   const baseline = { name: 'with the room here', value: here }
-  report({ name: 'the same with the room 80 ms away', value: away, unit: 'ms', atMost: here + 500, baseline })
+  report({
+    name: 'the same with the room 80 ms away',
+    value: percentile(samples.far, 50),
+    unit: 'ms',
+    atMost: here + 500,
+    baseline,
+  })
 })
 
 it('quitting', async () => {
