@@ -179,7 +179,6 @@ export const clipboard = {
 
 export const safeStorage = {
   getSelectedStorageBackend: () => (app.isReady() ? 'gnome_libsecret' : 'unknown'),
-  isEncryptionAvailable: () => app.isReady(),
   encryptString(text: string): Buffer {
     app.requireReady('safeStorage cannot be used')
     return Buffer.from(`v11${Buffer.from(text).toString('hex')}`)

@@ -194,8 +194,6 @@ export class BrowserWindow extends EventEmitter implements Omit<Fitting<RealWind
 
   private readonly contents: WebContents
   private isGone = false
-  private hasFocusNow = true
-  private minimized = false
 
   constructor(options: BrowserWindowConstructorOptions = {}) {
     super()
@@ -220,30 +218,13 @@ export class BrowserWindow extends EventEmitter implements Omit<Fitting<RealWind
 
   isFocused(): boolean {
     this.requireAlive()
-    return this.hasFocusNow
+    return true
   }
 
+  /** Nobody can minimise what nobody sees. */
   isMinimized(): boolean {
     this.requireAlive()
-    return this.minimized
-  }
-
-  minimize(): void {
-    this.requireAlive()
-    this.minimized = true
-    this.blur()
-    this.emit('minimize', {})
-  }
-
-  blur(): void {
-    this.hasFocusNow = false
-    this.emit('blur', {})
-  }
-
-  restore(): void {
-    this.requireAlive()
-    this.minimized = false
-    this.emit('restore', {})
+    return false
   }
 
   show(): void {
@@ -254,7 +235,6 @@ export class BrowserWindow extends EventEmitter implements Omit<Fitting<RealWind
 
   focus(): void {
     this.requireAlive()
-    this.hasFocusNow = true
     this.emit('focus', {})
   }
 
@@ -265,10 +245,6 @@ export class BrowserWindow extends EventEmitter implements Omit<Fitting<RealWind
 
   mayClose(): boolean {
     return !isPrevented(this, 'close')
-  }
-
-  close(): void {
-    if (this.mayClose()) this.destroy()
   }
 
   destroy(): void {
