@@ -4,7 +4,8 @@ import { json } from 'node:stream/consumers'
 import { serveHttp } from '@varlo/bridge/testing/httpServer'
 import { vi } from 'vitest'
 
-export type ToolCall = { name: string; input: object }
+/** Codex has the tools of an MCP server in a namespace. */
+export type ToolCall = { name: string; namespace?: string; input: object }
 type Answer = string | ToolCall[]
 type Body = { messages?: unknown; input?: unknown; tools?: unknown[]; text?: { format?: unknown } }
 type Event = [type: string, fields?: object]
@@ -14,6 +15,8 @@ export interface ModelRequest {
   /** How often a text stands in the conversation that the model is shown. */
   count(text: string): number
   conversation: string
+  /** All that is sent with it: instructions, tools and conversation, as JSON. */
+  body: string
   answer(answer: Answer): void
   fail(): void
 }
@@ -30,7 +33,8 @@ export async function startScriptedModel() {
     const conversation = JSON.stringify(body.messages ?? body.input)
     const error = JSON.stringify({ type: 'error', error: { type: 'invalid_request_error', message: 'Scripted.' } })
     const fail = () => void response.writeHead(400).end(error)
-    waiting.push({ conversation, count: (text) => conversation.split(text).length - 1, answer, fail })
+    const count = (text: string) => conversation.split(text).length - 1
+    waiting.push({ conversation, body: JSON.stringify(body), count, answer, fail })
   })
   const next = () => vi.waitUntil(() => waiting.shift(), { timeout: 30_000, interval: 10 })
   return { url, next, waiting }
@@ -72,10 +76,11 @@ function responseEvents(answer: Answer): Event[] {
   const items =
     typeof answer === 'string'
       ? [{ type: 'message', role: 'assistant', content: [{ type: 'output_text', text: answer }] }]
-      : answer.map(({ name, input }) => ({
+      : answer.map(({ name, namespace, input }) => ({
           type: 'function_call',
           call_id: randomUUID(),
           name,
+          namespace,
           arguments: JSON.stringify(input),
         }))
   return [
