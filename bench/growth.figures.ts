@@ -76,7 +76,7 @@ it('what a team of 50 with 100 live runs costs the room', async () => {
     ['without a task', runs[1]],
   ] as const) {
     const change = await cost(`One change of state of a run ${kind}`, async () => run?.report('working'))
-    change.figure('documentsRead', 'documents read', 10_000)
+    change.figure('documentsRead', 'documents read', 4_000)
     change.sent(0.3)
   }
   for (const [kind, index] of [
@@ -84,13 +84,13 @@ it('what a team of 50 with 100 live runs costs the room', async () => {
     ['without a task', RUNS + 1],
   ] as const) {
     const started = await cost(`One start of a run ${kind}`, await start(index))
-    started.figure('documentsRead', 'documents read', 25_000)
+    started.figure('documentsRead', 'documents read', 18_000)
     started.sent(1.5)
   }
   const post = await cost('One post, with 20 channels of 100 unread', () =>
     member(7).mutation(api.messages.post, { channelId, body: 'One more' }),
   )
-  post.figure('documentsRead', 'documents read', 10_000)
+  post.figure('documentsRead', 'documents read', 1_500)
 
   const idle = await cost('One idle minute', async () => {
     for (const [index, one] of members.entries()) {

@@ -45,29 +45,15 @@ it('large values', async () => {
   report({ name: 'Chunks of 16 KiB stored, one at a time', value, unit: 'MB/s', atLeast: 5, baseline })
 })
 
-it('live queries', async () => {
-  const host = await startFixtureHost()
-  const writer = connectClient(host)
-  const roundTrips = await timeEach(SAMPLES, () => writer.mutation(api.notes.add, { topic: 'unwatched', text: '' }))
-  const baseline = { name: 'an unwatched mutation', value: percentile(roundTrips, 95) }
-  for (const [subscribers, atMost] of [
-    [1, 15],
-    [100, 25],
-  ] as const) {
-    const value = percentile(await timeChanges(host, writer, `for ${subscribers}`, subscribers), 95)
-    report({ name: `A change seen by ${subscribers} of the clients, p95`, value, unit: 'ms', atMost, baseline })
-  }
-})
-
 it('a large table', async () => {
   const host = await startFixtureHost()
   const writer = connectClient(host)
   const fill = () => writer.mutation(api.notes.addMany, { topic: 't', count: 1000, length: 200 })
   const fresh = { name: 'fresh', value: memoryMb(host) }
   await fill()
-  const few = percentile(await timeChanges(host, writer, 't', 1), 50)
+  const few = percentile(await timeChanges(host, writer, 't'), 50)
   for (let thousands = 1; thousands < 100; thousands++) await fill()
-  const value = percentile(await timeChanges(host, writer, 't', 1), 50)
+  const value = percentile(await timeChanges(host, writer, 't'), 50)
   const baseline = { name: 'of 1,000', value: few }
   report({ name: 'A live "latest 50" of 100,000 documents, p50', value, unit: 'ms', atMost: few * 1.5, baseline })
   const name = 'Memory of both processes with 100,000 documents'
@@ -103,24 +89,20 @@ async function fsyncsPerSecond(host: TestHost, text = 'a short note'): Promise<n
   return rate
 }
 
-/** From the writer's call until the last of the subscribers has the new "latest 50". */
-async function timeChanges(host: TestHost, writer: ConvexClient, topic: string, subscribers: number) {
-  let waitingFor = subscribers
-  let allHaveIt = () => {}
-  const seenByAll = () =>
+/** From the writer's call until a subscriber has the new "latest 50". */
+async function timeChanges(host: TestHost, writer: ConvexClient, topic: string) {
+  let onChange = () => {}
+  const seen = () =>
     new Promise<void>((resolve) => {
-      waitingFor = subscribers
-      allHaveIt = resolve
+      onChange = resolve
     })
-  const readers = Array.from({ length: subscribers }, () => connectClient(host))
-  for (const reader of readers) {
-    reader.onUpdate(api.notes.latest, { topic, count: 50 }, () => --waitingFor === 0 && allHaveIt())
-  }
-  await seenByAll()
+  const reader = connectClient(host)
+  reader.onUpdate(api.notes.latest, { topic, count: 50 }, () => onChange())
+  await seen()
   const samples = await timeEach(SAMPLES, (at) =>
-    Promise.all([seenByAll(), writer.mutation(api.notes.add, { topic, text: String(at).padEnd(200, '.') })]),
+    Promise.all([seen(), writer.mutation(api.notes.add, { topic, text: String(at).padEnd(200, '.') })]),
   )
-  await Promise.all(readers.map((reader) => reader.close()))
+  await reader.close()
   return samples
 }
 

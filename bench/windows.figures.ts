@@ -45,7 +45,7 @@ it('a post in a channel that everyone has open', async () => {
     await vi.waitFor(() => expect(windows.every(({ isLoaded }) => isLoaded())).toBe(true), 60_000)
     const bytesBefore = bytesOf()
     const seen = await timeEach(SAMPLES, () => Promise.all([allHave(++posted), post()]))
-    const name = `A post until ${count === 1 ? 'an open window' : `the last of ${count} open windows`} has it`
+    const name = `A post seen by the last of ${count} clients`
     report({ name, value: percentile(seen, 50), unit: 'ms', atMost, baseline })
     const kilobytes = (bytesOf() - bytesBefore) / SAMPLES / 1000
     report({ name: `${name}, sent`, value: kilobytes, unit: 'KB', atMost: 1.86 * count })
