@@ -18,10 +18,9 @@ export async function cloneAround(folder: string, repo: string): Promise<string 
 async function checkoutAround(folder: string): Promise<string | undefined> {
   const git = join(folder, '.git')
   const kind = await ownKind(git)
-  if (kind === 'folder') return (await ownKind(folder)) && folder
   // Whatever is done in a worktree may go with it, so a new run opens in the clone that it belongs to.
-  const clone = kind && WORKTREE.exec((await readOwn(git)) ?? '')?.[1]
-  if (clone) return clone
+  const clone = kind === 'folder' ? folder : kind && WORKTREE.exec((await readOwn(git)) ?? '')?.[1]
+  if (clone) return (await ownKind(clone)) && clone
   const parent = dirname(folder)
   return parent === folder ? undefined : checkoutAround(parent)
 }
