@@ -82,6 +82,26 @@ it('stops a posted page that floods the window, and reads nothing that a page se
   for (const page of windows) await expect.poll(() => clickMs(page), { timeout: 1000 }).toBeLessThan(100)
 })
 
+it("keeps a posted page's tries to open windows, its log and its faults from the browser, which also takes the clicks", async () => {
+  const { ana, ben } = await openTeam(['Ana'], { others: ['Ben'] })
+  await openChannel(ana.page)
+  const heard: string[] = []
+  ana.page.on('console', (message) => heard.push(message.text()))
+  const tries = `
+    window.open('https://example.com')
+    console.log('noise')
+    throw new Error('fault')`
+  await post(
+    ben,
+    `<!doctype html><body style="margin: 0; height: 50px"><script>
+      for (let times = 0; times < 100; times++) setTimeout(() => {${tries}})
+      setTimeout(() => { document.body.style.height = '300px' }, 500)
+    </script>`,
+  )
+  await expect.poll(() => heightsIn(ana.page)).toEqual([300])
+  expect([...heard, ...ana.app.pageErrors]).toEqual([])
+})
+
 it('keeps a posted page silent until it is pressed', async () => {
   const { ana, ben } = await openTeam(['Ana'], { others: ['Ben'] })
   await openChannel(ana.page)

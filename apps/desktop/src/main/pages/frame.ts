@@ -32,6 +32,11 @@ const FRAME_SCRIPT = `{
   const tell = port1.postMessage.bind(port1)
   const pixels = (length) => parseFloat(length) || 0
 
+  // The frame may open no window, and nobody reads its console. But the browser would hear of each try, in the thread
+  // that also takes the person's clicks.
+  window.open = () => null
+  for (const [name, member] of Object.entries(console)) if (typeof member === 'function') console[name] = () => {}
+
   // The scroll height is never less than the frame's own, so by it alone a frame could only grow.
   const pageHeight = () => {
     const { documentElement, body } = document
@@ -106,6 +111,7 @@ const FRAME_SCRIPT = `{
     addEventListener('click', stay)
     addEventListener('resize', takeSize, true)
     addEventListener('load', report)
+    for (const fault of ['error', 'unhandledrejection']) addEventListener(fault, (event) => event.preventDefault())
     for (const change of ['load', 'loadedmetadata', 'transitionend', 'animationend']) {
       document.addEventListener(change, takeChange, true)
     }
