@@ -12,12 +12,13 @@ import {
 import { v } from 'convex/values'
 import { internal } from './_generated/api'
 import { internalAction } from './_generated/server'
+import { SECOND_MS } from './lib/durations'
 import type { Outcome } from './model/connectors/pushing'
 import { type AgentAnswer, requestAgent } from './model/outbound/agentRequests'
 import { newSecret, unseal } from './model/secrets'
 
-// At ten seconds each these end well within an action's time.
-const PUSHES_AT_ONCE = 30
+// Smaller plans run eight actions at once, so a slow address must not keep one from the others.
+const TURN_MS = 10 * SECOND_MS
 
 const subscriptionId = v.id('eventSubscriptions')
 const callback = { url: v.string(), sealedSecret: v.string() }
@@ -41,10 +42,10 @@ export const deliver = internalAction({
   args: { subscriptionId, turn: v.number() },
   handler: async (ctx, sender): Promise<void> => {
     let outcome: Outcome | undefined
-    for (let count = 0; ; count++) {
+    for (const end = performance.now() + TURN_MS; ; ) {
       const push = await ctx.runMutation(internal.subscriptionJobs.advance, { ...sender, outcome })
       if (!push) return
-      if (count === PUSHES_AT_ONCE) return void (await ctx.scheduler.runAfter(0, internal.callbacks.deliver, sender))
+      if (performance.now() > end) return void (await ctx.scheduler.runAfter(0, internal.callbacks.deliver, sender))
       const answer = await post({ ...push, subscriptionId: sender.subscriptionId })
       outcome = { pushed: push.pushed, status: answer.status, problem: problemOf(answer) }
     }

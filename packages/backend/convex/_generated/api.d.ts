@@ -33,6 +33,7 @@ import type * as inbox from "../inbox.js";
 import type * as invites from "../invites.js";
 import type * as joined from "../joined.js";
 import type * as keyCalls from "../keyCalls.js";
+import type * as keyUse from "../keyUse.js";
 import type * as lib_accessWords from "../lib/accessWords.js";
 import type * as lib_attachmentRules from "../lib/attachmentRules.js";
 import type * as lib_bridgeInstall from "../lib/bridgeInstall.js";
@@ -453,6 +454,7 @@ declare const fullApi: ApiFromModules<{
   invites: typeof invites;
   joined: typeof joined;
   keyCalls: typeof keyCalls;
+  keyUse: typeof keyUse;
   "lib/accessWords": typeof lib_accessWords;
   "lib/attachmentRules": typeof lib_attachmentRules;
   "lib/bridgeInstall": typeof lib_bridgeInstall;

@@ -3,6 +3,9 @@ import { badResponse, networkError, ZozuApiError } from '../errors'
 import { LOOPBACK_HOSTS } from './addresses'
 import type { Fetch } from './requests'
 
+// A hosted room sends no more than 20 MB at once. For more it would send us to another host.
+const PIECE_BYTES = 16_000_000
+
 export interface Download {
   bytes: Uint8Array
   contentType: string
@@ -28,19 +31,43 @@ export async function fetchAttachment(
   url: URL,
   { index, maxBytes, signal }: { index: number; maxBytes: number; signal?: AbortSignal },
 ): Promise<Download> {
+  const pieces: Uint8Array[] = []
   try {
-    const response = await fetch(url.href, { redirect: 'error', signal })
-    if (!response.ok) {
-      const code = response.status === 404 ? 'not_found' : 'bad_response'
-      throw new ZozuApiError(code, response.status, `Attachment download failed (HTTP ${response.status}).`)
+    for (let start = 0; ; ) {
+      const headers = { range: `bytes=${start}-${start + PIECE_BYTES - 1}` }
+      const response = await fetch(url.href, { headers, redirect: 'error', signal })
+      const { bytes, isLast } = await readPiece(response, start, maxBytes)
+      pieces.push(bytes)
+      start += bytes.length
+      if (isLast) return { bytes: Buffer.concat(pieces), contentType: mediaTypeOf(response) }
     }
-    const mediaType = response.headers.get('content-type')?.split(';')[0]?.trim().toLowerCase()
-    const tooLarge = () =>
-      new ZozuApiError('too_large', 413, `Attachment exceeds maximum allowed size (${maxBytes} bytes).`)
-    return { bytes: await readAtMost(response, maxBytes, tooLarge), contentType: mediaType || UNKNOWN_CONTENT_TYPE }
   } catch (error) {
     throw error instanceof ZozuApiError ? error : networkError(`Could not download attachment ${index}`, error)
   }
+}
+
+async function readPiece(response: Response, start: number, maxBytes: number) {
+  if (!response.ok) {
+    const code = response.status === 404 ? 'not_found' : 'bad_response'
+    throw new ZozuApiError(code, response.status, `Attachment download failed (HTTP ${response.status}).`)
+  }
+  const tooLarge = () =>
+    new ZozuApiError('too_large', 413, `Attachment exceeds maximum allowed size (${maxBytes} bytes).`)
+  // Rooms of an older build send the whole file, whatever was asked for.
+  const [, first = '0', total] = /^bytes (\d+)-\d+\/(\d+)$/.exec(response.headers.get('content-range') ?? '') ?? []
+  const isTooLarge = Number(total) > maxBytes
+  const bytes = await readAtMost(response, isTooLarge ? 0 : maxBytes - start, tooLarge)
+  const end = start + bytes.length
+  const isLast = total === undefined || end === Number(total)
+  if (Number(first) !== start || (!isLast && bytes.length === 0)) {
+    throw badResponse('The room answered with another part of the attachment.', response.status)
+  }
+  return { bytes, isLast }
+}
+
+function mediaTypeOf(response: Response): string {
+  const mediaType = response.headers.get('content-type')?.split(';')[0]?.trim().toLowerCase()
+  return mediaType || UNKNOWN_CONTENT_TYPE
 }
 
 export async function readAtMost(

@@ -17,7 +17,7 @@ export function callRoute(registry: Registry) {
     const { fn, args = {} } = await readJsonBody(request)
     if (typeof fn !== 'string' || !isRecord(args)) refuse('invalid', 'Send fn as a text and args as an object.')
     if (key.startsWith(SIGN_IN_PREFIX) || key.startsWith(AGENT_KEY_PREFIX))
-      await ctx.runMutation(internal.keyCalls.noteUse, { key })
+      await ctx.runMutation(internal.keyUse.noteUse, { key })
     return { ok: true, result: await callAs(ctx, registry, key, fn, args) }
   })
 }
@@ -32,13 +32,13 @@ export async function callAs(ctx: ActionCtx, registry: Registry, key: Bearer, fn
   const result: unknown = accepted(await ctx.runQuery(internal.keyCalls.read, call))
   const read = readIn(typeof key !== 'string' || key.startsWith(AGENT_KEY_PREFIX) ? result : undefined)
   if (read.messageIds.length + read.runIds.length > 0)
-    await ctx.runMutation(internal.keyCalls.noteRead, { key, ...read })
+    await ctx.runMutation(internal.keyUse.noteRead, { key, ...read })
   return result
 }
 
 export function catalogueRoute(registry: Registry) {
   return jsonRoute(async (ctx, request) => {
-    accepted(await ctx.runQuery(internal.keyCalls.checkKey, { key: bearerOf(request) }))
+    accepted(await ctx.runQuery(internal.keyUse.checkKey, { key: bearerOf(request) }))
     return { functions: catalogue(registry) }
   })
 }
