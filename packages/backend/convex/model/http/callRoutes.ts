@@ -31,8 +31,7 @@ export async function callAs(ctx: ActionCtx, registry: Registry, key: Bearer, fn
     return accepted<unknown>(await ctx.runMutation(internal.keyCalls.write, call))
   const result: unknown = accepted(await ctx.runQuery(internal.keyCalls.read, call))
   const read = readIn(typeof key !== 'string' || key.startsWith(AGENT_KEY_PREFIX) ? result : undefined)
-  if (read.messageIds.length + read.runIds.length > 0)
-    await ctx.runMutation(internal.keyUse.noteRead, { key, ...read })
+  if (read.messageIds.length + read.runIds.length > 0) await ctx.runMutation(internal.keyUse.noteRead, { key, ...read })
   return result
 }
 
