@@ -103,5 +103,6 @@ function reachLine({ reach }: Agent, endpoint: Endpoint | undefined): string {
   if (reach === 'a2a')
     return `Runs on its gateway.${endpoint?.cancel === 'unsupported' ? " Can't be canceled from here." : ''}`
   if (reach === 'webhook') return 'Sent to its routine webhook.'
-  return reach === 'mcp_events' ? 'Wakes via MCP Events.' : 'Sees the task on next check-in.'
+  if (reach === 'mcp_events') return 'Wakes via MCP Events.'
+  return reach ? 'Sees the task on next check-in.' : 'Not connected yet: it sees the task once it is.'
 }
