@@ -6,14 +6,16 @@ import './Input.css'
 
 interface InputProps extends ComponentProps<'input'> {
   icon?: IconName
-  /** For a field whose dialog can't be a form, since Enter means something else in another of its fields. */
+  /** For a field whose dialog can't be a form, since Enter means something else in another of its fields. It sends none. */
   onEnter?: () => unknown
 }
 
 export function Input({ icon, className, onEnter, ...rest }: InputProps) {
   const keys = onEnter && {
-    onKeyDown({ key, repeat, nativeEvent }: KeyboardEvent) {
-      if (key === 'Enter' && !repeat && !nativeEvent.isComposing) onEnter()
+    onKeyDown(event: KeyboardEvent) {
+      if (event.key !== 'Enter' || event.nativeEvent.isComposing) return
+      event.preventDefault()
+      if (!event.repeat) onEnter()
     },
   }
   const input = <input autoComplete="off" {...useFieldNaming(rest)} {...keys} className={classes('input', className)} />

@@ -5,17 +5,21 @@ import { Tag } from './Chip'
 import { MemberFace } from './Faces'
 import { Icon } from './Icon'
 import { Input } from './Input'
+import { Key } from './Key'
 import { Row } from './Row'
 import './MemberPicker.css'
 
 interface Picking {
   picked: MemberId[]
+  /** Whom Enter in the filter takes. */
+  next?: MemberId
   onToggle: (memberId: MemberId) => void
 }
 
 interface PickToggleProps {
   face: ReactNode
   isPicked: boolean
+  isNext?: boolean
   onToggle: () => void
   children: ReactNode
 }
@@ -28,6 +32,13 @@ export function MemberPicker({
 }: Picking & { candidates: Member[]; autoFocus?: boolean }) {
   const [filter, setFilter] = useState('')
   const shown = candidates.filter(({ name }) => hasInName(name, filter))
+  const next = firstToTake(filter, shown, ({ memberId }) => picking.picked.includes(memberId))?.memberId
+
+  function takeFirst() {
+    if (next) picking.onToggle(next)
+    if (shown.length > 0) setFilter('')
+  }
+
   return (
     <>
       <Input
@@ -36,13 +47,12 @@ export function MemberPicker({
         placeholder="Find a teammate or agent"
         autoFocus={autoFocus}
         value={filter}
-        // In a form, Enter here would send it before anyone is picked.
-        onKeyDown={(event) => event.key === 'Enter' && event.preventDefault()}
+        onEnter={takeFirst}
         onChange={(event) => setFilter(event.target.value)}
       />
       {shown.length > 0 ? (
         <div className="pick-lists">
-          <MemberToggles shown={shown} {...picking} />
+          <MemberToggles shown={shown} next={next} {...picking} />
         </div>
       ) : (
         <p className="help">
@@ -53,7 +63,7 @@ export function MemberPicker({
   )
 }
 
-export function MemberToggles({ shown, picked, onToggle }: Picking & { shown: Member[] }) {
+export function MemberToggles({ shown, picked, next, onToggle }: Picking & { shown: Member[] }) {
   const { members } = useSession()
   return (
     <ul aria-label="Members">
@@ -62,6 +72,7 @@ export function MemberToggles({ shown, picked, onToggle }: Picking & { shown: Me
           key={member.memberId}
           face={<MemberFace member={member} members={members} size={24} />}
           isPicked={picked.includes(member.memberId)}
+          isNext={member.memberId === next}
           onToggle={() => onToggle(member.memberId)}
         >
           {member.name} {member.kind === 'agent' && <Tag>Agent</Tag>}
@@ -71,7 +82,7 @@ export function MemberToggles({ shown, picked, onToggle }: Picking & { shown: Me
   )
 }
 
-export function PickToggle({ face, isPicked, onToggle, children }: PickToggleProps) {
+export function PickToggle({ face, isPicked, isNext, onToggle, children }: PickToggleProps) {
   const lead = (
     <span className="pick-face" aria-hidden>
       {face}
@@ -79,11 +90,25 @@ export function PickToggle({ face, isPicked, onToggle, children }: PickTogglePro
   )
   return (
     <li>
-      <Row lead={lead} end={isPicked && <Icon name="tick" />} aria-pressed={isPicked} onClick={onToggle}>
+      <Row
+        lead={lead}
+        end={isPicked ? <Icon name="tick" /> : isNext && <Key>↵</Key>}
+        aria-pressed={isPicked}
+        onClick={onToggle}
+      >
         {children}
       </Row>
     </li>
   )
+}
+
+/** What Enter in a filter takes, so that names can be typed one after another. */
+export function firstToTake<Item>(
+  filter: string,
+  shown: readonly Item[],
+  isPicked: (item: Item) => boolean,
+): Item | undefined {
+  return filter.trim() === '' ? undefined : shown.find((item) => !isPicked(item))
 }
 
 export function hasInName(name: string, filter: string): boolean {

@@ -2,7 +2,7 @@ import { api } from '@varlo/backend/api'
 import type { Id } from '@varlo/backend/dataModel'
 import { STARTABLE_HARNESSES } from '@varlo/backend/lib/harnesses'
 import { shortRepo } from '@varlo/backend/lib/repos'
-import { type ReactNode, useId, useState } from 'react'
+import { type ReactNode, useId, useRef, useState } from 'react'
 import { harnessName, runKind } from '../../../shared/analyticsSpec'
 import { useNav } from '../../lib/navigation/nav'
 import { useIsShown } from '../../lib/react/isShown'
@@ -54,6 +54,7 @@ export function StartRunDialog({ taskId, projectId, from, onClose, ...agentStart
   const me = useSession().me.memberId
   const isShown = useIsShown()
   const reasonId = useId()
+  const startButton = useRef<HTMLButtonElement>(null)
   const startRun = useAct(api.runs.start, { success: 'Run started' })
   const machines = useZozuQuery(api.machines.list, {})
   const projects = useZozuQuery(api.projects.list, {})
@@ -119,6 +120,8 @@ export function StartRunDialog({ taskId, projectId, from, onClose, ...agentStart
         {reason}
       </p>
       <DialogButtons
+        ref={startButton}
+        forGood
         onCancel={onClose}
         disabled={!machine}
         aria-describedby={reason && reasonId}
@@ -138,7 +141,12 @@ export function StartRunDialog({ taskId, projectId, from, onClose, ...agentStart
         <Choice value={choices.harness} options={HARNESS_OPTIONS} onChange={(harness) => change({ harness })} />
       </Field>
       <WhereItRuns {...limited} offersVud={machines?.some(({ vud }) => vud?.available) === true} />
-      <RepoField projectRepos={projectRepos} value={repo} onChange={(typed) => change({ repo: typed })} />
+      <RepoField
+        projectRepos={projectRepos}
+        value={repo}
+        onChange={(typed) => change({ repo: typed })}
+        onEnter={() => startButton.current?.click()}
+      />
       <MachineField
         machines={machines}
         start={starting}

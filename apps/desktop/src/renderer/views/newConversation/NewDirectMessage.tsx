@@ -1,11 +1,11 @@
 import { api } from '@varlo/backend/api'
 import { runDetail, teamRunWarning } from '@varlo/backend/lib/mentionables'
-import { useState } from 'react'
+import { useRef, useState } from 'react'
 import { Button } from '../../components/Button'
 import { HarnessMark } from '../../components/Faces'
 import { Icon } from '../../components/Icon'
 import { Input } from '../../components/Input'
-import { hasInName, MemberToggles, PickToggle, toggled } from '../../components/MemberPicker'
+import { firstToTake, hasInName, MemberToggles, PickToggle, toggled } from '../../components/MemberPicker'
 import { directMessageSize } from '../../lib/chat'
 import { useNav } from '../../lib/navigation/nav'
 import type { LiveRun, MemberId } from '../../lib/room/records'
@@ -19,6 +19,7 @@ export function NewDirectMessage({ anchor, onClose }: { anchor: HTMLElement; onC
   const nav = useNav()
   const openDirect = useAct(api.channels.openDirect)
   const runs = useZozuQuery(api.runs.live, {})?.filter((run) => !run.private && !run.inChannelsOnly) ?? []
+  const openButton = useRef<HTMLButtonElement>(null)
   const [filter, setFilter] = useState('')
   const [memberIds, setMemberIds] = useState<MemberId[]>([])
   const [runIds, setRunIds] = useState<LiveRun['runId'][]>([])
@@ -27,6 +28,17 @@ export function NewDirectMessage({ anchor, onClose }: { anchor: HTMLElement; onC
   const shownRuns = runs.filter(({ label }) => hasInName(label, filter))
   const warned = pickedRuns.filter((run) => run.visibleToTeam)
   const size = directMessageSize(me.memberId, memberIds, pickedRuns)
+
+  const shownMembers = members.filter(({ memberId, name }) => memberId !== me.memberId && hasInName(name, filter))
+  const nextMember = firstToTake(filter, shownMembers, ({ memberId }) => memberIds.includes(memberId))?.memberId
+  const nextRun = nextMember ? undefined : firstToTake(filter, shownRuns, (run) => pickedRuns.includes(run))
+
+  function takeFirstOrOpen() {
+    if (filter.trim() === '') return openButton.current?.click()
+    if (nextMember) pick([...memberIds, nextMember], pickedRuns)
+    if (nextRun) pick(memberIds, [...pickedRuns, nextRun])
+    if (shownMembers.length + shownRuns.length > 0) setFilter('')
+  }
 
   function pick(nextMembers: MemberId[], nextRuns: LiveRun[]) {
     if (directMessageSize(me.memberId, nextMembers, nextRuns) > Math.max(size, MAX_SIZE)) return
@@ -50,17 +62,20 @@ export function NewDirectMessage({ anchor, onClose }: { anchor: HTMLElement; onC
         placeholder="Find a teammate, agent or run"
         value={filter}
         onChange={(event) => setFilter(event.target.value)}
+        onEnter={takeFirstOrOpen}
       />
       <div className="pick-lists">
         <MemberToggles
-          shown={members.filter(({ memberId, name }) => memberId !== me.memberId && hasInName(name, filter))}
+          shown={shownMembers}
           picked={memberIds}
+          next={nextMember}
           onToggle={(memberId) => pick(toggled(memberIds, memberId), pickedRuns)}
         />
         {shownRuns.length > 0 && (
           <RunToggles
             shown={shownRuns}
             picked={pickedRuns}
+            next={nextRun}
             onToggle={(run) => pick(memberIds, toggled(pickedRuns, run))}
           />
         )}
@@ -76,6 +91,7 @@ export function NewDirectMessage({ anchor, onClose }: { anchor: HTMLElement; onC
           {size >= MAX_SIZE ? 'Up to 10, including you.' : warned.length === 0 && 'Only the people in it can see it.'}
         </p>
         <Button
+          ref={openButton}
           variant="primary"
           disabled={memberIds.length + pickedRuns.length === 0}
           pendingText="Opening direct message"
@@ -91,10 +107,12 @@ export function NewDirectMessage({ anchor, onClose }: { anchor: HTMLElement; onC
 function RunToggles({
   shown,
   picked,
+  next,
   onToggle,
 }: {
   shown: LiveRun[]
   picked: LiveRun[]
+  next: LiveRun | undefined
   onToggle(run: LiveRun): void
 }) {
   return (
@@ -108,6 +126,7 @@ function RunToggles({
             key={run.runId}
             face={<HarnessMark harness="run" size={24} title={run.label} />}
             isPicked={picked.includes(run)}
+            isNext={run === next}
             onToggle={() => onToggle(run)}
           >
             {run.label}

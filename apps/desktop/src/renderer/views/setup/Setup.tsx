@@ -1,5 +1,5 @@
 import { firstName } from '@varlo/backend/lib/machineRules'
-import { type FormEvent, useEffect, useLayoutEffect, useRef, useState } from 'react'
+import { type FormEvent, type KeyboardEvent, useEffect, useLayoutEffect, useRef, useState } from 'react'
 import { type SetupStep, setupSteps } from '../../../shared/permissionsSpec'
 import { VellMascot } from '../../characters/VellMascot'
 import { Button } from '../../components/Button'
@@ -43,8 +43,14 @@ export function Setup({ me, team, pair, permissions = desktopPermissions, initia
   const forwardWords = step === 'done' ? 'Open my Inbox' : step === 'welcome' ? 'Get started' : 'Continue'
 
   const content = useRef<HTMLDivElement>(null)
+  const primary = useRef<HTMLButtonElement>(null)
   useLayoutEffect(() => content.current?.focus(), [step])
   useEffect(learnDevices, [])
+
+  /** As in a form's field. A key that is still held from the step before would go on unread. */
+  function goOn({ key, repeat, target }: KeyboardEvent) {
+    if (key === 'Enter' && !repeat && target === content.current) primary.current?.click()
+  }
 
   function submit(event: FormEvent) {
     event.preventDefault()
@@ -53,7 +59,7 @@ export function Setup({ me, team, pair, permissions = desktopPermissions, initia
   }
 
   return (
-    <Modal className="setup" aria-label="Setup" isForm onSubmit={submit} onClose={onDone}>
+    <Modal className="setup" aria-label="Setup" isForm onSubmit={submit} onKeyDown={goOn} onClose={onDone}>
       <aside aria-hidden>
         <VellMascot size={150} lively reacts={false} state={view && linking.error ? 'failed' : 'idle'} />
       </aside>
@@ -88,7 +94,15 @@ export function Setup({ me, team, pair, permissions = desktopPermissions, initia
           </Button>
         )}
         {!isUndecided && (
-          <Button variant="primary" type="submit" pending={view === 'form' && linking.isBusy} pendingText="Linking">
+          <Button
+            key={step}
+            ref={primary}
+            variant="primary"
+            type="submit"
+            forGood={view === 'form'}
+            pending={view === 'form' && linking.isBusy}
+            pendingText="Linking"
+          >
             {view === 'form' ? linkWords : forwardWords}
           </Button>
         )}

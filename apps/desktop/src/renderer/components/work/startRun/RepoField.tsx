@@ -8,9 +8,10 @@ interface RepoFieldProps {
   projectRepos: readonly string[] | undefined
   value: string
   onChange: (repo: string) => void
+  onEnter: () => void
 }
 
-export function RepoField({ projectRepos, value, onChange }: RepoFieldProps) {
+export function RepoField({ projectRepos, value, onChange, onEnter }: RepoFieldProps) {
   if (!projectRepos?.length) {
     const help = projectRepos
       ? 'No repos listed for this project. Add them on its board.'
@@ -22,6 +23,7 @@ export function RepoField({ projectRepos, value, onChange }: RepoFieldProps) {
           spellCheck={false}
           value={value}
           onChange={(event) => onChange(event.target.value)}
+          onEnter={onEnter}
         />
       </Field>
     )
