@@ -3,12 +3,12 @@ import { type ComponentProps, Fragment } from 'react'
 import { classes } from './classes'
 import './Cmd.css'
 
-// A longer word breaks anywhere: whoever allows a command must see all of it.
-const MAX_UNBROKEN_LENGTH = 28
+/** The browser would break a line between them, as within "--dry-run". */
+const SIGNS_AND_LETTER = /([!-/:-@[-`{-~]{1,8}[0-9A-Za-z])/
 
 /**
- * A command as inline code, as it runs: in its own order, and with what it hides. It wraps only between words, so that an
- * option never breaks at its hyphens.
+ * A command as inline code, as it runs: in its own order, and with what it hides. It wraps between words. One that is
+ * longer than a line breaks anywhere, since whoever allows a command must see all of it.
  */
 export function Cmd({ children }: { children: string }) {
   return (
@@ -18,8 +18,12 @@ export function Cmd({ children }: { children: string }) {
         .map((word, index) => (
           <Fragment key={index}>
             {index > 0 && ' '}
-            <span data-long={word.length > MAX_UNBROKEN_LENGTH || undefined}>
-              <InOrder>{word}</InOrder>
+            <span>
+              {word.split(SIGNS_AND_LETTER).map((part, place) => (
+                <span key={place} data-tied={place % 2 === 1 || undefined}>
+                  <InOrder>{part}</InOrder>
+                </span>
+              ))}
             </span>
           </Fragment>
         ))}

@@ -31,6 +31,7 @@ interface AccessControlProps {
 export function AccessControl(props: AccessControlProps) {
   const { access, loweredFrom, mostOpen, machineName = 'This machine', canOpenUp, canLower, oneRow } = props
   if (!props.live) return null
+  const limit = mostOpen && `${machineName} allows up to ${ACCESS_META[mostOpen].label}.`
   const line = accessLine(access, props.surface, props.driver)
   return (
     <div className="access-control">
@@ -47,8 +48,8 @@ export function AccessControl(props: AccessControlProps) {
         </Chip>
       )}
       {canOpenUp && mostOpen && mostOpen !== 'open' && (
-        <span className="help">
-          {machineName} allows up to {ACCESS_META[mostOpen].label}.
+        <span className="help access-limit" title={oneRow ? limit : undefined}>
+          {limit}
         </span>
       )}
       {!oneRow && <p className="help">{line}</p>}

@@ -1,10 +1,10 @@
-import { useState, useSyncExternalStore } from 'react'
+import { useState } from 'react'
+import { useNarrowWindow } from '../../lib/react/narrowWindow'
 import { Badge } from '../Badge'
 import { Button } from '../Button'
 import { IconButton } from '../IconButton'
 import { Tip } from '../Tip'
 
-const NARROW = '(max-width: 1099px)'
 const SHOW = 'Show suggestions and activity'
 
 export interface Rail {
@@ -16,7 +16,7 @@ export interface Rail {
 
 /** A screen's side panel follows the window's width and `isOpenByDefault` until the person opens or folds it. */
 export function useRail(isOpenByDefault = true): Rail {
-  const isNarrow = useSyncExternalStore(followWidth, () => matchMedia(NARROW).matches)
+  const isNarrow = useNarrowWindow()
   const [chosen, setChosen] = useState<boolean>()
   const open = chosen ?? (isOpenByDefault && !isNarrow)
   return { open, toggle: () => setChosen(!open), wasToggled: chosen !== undefined }
@@ -58,10 +58,4 @@ export function RailClose({ rail }: { rail: Rail }) {
       onClick={rail.toggle}
     />
   )
-}
-
-function followWidth(onChange: () => void): () => void {
-  const query = matchMedia(NARROW)
-  query.addEventListener('change', onChange)
-  return () => query.removeEventListener('change', onChange)
 }

@@ -8,7 +8,6 @@ import { groupByProject, type InboxEntry, type InboxGroup, type Placed, SECTIONS
 import { Row } from './Row'
 import { type RowSetting, RowSettingContext } from './rowSetting'
 import { Section } from './Section'
-import { useClearOfToasts } from './useClearOfToasts'
 import { useCursor } from './useCursor'
 import { useInboxKeys } from './useInboxKeys'
 import { WorkingFold } from './WorkingFold'
@@ -43,7 +42,6 @@ export function Sections({ placed, isHeld, projects, view, viewer, actions }: Se
   const [isKeyboardMode, setKeyboardMode] = useState(false)
   const mayScroll = isKeyboardMode || !isHeld
   const cursor = useCursor(entries, list, mayScroll)
-  useClearOfToasts(list, cursor.focused?.id, entries.length, mayScroll)
   const onKeyboard = () => setKeyboardMode(true)
   useInboxKeys({ isListening: !isFrozen && !isCovered, entries, cursor, list, viewer, actions, onKeyboard })
 

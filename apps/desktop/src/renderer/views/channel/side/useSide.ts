@@ -1,8 +1,9 @@
 import { api } from '@varlo/backend/api'
-import { useState } from 'react'
+import { useEffect, useEffectEvent, useState } from 'react'
 import { ListPlace } from '../../../components/chat/list/listPlace'
 import type { SearchSpec } from '../../../lib/navigation/routes'
 import { useStoredFlag } from '../../../lib/preferences/storedFlag'
+import { useNarrowWindow } from '../../../lib/react/narrowWindow'
 import type { CallRecord, Message, MessageId } from '../../../lib/room/records'
 import { useSoftZozuQuery, useZozuQuery } from '../../../lib/session'
 import type { BrowserSize } from '../../browser/panelData'
@@ -45,7 +46,12 @@ export interface Side {
 export function useSide(messages: Message[], focus: MessageId | undefined, routeSearch: SearchSpec | undefined): Side {
   const [asked, setAsked] = useState<Asked | undefined>(routeSearch && { kind: 'search' })
   const [search, setSearch] = useState(routeSearch)
-  const [peopleOpen, setPeopleOpen] = useStoredFlag('varlo.channel.people', true)
+  const isNarrow = useNarrowWindow()
+  const [isPeopleWanted, setPeopleWanted] = useStoredFlag('varlo.channel.people', true)
+  const [isPeopleOver, setPeopleOver] = useState(false)
+  useTurningBack(isPeopleOver, () => setPeopleOver(false))
+  const peopleOpen = isNarrow ? isPeopleOver : isPeopleWanted
+  const setPeopleOpen = isNarrow ? setPeopleOver : setPeopleWanted
   const [place] = useState(() => new ListPlace())
 
   const [browser, showBrowser] = useState<BrowserSize>()
@@ -99,4 +105,17 @@ export function useSide(messages: Message[], focus: MessageId | undefined, route
     },
     close: () => (asked ? setAsked(undefined) : setPeopleOpen(false)),
   }
+}
+
+/** In a narrow window the people lie over the conversation, until the person turns back to it. */
+function useTurningBack(isCovered: boolean, uncover: () => void): void {
+  const look = useEffectEvent(({ target }: Event) => {
+    if (target instanceof Element && target.closest('.channel-column')) uncover()
+  })
+  useEffect(() => {
+    if (!isCovered) return
+    const life = new AbortController()
+    for (const event of ['pointerdown', 'focusin']) document.addEventListener(event, look, { signal: life.signal })
+    return () => life.abort()
+  }, [isCovered])
 }
