@@ -43,7 +43,8 @@ it("leads from a first start to a teammate typing in one's terminal, and takes c
   ] as const) {
     await shows(dialog(page, 'Setup'), words)
     await look(app, `setup ${words}`)
-    await pressByKeyboard(page, button(page, next))
+    await button(page, next).and(page.locator(':not([data-fresh])')).waitFor()
+    await page.keyboard.press('Enter')
   }
   await page.setViewportSize({ width: 1320, height: 840 })
   await page.reload()

@@ -69,7 +69,7 @@ function Answering({
   delivery,
   ...props
 }: RunPromptProps & { prompt: Prompt; delivery: AnswerDelivery }) {
-  const { lastAnswer, machine, driver } = run
+  const { lastAnswer, machine } = run
   const detail = answerDetail(delivery)
   if (delivery === 'sending' && lastAnswer) {
     return (
@@ -93,16 +93,20 @@ function Answering({
     }
     if (run.mayAnswer) return <AllowOrDeny key={prompt.promptId} run={run} failure={detail} from="task" />
   }
-  const isOthers = driver && driver.memberId !== me
-  return (
-    <p className="small soft">
-      {isOthers
-        ? `${driver.name} is in control and can answer from their Inbox.`
-        : run.threadRef
-          ? 'Answer in the thread.'
-          : 'Answer in the terminal.'}
-    </p>
-  )
+  const others = whoAnswersWhere(run, me)
+  return others && <p className="small soft">{others}</p>
+}
+
+/** For what the viewer can't answer in the card. Who is in control stands above it already. */
+function whoAnswersWhere({ prompt, driver, threadRef, joined, canReply }: Run, me: string): string | undefined {
+  if (prompt?.kind === 'approval') {
+    const person = driver?.addedBy ?? driver
+    return person ? `${person.name} can answer from their Inbox.` : 'Whoever started it or an admin can answer.'
+  }
+  if (canReply) return 'Answer from your Inbox.'
+  const place = threadRef ? 'in the thread' : 'in the terminal'
+  if (joined) return undefined
+  return driver && driver.memberId !== me ? `${driver.name} can answer ${place}.` : `Answer ${place}.`
 }
 
 interface AllowOrDenyProps {

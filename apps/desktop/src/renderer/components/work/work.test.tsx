@@ -45,7 +45,7 @@ describe("a run's card", () => {
       'names who may answer',
       () => waiting({ driver: BEN, mayAnswer: false }),
       {},
-      'Ben is in control and can answer',
+      'Controlled by BenTools: lsBen can answer from their Inbox.',
       ['Stop'],
     ],
     [

@@ -29,7 +29,7 @@ export function FilesView({ projectId, initialFileId }: { projectId: Id<'project
   const choices = useRef(0)
   const [isMaking, setMaking] = useState(false)
   const newButton = useRef<HTMLButtonElement>(null)
-  const viewer = useRef<HTMLDivElement>(null)
+  const view = useRef<HTMLDivElement>(null)
   const [madeId, setMadeId] = useState<FileId>()
   const picker = useRef<HTMLInputElement>(null)
   const [upload, isUploading] = useUpload(projectId)
@@ -74,7 +74,7 @@ export function FilesView({ projectId, initialFileId }: { projectId: Id<'project
     onClick: () => picker.current?.click(),
   } as const
   return (
-    <div className={classes('files', NO_CAPTURE)}>
+    <div className={classes('files', NO_CAPTURE)} ref={view}>
       <nav className="files-list" aria-label="Files">
         <div className="files-head">
           <Button ref={newButton} variant="quiet" icon="plus" onClick={() => setMaking(true)}>
@@ -120,7 +120,7 @@ export function FilesView({ projectId, initialFileId }: { projectId: Id<'project
         </div>
       </nav>
       {open && (
-        <div className="files-open" ref={viewer}>
+        <div className="files-open">
           <ViewBoundary key={open.fileId}>
             <OpenFile
               fileId={open.fileId}
@@ -155,7 +155,7 @@ export function FilesView({ projectId, initialFileId }: { projectId: Id<'project
         <NewFileDialog
           projectId={projectId}
           newButton={newButton}
-          viewer={viewer}
+          view={view}
           onClose={() => setMaking(false)}
           onCreated={(fileId) => {
             setMaking(false)

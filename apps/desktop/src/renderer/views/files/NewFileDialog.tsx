@@ -17,12 +17,12 @@ interface NewFileDialogProps {
   projectId: Id<'projects'>
   newButton: RefObject<HTMLElement | null>
   /** Where the new file opens. */
-  viewer: RefObject<HTMLElement | null>
+  view: RefObject<HTMLElement | null>
   onClose: () => void
   onCreated: (fileId: FileId) => void
 }
 
-export function NewFileDialog({ projectId, newButton, viewer, onClose, onCreated }: NewFileDialogProps) {
+export function NewFileDialog({ projectId, newButton, view, onClose, onCreated }: NewFileDialogProps) {
   const isShown = useIsShown()
   const isMade = useRef(false)
   const [save, isSaving] = useActOnce(api.files.save, { success: 'File created' })
@@ -54,7 +54,7 @@ export function NewFileDialog({ projectId, newButton, viewer, onClose, onCreated
   return (
     <Dialog
       title="New file"
-      returnFocus={() => (isMade.current ? viewer : newButton).current}
+      returnFocus={() => (isMade.current ? view : newButton).current}
       onClose={onClose}
       onSubmit={() => void create()}
       footer={footer}

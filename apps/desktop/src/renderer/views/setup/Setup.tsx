@@ -48,8 +48,9 @@ export function Setup({ me, team, pair, permissions = desktopPermissions, initia
   useEffect(learnDevices, [])
 
   /** As in a form's field. A key that is still held from the step before would go on unread. */
-  function goOn({ key, repeat, target }: KeyboardEvent) {
-    if (key === 'Enter' && !repeat && target === content.current) primary.current?.click()
+  function goOn({ key, repeat, target, currentTarget }: KeyboardEvent) {
+    const isOnStep = target === content.current || target === currentTarget
+    if (key === 'Enter' && !repeat && isOnStep) primary.current?.click()
   }
 
   function submit(event: FormEvent) {

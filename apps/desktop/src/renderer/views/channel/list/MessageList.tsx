@@ -97,7 +97,8 @@ export function MessageList(props: MessageListProps) {
         highlight={row.id === props.highlighted}
         editing={row.id === props.editingId}
         threadOpen={row.id === props.openThreadId}
-        readSeq={row.message.replyCount > 0 ? channel.readSeq : undefined}
+        // Once all threads with news are known, what else came last in a thread is one's own reply.
+        readSeq={row.message.replyCount > 0 && !marks.threads.complete ? channel.readSeq : undefined}
         newReplies={thread && { count: thread.newReplies, more: thread.moreNew }}
       />
     )
