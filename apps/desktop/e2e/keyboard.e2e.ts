@@ -55,7 +55,8 @@ it('takes a run from its task to its end without the pointer, and never drops th
   await machine.startWaiting()
   const [{ runId, terminalId } = expect.fail(), ...others] = await ana.query(api.terminals.list, {})
   expect(others).toEqual([])
-  await choose(button(page, 'Suggest'))
+  await button(page, 'Suggest').focus()
+  await press(page, 'Enter')
   await hasFocus(screen)
   const run = new TestRun(machine, runId, terminalId)
   await ana.mutation(api.terminals.setAccess, { terminalId, access: 'drive' })
@@ -147,17 +148,18 @@ it('goes on in what was just made, so that the next words make nothing more', as
   await hasFocus(page.getByRole('textbox', { name: 'Doc' }))
   await page.keyboard.type('To do\n- first\n[ ] Book the pier\nAsk Ben')
 
+  const [{ projectId } = expect.fail(), ...others] = await ana.query(api.projects.list, {})
+  expect(others).toEqual([])
+  const [{ fileId } = expect.fail()] = await ana.query(api.files.list, { projectId })
+  const text = async () => (await ana.query(api.files.get, { fileId }))?.content
+  await expect.poll(text).toBe('# Plan\n\nTo do\n\n- first\n\n* [ ] Book the pier\n* [ ] Ask Ben\n')
+
   await choose(button(page, 'New direct message'))
+  await hasFocus(page.getByRole('textbox', { name: 'Find a teammate, agent or run' }))
   for (const name of ['be', 'cy', '']) {
     await page.keyboard.type(name)
     await page.keyboard.press('Enter')
   }
   await hasFocus(page.getByRole('textbox', { name: 'Message' }))
   await shows(page, 'Ben, Cy')
-
-  const [{ projectId } = expect.fail(), ...others] = await ana.query(api.projects.list, {})
-  expect(others).toEqual([])
-  const [{ fileId } = expect.fail()] = await ana.query(api.files.list, { projectId })
-  const text = async () => (await ana.query(api.files.get, { fileId }))?.content
-  await expect.poll(text).toBe('# Plan\n\nTo do\n\n- first\n\n* [ ] Book the pier\n* [ ] Ask Ben\n')
 })
