@@ -70,7 +70,7 @@ it('comes back with one question to the room, which tells another person nothing
   const [first = [], ...later] = questions
   expect(first).toContain('inbox:get')
   // What these ask depends on an answer, or on the window.
-  const mayComeLater = ['pairs:listPage', 'messages:addressed', 'tasks:boardPresence']
+  const mayComeLater = ['channels:unread', 'pairs:listPage', 'messages:addressed', 'tasks:boardPresence']
   expect(later.flat().filter((name) => !mayComeLater.includes(name))).toEqual([])
 
   await ana.app.signIn({ name: 'Bo', email: 'bo@example.com' })
