@@ -129,7 +129,7 @@ async function readsAfter(growth: typeof NINE_MONTHS): Promise<Map<string, numbe
   await growRoom(room, { writer: ben, channelIds, runId: run.runId }, growth)
   await machine.start(ben)
 
-  const newestSeq = (await ana.query(api.channels.unread, { channelId }))[0]?.lastSeq ?? 0
+  const newestSeq = (await ana.query(api.channels.unread, { channelIds: [channelId] }))[0]?.lastSeq ?? 0
   const lastWeek = { query: 'charts', from: room.now() - 7 * 24 * 60 * 60_000 }
   const works: [string, () => Promise<unknown>][] = [
     ['Opening a window', () => openWindow(ana, { channelIds, channelId, newestSeq })],

@@ -22,7 +22,7 @@ export function windowQueries({ channelIds, channelId, newestSeq }: OpenChannel)
     ...[api.machines.list, api.inbox.get, api.terminals.driven, api.runs.unfiledCount, api.projects.list].map(plain),
     ...[api.channels.conversations, api.channels.unread, api.calls.live, api.members.vell].map(plain),
     plain(api.messages.addressed),
-    ...channelIds.map((channelId): WindowQuery => [api.channels.unread, { channelId }]),
+    ...channelIds.map((channelId): WindowQuery => [api.channels.unread, { channelIds: [channelId] }]),
     [api.pairs.listPage, { paginationOpts: { numItems: 50, cursor: null } }],
     [api.messages.span, { channelId, upTo: newestSeq, limit: 50 }],
     [api.channels.whoIsTyping, { channelId }],

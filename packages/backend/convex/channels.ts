@@ -49,10 +49,9 @@ export const conversations = teamQuery({
 
 export const unread = teamQuery({
   scope: 'zozu.read',
-  description: 'What is unread for you in one channel, or without channelId in each of your direct messages.',
-  args: { channelId: v.optional(channelId) },
-  handler: async (ctx, { channelId }): Promise<ReadingOf[]> =>
-    readingsOf(ctx, ctx.caller, channelId && (await requireChannel(ctx, ctx.caller, channelId))),
+  description: 'What is unread for you in those of these channels that you can read, or else in your direct messages.',
+  args: { channelIds: v.optional(v.array(channelId)) },
+  handler: (ctx, { channelIds }): Promise<ReadingOf[]> => readingsOf(ctx, ctx.caller, channelIds),
 })
 
 export const create = teamMutation({

@@ -198,11 +198,17 @@ describe('reading', () => {
     const { channelId: direct } = await cy.mutation(api.channels.openDirect, { memberIds: [ben.memberId] })
     await post(cy, 'hi', { channelId: direct })
     const quiet = await ana.mutation(api.channels.create, { name: 'quiet' })
-    const reading = await ben.watch(api.channels.unread, { channelId })
+    const hidden = await ana.mutation(api.channels.createPrivate, { name: 'hidden', memberIds: [] })
+    const together = await ben.query(api.channels.unread, { channelIds: [hidden, quiet, channelId] })
+    expect(together).toMatchObject([
+      { channelId: quiet, unread: 0 },
+      { channelId, unread: 2 },
+    ])
+    const reading = await ben.watch(api.channels.unread, { channelIds: [channelId] })
     const page = await ben.watch(api.messages.span, { channelId, upTo: 2, limit: 50 })
     const news = await ben.watch(api.messages.span, { channelId, after: 2, limit: 2 })
     await ben.watch(api.channels.conversations, {})
-    await ben.watch(api.channels.unread, { channelId: quiet })
+    await ben.watch(api.channels.unread, { channelIds: [quiet] })
     const directs = await ben.watch(api.channels.unread, {})
     expect(directs.value).toMatchObject([{ channelId: direct, unread: 1, notify: 'all' }])
 

@@ -1,19 +1,30 @@
 import { api } from '@varlo/backend/api'
-import { useMemo } from 'react'
+import { useRef } from 'react'
 import type { ChannelId, Conversation, Reading } from '../room/records'
 import { useSoftZozuQueries } from '../session'
+import { channelGroups } from './channelGroups'
+
+const NONE: Reading[] = []
 
 /** How far the person has read in a conversation; nothing while it loads, and of one that they can't read. */
 export function useReading(channelId: ChannelId): Reading | undefined {
-  return useSoftZozuQueries(api.channels.unread, [{ channelId }])[0]?.[0]
+  return useSoftZozuQueries(api.channels.unread, [{ channelIds: [channelId] }])[0]?.[0]
 }
 
-/** The same of all of them. A post changes only its own channel's; direct messages come together. */
+/** The same of all of them. A post changes only its own group's; direct messages come together. */
 export function useReadings(conversations: Conversation[]): ReadonlyMap<ChannelId, Reading> {
-  const channels = conversations.filter(({ kind }) => kind !== 'direct').map(({ channelId }) => ({ channelId }))
-  const answers = useSoftZozuQueries(api.channels.unread, [{}, ...channels], [])
-  return useMemo(() => {
-    const readings = answers.flatMap((answer) => answer ?? [])
-    return new Map(readings.map((reading) => [reading.channelId, reading]))
-  }, [answers])
+  const channelIds = conversations.filter(({ kind }) => kind !== 'direct').map(({ channelId }) => channelId)
+  const groups = channelGroups(channelIds).map((ids) => ({ channelIds: ids }))
+  const answers = useSoftZozuQueries(api.channels.unread, [{}, ...groups], NONE)
+  const known = useRef({ answers, readings: readingsIn(answers) })
+  if (known.current.answers !== answers) {
+    // A group that gets one more is asked for anew, and its rows must not leave the sidebar until then.
+    const before = answers.includes(undefined) ? known.current.readings : []
+    known.current = { answers, readings: new Map([...before, ...readingsIn(answers)]) }
+  }
+  return known.current.readings
+}
+
+function readingsIn(answers: (Reading[] | undefined)[]): ReadonlyMap<ChannelId, Reading> {
+  return new Map(answers.flatMap((answer) => answer ?? []).map((reading) => [reading.channelId, reading]))
 }

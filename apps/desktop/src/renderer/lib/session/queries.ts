@@ -23,7 +23,7 @@ export function useZozuQuery<Query extends AnyQuery>(
   return useQuery<AnyQuery>(query, args === 'skip' ? args : { teamId, ...args })
 }
 
-/** One such query for each set of arguments. */
+/** One such query for each set of arguments, which must all differ. */
 export function useZozuQueries<Query extends AnyQuery>(
   query: Query,
   argsList: TeamArgs<Query>[],
@@ -42,7 +42,7 @@ export function useSoftZozuQuery<Query extends AnyQuery, Failed = undefined>(
   return useSoftZozuQueries(query, args === 'skip' ? [] : [args], failed)[0]
 }
 
-/** One soft query for each set of arguments. */
+/** One soft query for each set of arguments, which must all differ. */
 export function useSoftZozuQueries<Query extends AnyQuery, Failed = undefined>(
   query: Query,
   argsList: TeamArgs<Query>[],

@@ -48,3 +48,15 @@ it('catches up in a few steps after a night asleep', () => {
   expect(messagesIn(spans.map(answerFrom(seqs))).at(-1)?.seq).toBe(900)
   expect(spans.length).toBeLessThan(15)
 })
+
+it('keeps the order where a whole large page was deleted', () => {
+  const all = Array.from({ length: 400 }, (_, index) => index + 1)
+  let spans = firstSpans(400)
+  for (const limit of [100, 50]) {
+    const older = olderSpan(spans, spans.map(answerFrom(all)), limit)
+    if (older) spans = [older, ...spans]
+  }
+  const left = all.filter((seq) => seq <= 250 || seq > 350)
+  const shown = messagesIn(spans.map(answerFrom(left))).map(({ seq }) => seq)
+  expect(shown).toEqual(left.filter((seq) => seq >= (shown[0] ?? 0)))
+})

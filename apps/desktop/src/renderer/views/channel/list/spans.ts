@@ -26,7 +26,9 @@ export function firstSpans(newestSeq: number): Span[] {
 /** The span of the page before the first one, once that has come and unless it was the last. */
 export function olderSpan(spans: Span[], answers: (Answer | undefined)[], limit: number): Span | undefined {
   const [first, answer] = [spans[0], answers[0]]
-  return first && answer?.firstSeq && isFull(first, answer) ? { upTo: answer.firstSeq - 1, limit } : undefined
+  if (!first || !answer?.firstSeq || !isFull(first, answer)) return undefined
+  // A smaller one would show in the wrong order once the first, where much was deleted, reaches back past it.
+  return { upTo: answer.firstSeq - 1, limit: Math.max(limit, first.limit) }
 }
 
 /** The spans to watch after these answers, oldest first. The same array when nothing is to change. */
