@@ -1,10 +1,9 @@
 import { v } from 'convex/values'
 import { internalMutation, internalQuery } from './_generated/server'
 import { markSeen } from './model/agents/deliveries'
-import { noteKeyUse } from './model/agents/keys'
 import { agentCredential, keyCredential, vBearer } from './model/functions/credentials'
+import { noteUse as noteUseOf } from './model/functions/keyUse'
 import { answeringRefusals } from './model/functions/refuse'
-import { noteSignInUse, workingSignIn } from './model/people/signIns'
 
 // Apart from `keyCalls.ts`, because a hosted room loads a function's whole module for each run.
 
@@ -15,13 +14,8 @@ export const checkKey = internalQuery({
 })
 
 export const noteUse = internalMutation({
-  args: { key: v.string() },
-  handler: async (ctx, { key }): Promise<void> => {
-    const signIn = await workingSignIn(ctx, key)
-    if (signIn) return noteSignInUse(ctx, signIn._id)
-    const agent = await agentCredential(ctx, key)
-    if (agent) await noteKeyUse(ctx, agent)
-  },
+  args: { key: vBearer },
+  handler: (ctx, { key }): Promise<void> => noteUseOf(ctx, key),
 })
 
 export const noteRead = internalMutation({

@@ -4,7 +4,7 @@ import type { Scope } from '../convex/lib/scopes'
 import { addMember } from '../convex/model/members/joining'
 import { recordPerson } from '../convex/model/people/people'
 import { getRow } from '../convex/model/rows'
-import { addAgentWithKey, callerWith, makeTeam, pairMachine, refusalOf, talkingTeam } from '.'
+import { addAgentWithKey, askMcp, callerWith, makeTeam, pairMachine, type Room, refusalOf, talkingTeam } from '.'
 
 it('an agent is a member that a person answers for, also when another agent adds it', async () => {
   const { room, ana, ben } = await talkingTeam()
@@ -117,7 +117,10 @@ it('a message to it waits until it reads that message, and its adder may delete 
   expect(await refusalOf(ben.mutation(api.messages.delete, answer))).toBe('accepted')
 })
 
-it('until someone uses its key, it is not connected, though messages wait for it', async () => {
+it.each<[string, (room: Room, key: string) => Promise<unknown>]>([
+  ['varlo', (room, key) => callerWith(room, key)('messages.addressed')],
+  ['/mcp', (room, key) => askMcp(room, key, 'tools/call', { name: 'messages_addressed' })],
+])('until someone uses its key with %s, it is not connected, though messages wait for it', async (_way, ask) => {
   const { room, ana, ben, post } = await talkingTeam()
   const agentId = await ben.mutation(api.agents.add, { name: 'Lookout', connection: 'cli' })
   const { secret } = await ben.mutation(api.agents.createKey, { agentId, name: 'CI', scopes: ['zozu.read'] })
@@ -128,7 +131,7 @@ it('until someone uses its key, it is not connected, though messages wait for it
   const sent = await ana.watch(api.messages.get, { messageId })
   expect(sent.value?.deliveries).toMatchObject([{ status: 'waiting', reason: 'not_connected' }])
 
-  expect(await callerWith(room, secret)('messages.addressed')).toMatchObject([{ messageId }])
+  expect(JSON.stringify(await ask(room, secret))).toContain(messageId)
   expect((await lookout())?.reach).toBe('checks_in')
   expect(sent.value?.deliveries).toMatchObject([{ status: 'seen' }])
 })

@@ -187,6 +187,7 @@ import type * as model_functions_checks from "../model/functions/checks.js";
 import type * as model_functions_credentials from "../model/functions/credentials.js";
 import type * as model_functions_index from "../model/functions/index.js";
 import type * as model_functions_inputSchema from "../model/functions/inputSchema.js";
+import type * as model_functions_keyUse from "../model/functions/keyUse.js";
 import type * as model_functions_limits from "../model/functions/limits.js";
 import type * as model_functions_realms from "../model/functions/realms.js";
 import type * as model_functions_refuse from "../model/functions/refuse.js";
@@ -608,6 +609,7 @@ declare const fullApi: ApiFromModules<{
   "model/functions/credentials": typeof model_functions_credentials;
   "model/functions/index": typeof model_functions_index;
   "model/functions/inputSchema": typeof model_functions_inputSchema;
+  "model/functions/keyUse": typeof model_functions_keyUse;
   "model/functions/limits": typeof model_functions_limits;
   "model/functions/realms": typeof model_functions_realms;
   "model/functions/refuse": typeof model_functions_refuse;

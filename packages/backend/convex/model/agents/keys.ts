@@ -4,9 +4,8 @@ import type { Scope } from '../../lib/scopes'
 import { logActivity } from '../activity/activity'
 import { endSubscriptionsOf } from '../connectors/ending'
 import { requireName } from '../functions/checks'
-import { AGENT_KEY_PREFIX, type AgentCredential } from '../functions/credentials'
+import { AGENT_KEY_PREFIX } from '../functions/credentials'
 import { refuse } from '../functions/refuse'
-import { getRow } from '../rows'
 import { hashSecret, newSecret, SHOWN_PREFIX_LENGTH } from '../secrets'
 import { requireOwnAgent } from './agents'
 import { MAX_KEYS } from './heldScopes'
@@ -71,14 +70,6 @@ export async function endKey(ctx: MutationCtx, caller: Doc<'members'>, keyId: Id
   await endWhatKeysAllowed(ctx, agent, key.scopes)
   await updateReach(ctx, agent._id)
   await logActivity(ctx, caller, 'agent.key_revoked', agent._id)
-}
-
-/** Its first call tells that the agent has the key, so from then on messages can wait for it. */
-export async function noteKeyUse(ctx: MutationCtx, { member, key }: AgentCredential): Promise<void> {
-  const id = ctx.db.normalizeId('agentKeys', key._id)
-  if (!id || (await getRow(ctx, id)).usedAt !== undefined) return
-  await ctx.db.patch(id, { usedAt: Date.now() })
-  await updateReach(ctx, member._id)
 }
 
 async function requireOwnKey(ctx: QueryCtx, caller: Doc<'members'>, keyId: Id<'agentKeys'>) {

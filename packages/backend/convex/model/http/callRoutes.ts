@@ -5,7 +5,6 @@ import { readIn } from '../agents/deliveries'
 import { catalogue, type Registry } from '../functions/catalogue'
 import { AGENT_KEY_PREFIX, type Bearer } from '../functions/credentials'
 import { refuse } from '../functions/refuse'
-import { SIGN_IN_PREFIX } from '../people/signIns'
 import { accepted, bearerOf, jsonRoute, readJsonBody } from './answers'
 
 // At three bytes each this stays within what a function may be passed. More would fail as a fault, and be tried again.
@@ -16,8 +15,6 @@ export function callRoute(registry: Registry) {
     const key = bearerOf(request)
     const { fn, args = {} } = await readJsonBody(request)
     if (typeof fn !== 'string' || !isRecord(args)) refuse('invalid', 'Send fn as a text and args as an object.')
-    if (key.startsWith(SIGN_IN_PREFIX) || key.startsWith(AGENT_KEY_PREFIX))
-      await ctx.runMutation(internal.keyUse.noteUse, { key })
     return { ok: true, result: await callAs(ctx, registry, key, fn, args) }
   })
 }
@@ -29,7 +26,10 @@ export async function callAs(ctx: ActionCtx, registry: Registry, key: Bearer, fn
     refuse('too_large', 'These arguments are too large. Upload long text as a file.')
   if (registry.get(fn)?.kind === 'mutation')
     return accepted<unknown>(await ctx.runMutation(internal.keyCalls.write, call))
-  const result: unknown = accepted(await ctx.runQuery(internal.keyCalls.read, call))
+  const { answer, useNoteDueAt } = await ctx.runQuery(internal.keyCalls.read, call)
+  // Also when it was refused: its agent has the key, though perhaps not the scope.
+  if (useNoteDueAt !== undefined && useNoteDueAt <= Date.now()) await ctx.runMutation(internal.keyUse.noteUse, { key })
+  const result = accepted(answer)
   const read = readIn(typeof key !== 'string' || key.startsWith(AGENT_KEY_PREFIX) ? result : undefined)
   if (read.messageIds.length + read.runIds.length > 0) await ctx.runMutation(internal.keyUse.noteRead, { key, ...read })
   return result

@@ -10,6 +10,9 @@ import { hashSecret, newSecret, SHOWN_PREFIX_LENGTH } from '../secrets'
 
 export const SIGN_IN_PREFIX = 'vrs_'
 
+/** Noting each call would cost more than the minute is worth. */
+export const SIGN_IN_USE_STEP_MS = MINUTE_MS
+
 const SIGN_IN_LIFE_MS = 30 * DAY_MS
 const MAX_SIGN_IN_NAME_LENGTH = 120
 
@@ -63,5 +66,5 @@ export async function noteSignInUse(ctx: MutationCtx, signInId: Id<'signIns'>): 
   const lastUsedAt = Date.now()
   const use = await lastUseOf(ctx, signInId)
   if (!use) await ctx.db.insert('signInUses', { signInId, lastUsedAt })
-  else if (lastUsedAt - use.lastUsedAt >= MINUTE_MS) await ctx.db.patch(use._id, { lastUsedAt })
+  else if (lastUsedAt - use.lastUsedAt >= SIGN_IN_USE_STEP_MS) await ctx.db.patch(use._id, { lastUsedAt })
 }

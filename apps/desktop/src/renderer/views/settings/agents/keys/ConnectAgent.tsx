@@ -12,8 +12,8 @@ const AGENTS = [
   { value: 'other', label: 'Another agent' },
 ] as const
 
-// PowerShell 5 doesn't know the other.
-const THEN = desktop.platform === 'win32' ? ';' : '&&'
+// PowerShell keeps a setting for whatever runs there later, and its version 5 doesn't know `&&`.
+const THEN = desktop.platform === 'win32' ? '; Remove-Item Env:VARLO_URL, Env:VARLO_AGENT_KEY;' : ' &&'
 
 const WORDS = {
   claude: "Gives Claude Code the room's tools, in place of earlier ones, and has it answer what waits.",
@@ -27,7 +27,7 @@ export function ConnectAgent({ agentName, secret }: { agentName: string; secret:
   const { status } = useBridgeCli()
   const varlo = varloProgram(status, { VARLO_URL: roomSite(), VARLO_AGENT_KEY: secret })
   const first = `${agent} 'Answer what waits for you in Varlo Roda.'`
-  const command = agent === 'other' ? `${varlo} guide` : `${varlo} mcp install ${agent} ${THEN} ${first}`
+  const command = agent === 'other' ? `${varlo} guide` : `${varlo} mcp install ${agent}${THEN} ${first}`
   return (
     <section className="agents-form" aria-label={`Connect ${agentName}`}>
       <p>
