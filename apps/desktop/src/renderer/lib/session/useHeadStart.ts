@@ -6,16 +6,20 @@ import type { TeamId } from '../room/records'
 
 /** What the sidebar and the Inbox show, as they ask for it. One that is missing here only comes later. */
 const FIRST_OF_TEAM = [
-  ...[
-    api.teams.members,
-    api.teams.roster,
-    api.teams.settings,
-    api.inbox.get,
-    api.projects.list,
-    api.channels.conversations,
-  ],
-  ...[api.machines.list, api.members.vell, api.runs.unfiledCount, api.runs.wheelRequests, api.terminals.driven],
-  ...[api.calls.live, api.messages.addressed, api.channels.unread],
+  api.teams.members,
+  api.teams.roster,
+  api.teams.settings,
+  api.inbox.get,
+  api.projects.list,
+  api.channels.conversations,
+  api.machines.list,
+  api.members.vell,
+  api.runs.unfiledCount,
+  api.runs.wheelRequests,
+  api.terminals.driven,
+  api.calls.live,
+  api.messages.addressed,
+  api.channels.unread,
 ]
 /** By then the views ask for themselves. */
 const HELD_MS = 20_000
