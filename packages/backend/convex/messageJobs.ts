@@ -1,6 +1,6 @@
 import { v } from 'convex/values'
 import { internal } from './_generated/api'
-import { internalMutation } from './_generated/server'
+import { internalMutation, internalQuery } from './_generated/server'
 import { DAY_MS, SECOND_MS } from './lib/durations'
 import { getChannel } from './model/channels/access'
 import { dropAlertsOf, noteExpiredAlerts } from './model/messages/alerts'
@@ -8,6 +8,7 @@ import { POST_KEY_LIFE_MS } from './model/messages/postKeys'
 import { timeFields } from './model/messages/searchTimes'
 import { vPreview } from './model/messages/tables'
 import { tellInTurns, vReceiver } from './model/messages/telling'
+import { noteOnNames } from './model/messages/unheardNames'
 import { findKeeper, UPLOAD_LIFE_MS } from './model/messages/uploads'
 import { keepPreviews } from './model/previews/previews'
 
@@ -22,6 +23,11 @@ export const tellMore = internalMutation({
     if (!message || message.deletedAt !== undefined) return
     await tellInTurns(ctx, { message, channel: await getChannel(ctx, message.channelId) }, receivers)
   },
+})
+
+export const noteOnPost = internalQuery({
+  args: { messageId: v.id('messages') },
+  handler: (ctx, { messageId }): Promise<string | undefined> => noteOnNames(ctx, messageId),
 })
 
 export const dropMoreAlerts = internalMutation({

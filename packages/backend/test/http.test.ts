@@ -48,8 +48,13 @@ describe('a call over HTTP', () => {
     ['teams.create', {}, 400, 'Pass name: a text.'],
     ['teams.create', { name: 'x', $other: 1 }, 400, "There's no argument $other. Pass: name."],
     ['teams.setLinkPreviews', { linkPreviews: true }, 400, 'Pass linkPreviews as "on" or "off".'],
-    ['members.remove', { memberId: 'ben' }, 404, "There's no member with that memberId."],
-    ['channels.createPrivate', { name: 'x', memberIds: ['ben'] }, 404, "There's no member with that id."],
+    ['members.remove', { memberId: 'ben' }, 404, "There's no member with that memberId. Get ids from teams.members."],
+    [
+      'channels.createPrivate',
+      { name: 'x', memberIds: ['ben'] },
+      404,
+      "There's no member with that id. Get ids from teams.members.",
+    ],
     [
       'pairs.listPage',
       { paginationOpts: { numItems: 1.5, cursor: null } },

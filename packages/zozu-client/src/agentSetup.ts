@@ -61,11 +61,12 @@ export async function installMcp(
     ...(harness === 'claude' ? ['--scope', 'user'] : []),
     SERVER_NAME,
   ]
+  // First, since it may fail, and the earlier registration would then be lost.
+  const settings = harness === 'hermes' ? [] : await serverSettings(harness, env)
   // There may be nothing to remove.
   await run(words('remove'), env).catch((error) => error instanceof NotInstalledError && Promise.reject(error))
   const [first = '', ...args] = program
   const forHermes = ['--command', first, ...(args.length > 0 ? ['--args', ...args] : [])]
-  const settings = harness === 'hermes' ? [] : await serverSettings(harness, env)
   const command = [
     ...words('add'),
     ...settings.flatMap((setting) => ['--env', setting]),

@@ -279,6 +279,7 @@ import type * as model_messages_showing from "../model/messages/showing.js";
 import type * as model_messages_tables from "../model/messages/tables.js";
 import type * as model_messages_telling from "../model/messages/telling.js";
 import type * as model_messages_threads from "../model/messages/threads.js";
+import type * as model_messages_unheardNames from "../model/messages/unheardNames.js";
 import type * as model_messages_unreadThreads from "../model/messages/unreadThreads.js";
 import type * as model_messages_uploads from "../model/messages/uploads.js";
 import type * as model_messages_words from "../model/messages/words.js";
@@ -701,6 +702,7 @@ declare const fullApi: ApiFromModules<{
   "model/messages/tables": typeof model_messages_tables;
   "model/messages/telling": typeof model_messages_telling;
   "model/messages/threads": typeof model_messages_threads;
+  "model/messages/unheardNames": typeof model_messages_unheardNames;
   "model/messages/unreadThreads": typeof model_messages_unreadThreads;
   "model/messages/uploads": typeof model_messages_uploads;
   "model/messages/words": typeof model_messages_words;

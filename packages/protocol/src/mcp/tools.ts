@@ -39,8 +39,9 @@ export function agentTool(fn: CataloguedFunction, lacking?: Lacking) {
   return { ...zozuTool(fn, lacking), inputSchema: { ...schema, properties: Object.fromEntries(needed) } }
 }
 
-export function toolResult(value: unknown) {
-  return textResult(value === null ? 'ok' : JSON.stringify(withoutBallast(value), null, 2))
+/** `note` is what the room has to say about a call that worked. */
+export function toolResult(value: unknown, note?: string) {
+  return textResult(value === null ? 'ok' : JSON.stringify(withoutBallast(value), null, 2), ...(note ? [note] : []))
 }
 
 /** A result and no JSON-RPC error, so that the agent reads it like any other answer. */
@@ -59,6 +60,6 @@ function rightsNote({ realm, scope }: CataloguedFunction, lacking?: Lacking): st
   return realm === 'pair' ? `pair: in no team; an agent key needs the ${scope} scope${note}` : `scope: ${scope}${note}`
 }
 
-function textResult(text: string) {
-  return { ...COMPLETE, content: [{ type: 'text' as const, text }] }
+function textResult(...texts: string[]) {
+  return { ...COMPLETE, content: texts.map((text) => ({ type: 'text' as const, text })) }
 }

@@ -5,6 +5,7 @@ import { startTestBridge } from '@varlo/bridge/testing'
 import { describe, expect, it, onTestFinished, vi } from 'vitest'
 import type { ZozuFunction } from '../client/catalogue'
 import { ZozuClient } from '../client/zozuClient'
+import { agentInRoom } from '../testing/agentInRoom'
 import { newComputer, openTidewater, startVarlo, varlo, varloJson } from '../testing/commandLine'
 import { BUILTIN_COMMANDS } from './builtinCommands'
 import { kebab } from './functionTexts'
@@ -79,6 +80,23 @@ it("calls the room on this computer with an agent's key, and starts that room wh
     const { stderr } = await varlo(env, ...words)
     expect(stderr).toContain('varlo messages post channelId=ID replyTo=MESSAGE_ID')
     expect(stderr).not.toContain('varlo login')
+  }
+})
+
+it('tells who posts a plain "@Name" that nobody heard it, and how they do', async () => {
+  const { env, ben, channelId } = await agentInRoom()
+  const { memberId } = await ben.query(api.members.me, {})
+  const post = (body: string) => varlo(env, 'messages', 'post', `channelId=${channelId}`, `body=${body}`)
+  const { stdout, stderr } = await post('@ben, is it high tide?')
+  expect(stderr).toBe(
+    `A plain "@name" reaches nobody. Write <@${memberId}> for @Ben: messages.edit changes this message.\n`,
+  )
+  const heard = async () => (await ben.query(api.messages.addressed, {})).map(({ preview }) => preview)
+  expect(await heard()).toEqual([])
+  await varlo(env, 'messages', 'edit', `messageId=${stdout.trim()}`, `body=<@${memberId}>, is it high tide?`)
+  expect(await heard()).toEqual(['@Ben, is it high tide?'])
+  for (const body of [`<@${memberId}> see @Ben`, 'npm i `@ben`', 'ben@example.com']) {
+    expect((await post(body)).stderr).toBe('')
   }
 })
 

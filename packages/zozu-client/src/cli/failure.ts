@@ -6,7 +6,7 @@ import { harmless } from './harmless'
 // By name: the start file, which runs hooks, has a copy of these classes of its own.
 const ERRORS_WITH_CODE = ['ZozuApiError', 'CliError']
 // Codex's sandbox has no network, process numbers of its own, and no right to write into our home.
-const SANDBOX_SIGNS = ['network_error', 'not_joined', 'EROFS', 'EACCES', 'EPERM']
+const SANDBOX_SIGNS = ['network_error', 'not_joined', 'state_not_saved', 'EROFS', 'EACCES', 'EPERM']
 const OUTSIDE_SANDBOX =
   "\nIf this ran in Codex's sandbox, that keeps varlo from the room: run it again outside the sandbox (ask for approval)."
 

@@ -16,6 +16,7 @@ import {
   type Lacks,
   renderFunctions,
 } from './functionTexts'
+import { harmless } from './harmless'
 import { SUBCOMMAND_TERMS } from './helpLayout'
 
 const RESERVED_FLAGS = new Set(['json', 'help', 'args', 'stdin'])
@@ -39,9 +40,10 @@ export function addCatalogueCommands(program: Command, context: CommandContext):
       const args = parseArgsJson(options.args)
       const client = await context.makeClient()
       const fn = pairs.length > 0 ? await findFunction(client, name) : undefined
-      await context.print(
-        await client.call(name, { ...args, ...parsePairs(pairs, fn ? inputProperties(fn) : new Map()) }),
-      )
+      await callAndPrint(context, client, name, {
+        ...args,
+        ...parsePairs(pairs, fn ? inputProperties(fn) : new Map()),
+      })
     })
 }
 
@@ -106,8 +108,14 @@ function makeCallable(command: Command, context: CommandContext, fn: ZozuFunctio
       const spellings = missing.map((name) => `--${kebab(name)} (or ${name}=...)`).join(', ')
       throw usageError(`Missing required: ${spellings}. Run with --help for every flag.`)
     }
-    await context.print(await (await context.makeClient()).call(fn.name, args))
+    await callAndPrint(context, await context.makeClient(), fn.name, args)
   })
+}
+
+async function callAndPrint({ print, err }: CommandContext, client: ZozuClient, fn: string, args: Args): Promise<void> {
+  const { result, note } = await client.callWithNote(fn, args)
+  await print(result)
+  if (note) await err(harmless(`${note}\n`))
 }
 
 /** The answer fills as the flags are parsed. The parser's own values won't do: it reads `--no-color` as a negation. */

@@ -50,9 +50,15 @@ export class ZozuClient {
   }
 
   async call(fn: string, args: Args = {}, signal?: AbortSignal): Promise<unknown> {
+    return (await this.callWithNote(fn, args, signal)).result
+  }
+
+  /** The room may have a note on a call that worked, for whoever wrote its arguments. */
+  async callWithNote(fn: string, args: Args = {}, signal?: AbortSignal): Promise<{ result: unknown; note?: string }> {
     const answer = await this.#request('/api/v1/call', { fn, args }, signal)
     if (!isRecord(answer) || answer.ok !== true) throw badResponse('The response was not a Roda API result.')
-    return answer.result ?? null
+    const { result = null, note } = answer
+    return { result, note: typeof note === 'string' ? note : undefined }
   }
 
   /** A call whose result the caller reads. Fields beyond the shape stay in it. */

@@ -1,3 +1,4 @@
+import { homedir } from 'node:os'
 import {
   LOCAL_MCP_EVENT_NAMES,
   type LocalMcpEventName,
@@ -60,9 +61,10 @@ export function selectStreams(choices: StreamChoices): EventStreamSpec[] {
   return names.map((name, index) => ({ name, ...targetOf(name, choices), after: starts[name], filter: filters[index] }))
 }
 
+/** Not every shell expands a `~`, nor any in `--state-file=~/file`. */
 export function stateFileOption(path: string | undefined): string | undefined {
   refuseIf(isBlank(path), '--state-file must be a non-empty file path.')
-  return path?.trim()
+  return path?.trim().replace(/^~(?=[/\\])/, () => homedir())
 }
 
 export function parseEventStreamName(word: string): LocalMcpEventName | undefined {

@@ -49,7 +49,9 @@ export class ZozuTools {
       if (own) return toolResult(await own(this.client, args, signal))
       // The room may have gained a function since the last list.
       const fn = this.#known.get(name) ?? (await this.#readCatalogue()).get(name)
-      return fn ? toolResult(await this.client.call(fn.name, args)) : noSuchTool(name)
+      if (!fn) return noSuchTool(name)
+      const { result, note } = await this.client.callWithNote(fn.name, args)
+      return toolResult(result, note)
     } catch (error) {
       return toolFailure(error instanceof ZozuApiError ? `${error.code}: ${error.message}` : messageOf(error))
     }

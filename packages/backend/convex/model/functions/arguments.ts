@@ -3,7 +3,7 @@ import { paginationOptsValidator } from 'convex/server'
 import type { GenericValidator, PropertyValidators } from 'convex/values'
 import type { TableNames } from '../../_generated/dataModel'
 import type { DatabaseReader } from '../../_generated/server'
-import { describeValue, nounFor } from './argumentWords'
+import { describeValue, nounFor, whereIdsAre } from './argumentWords'
 import { requireWithinLimits } from './limits'
 import { type RefusalCode, refuse } from './refuse'
 
@@ -43,10 +43,9 @@ function valueMismatch(
 ): Mismatch | undefined {
   if (!hasType(validator, value)) return invalid(`Pass ${path} as ${describeValue(validator)}.`)
   if (validator.kind === 'id' && !isIdOf(db, validator.tableName, String(value))) {
-    return {
-      code: 'not_found',
-      message: `There's no ${nounFor(validator.tableName)} with that ${/\W/.test(path) ? 'id' : path}.`,
-    }
+    const { tableName: table } = validator
+    const message = `There's no ${nounFor(table)} with that ${/\W/.test(path) ? 'id' : path}.${whereIdsAre(table)}`
+    return { code: 'not_found', message }
   }
   if (validator.kind === 'union') {
     const fitting = validator.members.filter((member) => hasType(member, value))

@@ -1,5 +1,6 @@
 import { isRecord } from '@varlo/protocol/isRecord'
 import { internal } from '../../_generated/api'
+import type { Id } from '../../_generated/dataModel'
 import type { ActionCtx } from '../../_generated/server'
 import { readIn } from '../agents/deliveries'
 import { catalogue, type Registry } from '../functions/catalogue'
@@ -15,7 +16,8 @@ export function callRoute(registry: Registry) {
     const key = bearerOf(request)
     const { fn, args = {} } = await readJsonBody(request)
     if (typeof fn !== 'string' || !isRecord(args)) refuse('invalid', 'Send fn as a text and args as an object.')
-    return { ok: true, result: await callAs(ctx, registry, key, fn, args) }
+    const result = await callAs(ctx, registry, key, fn, args)
+    return { ok: true, result, note: await noteOn(ctx, fn, args, result) }
   })
 }
 
@@ -33,6 +35,14 @@ export async function callAs(ctx: ActionCtx, registry: Registry, key: Bearer, fn
   const read = readIn(typeof key !== 'string' || key.startsWith(AGENT_KEY_PREFIX) ? result : undefined)
   if (read.messageIds.length + read.runIds.length > 0) await ctx.runMutation(internal.keyUse.noteRead, { key, ...read })
   return result
+}
+
+/** What a caller outside the window should know of a call that worked. Never fails, or the caller would post again. */
+export async function noteOn(ctx: ActionCtx, fn: string, args: Record<string, unknown>, result: unknown) {
+  const mayNamePlainly = fn === 'messages.post' && /(?<!<)@/.test(String(args.body))
+  if (!mayNamePlainly) return undefined
+  const noting = ctx.runQuery(internal.messageJobs.noteOnPost, { messageId: result as Id<'messages'> })
+  return (await noting.catch(() => undefined)) ?? undefined
 }
 
 export function catalogueRoute(registry: Registry) {

@@ -4,7 +4,7 @@ import { NOT_CACHED } from '@varlo/protocol/mcp/revisions'
 import { agentTool, noSuchTool, type ToolResult, toolFailure, toolName, toolResult } from '@varlo/protocol/mcp/tools'
 import { refusalReason } from '@varlo/protocol/refusals'
 import { catalogue, type Registry } from '../functions/catalogue'
-import { callAs } from '../http/callRoutes'
+import { callAs, noteOn } from '../http/callRoutes'
 import type { McpCall } from './caller'
 
 export function listTools(registry: Registry, scopes: string[] | undefined) {
@@ -24,7 +24,8 @@ export async function callTool(registry: Registry, { ctx, key, params }: McpCall
     [...registry].find(([fn, { realm, unlisted }]) => toolName(fn) === name && realm === 'team' && !unlisted) ?? []
   if (!fn) return noSuchTool(name)
   try {
-    return toolResult(await callAs(ctx, registry, key, fn, args))
+    const result = await callAs(ctx, registry, key, fn, args)
+    return toolResult(result, await noteOn(ctx, fn, args, result))
   } catch (error) {
     const reason = refusalReason(error)
     if (!reason) throw error

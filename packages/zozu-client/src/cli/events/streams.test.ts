@@ -38,7 +38,7 @@ it('wait after its own question finds an answer that came before it started, in 
     'not_found: Message gone was not found or is not visible.\n',
   )
   expect((await varlo(env, 'wait', '--channel', 'general')).stderr).toBe(
-    "not_found: There's no channel with that channelId.\n",
+    "not_found: There's no channel with that channelId. Get ids from channels.list.\n",
   )
 })
 

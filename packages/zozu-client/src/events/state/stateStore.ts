@@ -3,7 +3,7 @@ import { messageOf } from '@varlo/protocol/messageOf'
 import { readIfThere } from '@varlo/protocol/node/readIfThere'
 import { replaceFile } from '@varlo/protocol/node/replaceFile'
 import { Queue } from '@varlo/protocol/queue'
-import { usageError } from '../../errors'
+import { CliError, usageError } from '../../errors'
 
 /** The only writer of one state file. Nothing guards a file against a second process: the last write wins. */
 export class StateStore {
@@ -13,7 +13,12 @@ export class StateStore {
 
   /** The document is asked for when its turn has come, so that no write puts back an older state. */
   save(getDocument: () => object): Promise<void> {
-    return this.#writes.run(() => replaceFile(this.filePath, `${JSON.stringify(getDocument(), null, 2)}\n`, 0o600))
+    return this.#writes.run(() =>
+      replaceFile(this.filePath, `${JSON.stringify(getDocument(), null, 2)}\n`, 0o600).catch((cause) => {
+        const what = `Could not save ${this.filePath}, so the same events come again: ${messageOf(cause)}.`
+        throw new CliError('state_not_saved', `${what} Make room there, or name another --state-file.`, { cause })
+      }),
+    )
   }
 
   /** Never fails. */
