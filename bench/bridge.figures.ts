@@ -5,16 +5,15 @@ import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { api } from '@varlo/backend/api'
 import type { Id } from '@varlo/backend/dataModel'
-import { ptyHost } from '@varlo/bridge/terminals/ptyHost'
 import { bridgeInProcess } from '@varlo/bridge/testing/bridgeInProcess'
 import { slowLine } from '@varlo/bridge/testing/slowLine'
 import { teamWithBridge } from '@varlo/bridge/testing/teamWithBridge'
 import { teamWithVud } from '@varlo/bridge/testing/teamWithVud'
-import { isRecord } from '@varlo/protocol'
 import { redact } from '@varlo/protocol/telemetry/scrub'
 import { TerminalText } from '@varlo/protocol/terminalText'
 import { expect, it } from 'vitest'
-import { WebSocket, WebSocketServer } from 'ws'
+import { WebSocket } from 'ws'
+import { serveBareTerminal, spawnBare } from './bareTerminal'
 import { percentile, report, timeEach } from './figures'
 import { residentMb } from './processes'
 import { type Chunk, clientOf, follow } from './roomClients'
@@ -195,22 +194,9 @@ async function echoIn(team: Team, terminalId: Id<'terminals'>, keys: number): Pr
 }
 
 async function bareEcho(): Promise<number[]> {
-  const server = new WebSocketServer({ host: '127.0.0.1', port: 0 })
-  server.on('connection', (socket) => {
-    const program = spawnBare(ECHO)
-    program.onData((data) => socket.send(data))
-    socket.on('message', (data) => program.write(data.toString())).on('close', () => program.kill())
-  })
-  await once(server, 'listening')
-  const address = server.address()
-  const socket = new WebSocket(`ws://127.0.0.1:${isRecord(address) && address.port}`)
+  const socket = new WebSocket(await serveBareTerminal(ECHO))
   await once(socket, 'message')
   const samples = await timeEach(KEYS, () => Promise.all([once(socket, 'message'), socket.send('x')]))
   socket.close()
-  server.close()
   return samples
-}
-
-function spawnBare(command: string) {
-  return ptyHost.spawn('/bin/sh', ['-c', command], { name: 'xterm', cols: 120, rows: 30, cwd: '/', env: process.env })
 }

@@ -1,12 +1,13 @@
 import { writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
+import { fileURLToPath } from 'node:url'
 import { api } from '@varlo/backend/api'
 import { pairMachine, type TestMachine } from '@varlo/backend/testing'
 import type { TestHost } from '@varlo/room-host/testing'
 import { ConvexClient } from 'convex/browser'
 import type { Page } from 'playwright-core'
-import { it } from 'vitest'
+import { it, onTestFinished } from 'vitest'
 import {
   attachToWindow,
   onScreen,
@@ -17,20 +18,31 @@ import {
   typeLine,
   unfiledTerminalButton,
 } from '../apps/desktop/e2e/support'
+import { startBrowser } from '../apps/desktop/e2e/support/samplesPage'
+import { serveBareTerminal } from './bareTerminal'
 import { percentile, report, timeEach } from './figures'
 
 const KEYS = 200
+const ECHO = 'stty raw -echo; echo ready; cat'
 const MIB = 1024 * 1024
 const DETACHED_MS = 4000
 const END = 'the very end'
 
 it('echo', async () => {
-  const { page } = await driving('stty raw -echo; echo ready; cat')
+  const { page } = await driving(ECHO)
   const folded = await echoTimes(page, 'x')
   await page.getByRole('button', { name: 'Show suggestions and activity' }).click()
   await page.locator('.terminal-screen').click()
   const baseline = { name: 'with the input log open', value: percentile(await echoTimes(page, 'o'), 95) }
   report({ name: 'Key to its echo drawn, p95', value: percentile(folded, 95), unit: 'ms', atMost: 80, baseline })
+  const bareMs = percentile(await echoTimes(await bareEmulator(), 'x'), 95)
+  report({
+    name: 'The same beside a bare terminal',
+    value: percentile(folded, 95) / bareMs,
+    unit: 'times a bare one',
+    atMost: 3,
+    baseline: { name: 'xterm.js on a bare socket', value: bareMs, unit: 'ms' },
+  })
 })
 
 it('cat', async () => {
@@ -108,6 +120,28 @@ async function driving(command: string) {
   await onScreen(ana.page, 'ready')
   await ana.page.getByText('Keyboard on').waitFor()
   return { page: ana.page, bridge }
+}
+
+async function bareEmulator(): Promise<Page> {
+  const browser = await startBrowser()
+  onTestFinished(() => browser.close())
+  const page = await browser.newPage({ viewport: { width: 1440, height: 900 } })
+  const fileOf = (path: string) => fileURLToPath(import.meta.resolve(`@xterm/xterm/${path}`))
+  await page.addScriptTag({ path: fileOf('lib/xterm.js') })
+  await page.addStyleTag({ path: fileOf('css/xterm.css') })
+  await page.evaluate(
+    (address) => {
+      const emulator = new (Reflect.get(window, 'Terminal'))({ cols: 120, rows: 30 })
+      const socket = new WebSocket(address)
+      emulator.open(document.body)
+      emulator.onData((data: string) => socket.send(data))
+      socket.onmessage = ({ data }) => emulator.write(data)
+      emulator.focus()
+    },
+    await serveBareTerminal(ECHO),
+  )
+  await onScreen(page, 'ready')
+  return page
 }
 
 /** Measured in the page, from the key's event to the frame that holds its echo. */
