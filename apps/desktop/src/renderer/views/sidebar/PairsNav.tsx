@@ -1,5 +1,6 @@
 import { memo } from 'react'
 import { Heading } from '../../components/Heading'
+import { Icon } from '../../components/Icon'
 import { IconButton } from '../../components/IconButton'
 import { MorePairs } from '../../components/pairs/MorePairs'
 import { PairFaces } from '../../components/pairs/PairFaces'
@@ -10,7 +11,7 @@ import { useSteadyHandler } from '../../lib/react/useSteady'
 import type { Pair, PairId } from '../../lib/room/records'
 
 interface PairsNavProps extends PairList {
-  /** Only the rows, for a list that has its own heading. */
+  /** Only the rows, each marked as a Pair: for a list that has its own heading, and other conversations with the same people. */
   bare?: boolean
   currentPairId: PairId | undefined
   onOpen: (pairId: PairId) => void
@@ -32,16 +33,16 @@ export function PairsNav({ bare, pairs, more, currentPairId, onOpen }: PairsNavP
         </Row>
       )}
       {pairs?.map((pair) => (
-        <PairRow key={pair.pairId} pair={pair} current={pair.pairId === currentPairId} onOpen={open} />
+        <PairRow key={pair.pairId} pair={pair} isMarked={bare} current={pair.pairId === currentPairId} onOpen={open} />
       ))}
       <MorePairs more={more} />
     </>
   )
 }
 
-type PairRowProps = Pick<PairsNavProps, 'onOpen'> & { pair: Pair; current: boolean }
+type PairRowProps = Pick<PairsNavProps, 'onOpen'> & { pair: Pair; isMarked?: boolean; current: boolean }
 
-const PairRow = memo(function PairRow({ pair, current, onOpen }: PairRowProps) {
+const PairRow = memo(function PairRow({ pair, isMarked, current, onOpen }: PairRowProps) {
   const title = pairTitle(pair)
   return (
     <Tip label={hasEnded(pair) ? `${title}, ended` : title} side="right">
@@ -49,12 +50,14 @@ const PairRow = memo(function PairRow({ pair, current, onOpen }: PairRowProps) {
         tall
         lead={<PairFaces pair={pair} size={32} most={1} />}
         tone={hasEnded(pair) ? 'quiet' : hasUnread(pair) ? 'unread' : undefined}
+        end={isMarked && <Icon name="link" className="hush" />}
         current={current}
         onClick={() => onOpen(pair.pairId)}
       >
         {title}
         {hasUnread(pair) && <span className="unseen">, {pair.unread} unread</span>}
         {hasEnded(pair) && <span className="unseen">, ended</span>}
+        {isMarked && <span className="unseen">, Pair</span>}
       </Row>
     </Tip>
   )
