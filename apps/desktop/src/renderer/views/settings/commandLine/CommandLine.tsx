@@ -38,7 +38,11 @@ function ThisComputer() {
       {isRoomHere && me?.email ? (
         <>
           <p className="help">To act as you in a terminal, and for the agents in it, sign in there:</p>
-          <Command label="Command that signs in" text={`${varloProgram(cli.status)} login --email ${me.email}`} />
+          <Command
+            pending={cli.status === undefined}
+            label="Command that signs in"
+            text={`${varloProgram(cli.status)} login --email ${me.email}`}
+          />
         </>
       ) : (
         <p className="help">

@@ -2,12 +2,20 @@ import { CopyButton } from '../../../components/Copy'
 import { NO_CAPTURE } from '../../../lib/reports/analytics'
 import './pieces.css'
 
+interface CommandProps {
+  text: string
+  label: string
+  hasSecret?: boolean
+  /** It may still change, so nobody copies it yet. */
+  pending?: boolean
+}
+
 /** It wraps: whoever pastes a command should have seen all of it. */
-export function Command({ text, label, hasSecret }: { text: string; label: string; hasSecret?: boolean }) {
+export function Command({ text, label, hasSecret, pending }: CommandProps) {
   return (
-    <figure className="command-box" aria-label={label}>
+    <figure className="command-box" aria-label={label} aria-busy={pending}>
       <code className={hasSecret ? NO_CAPTURE : undefined}>{text}</code>
-      <CopyButton text={text} />
+      <CopyButton text={text} disabled={pending} />
     </figure>
   )
 }

@@ -1,6 +1,6 @@
 import { useState } from 'react'
 import { Choice } from '../../../../components/Choice'
-import { useBridgeCli } from '../../../../lib/app/bridgeCli'
+import type { BridgeCli } from '../../../../lib/app/bridgeCli'
 import { desktop } from '../../../../lib/app/desktop'
 import { varloProgram } from '../../../../lib/app/varloProgram'
 import { roomSite } from '../../../../lib/room/room'
@@ -21,10 +21,14 @@ const WORDS = {
   other: 'Tells the agent what it can do here. It needs both settings for each of its commands.',
 }
 
+interface ConnectAgentProps extends Pick<BridgeCli, 'status'> {
+  agentName: string
+  secret: string
+}
+
 /** A new key is of no use until an agent has it. */
-export function ConnectAgent({ agentName, secret }: { agentName: string; secret: string }) {
+export function ConnectAgent({ agentName, secret, status }: ConnectAgentProps) {
   const [agent, setAgent] = useState<keyof typeof WORDS>('claude')
-  const { status } = useBridgeCli()
   const varlo = varloProgram(status, { VARLO_URL: roomSite(), VARLO_AGENT_KEY: secret })
   const first = `${agent} 'Answer what waits for you in Varlo Roda.'`
   const command = agent === 'other' ? `${varlo} guide` : `${varlo} mcp install ${agent}${THEN} ${first}`
@@ -36,7 +40,7 @@ export function ConnectAgent({ agentName, secret }: { agentName: string; secret:
       <div>
         <Choice aria-label="Agent" value={agent} options={AGENTS} onChange={setAgent} />
       </div>
-      <Command hasSecret label="Command that connects it" text={command} />
+      <Command hasSecret pending={status === undefined} label="Command that connects it" text={command} />
       <p className="help">{WORDS[agent]}</p>
     </section>
   )

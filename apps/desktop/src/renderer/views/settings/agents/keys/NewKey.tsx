@@ -7,6 +7,7 @@ import { Field } from '../../../../components/Field'
 import { Input } from '../../../../components/Input'
 import { Notice } from '../../../../components/Notice'
 import { DialogButtons } from '../../../../components/work/DialogButtons'
+import { useBridgeCli } from '../../../../lib/app/bridgeCli'
 import { NO_CAPTURE } from '../../../../lib/reports/analytics'
 import type { AgentId } from '../../../../lib/room/records'
 import { useActOnce } from '../../../../lib/session'
@@ -22,6 +23,8 @@ interface NewKeyProps {
 /** The only place that ever holds the secret. */
 export function NewKey({ agentId, agentName, onClose }: NewKeyProps) {
   const [createKey, isCreating] = useActOnce(api.agents.createKey)
+  // Asked while the person still names the key, so that the command beside it stands still.
+  const { status } = useBridgeCli()
   const [name, setName] = useState('')
   const [scopes, setScopes] = useState(DEFAULT_SCOPES)
   const [secret, setSecret] = useState<string>()
@@ -52,7 +55,7 @@ export function NewKey({ agentId, agentName, onClose }: NewKeyProps) {
             <code className={NO_CAPTURE}>{secret}</code>
             <CopyButton text={secret} label="Copy secret" />
           </figure>
-          <ConnectAgent agentName={agentName} secret={secret} />
+          <ConnectAgent {...{ agentName, secret, status }} />
         </>
       ) : (
         <>
