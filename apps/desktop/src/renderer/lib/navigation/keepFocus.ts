@@ -40,7 +40,7 @@ export function keepFocus(): () => void {
 }
 
 /** Gives the focus to an element that is no control, for as long as it stays there. Tab goes on inside it. */
-export function restFocusOn(holder: HTMLElement): void {
+export function restFocusOn(holder: HTMLElement, options?: FocusOptions): void {
   if (!holder.hasAttribute('tabindex')) {
     holder.tabIndex = -1
     holder.toggleAttribute('data-focus-rests', true)
@@ -52,7 +52,7 @@ export function restFocusOn(holder: HTMLElement): void {
       holder.removeAttribute('data-focus-rests')
     })
   }
-  holder.focus({ preventScroll: true })
+  holder.focus({ preventScroll: true, ...options })
 }
 
 /** Whether no control has the focus, so that what comes may take it. */

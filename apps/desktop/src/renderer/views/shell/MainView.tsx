@@ -18,6 +18,7 @@ export const MainView = memo(function MainView({ view }: { view: ViewRoute }) {
   )
 })
 
+// Nobody has pressed a key yet, so there is nothing to point out.
 function takeFirstFocus(view: HTMLElement | null): void {
-  if (view && document.activeElement === document.body) restFocusOn(view)
+  if (view && document.activeElement === document.body) restFocusOn(view, { focusVisible: false })
 }
