@@ -52,7 +52,10 @@ export function RepoPicker({ repos, onChange, onPickSynced }: RepoPickerProps) {
         placeholder={isConnected ? 'Search synced repos, or type owner/name' : 'owner/name'}
         empty={found && noMatch}
       />
-      {accounts?.length === 0 && <p className="help">Connect GitHub in Settings, GitHub, to pick from your repos.</p>}
+      {/* The line stands there from the start, or the dialog would jump when the room answers. */}
+      <p className="help repo-hint">
+        {accounts?.length === 0 && 'Connect GitHub in Settings, GitHub, to pick from your repos.'}
+      </p>
       {repos.length > 0 && <ChosenRepos repos={repos} onChange={onChange} />}
     </>
   )
