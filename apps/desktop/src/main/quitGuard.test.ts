@@ -31,10 +31,14 @@ it.each<[string, (guard: QuitGuard) => void]>([
   expect(steps).toEqual(['asked', why, 'destroyed', 'quit'])
 })
 
-it('never holds up a computer that shuts down, but still tells the window', () => {
+it.each([
+  ['never holds up a computer that shuts down, but still tells the window', 60_000, true],
+  ['asks the window again after a shutdown was called off', 5 * 60_000, false],
+])('%s', (_what, sinceMs, goes) => {
   const { guard, steps } = guardedWindow()
   guard.systemEnds()
-  expect([guard.beforeQuit(), steps]).toEqual([true, ['asked']])
+  vi.advanceTimersByTime(sinceMs)
+  expect([guard.beforeQuit(), steps]).toEqual([goes, ['asked']])
 })
 
 it('lets a quit without a window go at once', () => {

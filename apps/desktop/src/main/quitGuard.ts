@@ -1,6 +1,8 @@
 import type { LogFields } from '../shared/logRules'
 
 const BOUND_MS = 2000
+/** A computer that still runs by then was told to stay on. */
+const SYSTEM_END_MS = 5 * 60_000
 
 export interface QuitGuardOptions {
   window: { isOpen(): boolean; push(name: 'onAppQuitting'): void; destroy(): void }
@@ -13,7 +15,7 @@ export class QuitGuard {
   private phase: 'open' | 'asking' | 'closing' = 'open'
   private askedAt = 0
   private timer: NodeJS.Timeout | undefined
-  private isSystemEnding = false
+  private systemEndsAt = Number.NEGATIVE_INFINITY
 
   constructor(private readonly options: QuitGuardOptions) {}
 
@@ -24,8 +26,9 @@ export class QuitGuard {
   /** Whether this quit goes ahead. */
   beforeQuit(): boolean {
     if (this.phase === 'closing') return true
-    if (this.isSystemEnding) this.options.window.push('onAppQuitting')
-    if (this.isSystemEnding || !this.options.window.isOpen()) {
+    const isSystemEnding = Date.now() - this.systemEndsAt < SYSTEM_END_MS
+    if (isSystemEnding) this.options.window.push('onAppQuitting')
+    if (isSystemEnding || !this.options.window.isOpen()) {
       clearTimeout(this.timer)
       this.phase = 'closing'
       return true
@@ -37,7 +40,7 @@ export class QuitGuard {
 
   /** Whoever holds a quit now keeps a Mac from shutting down or logging out. */
   systemEnds(): void {
-    this.isSystemEnding = true
+    this.systemEndsAt = Date.now()
   }
 
   ready(): void {
