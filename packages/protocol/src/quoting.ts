@@ -1,4 +1,5 @@
-const PLAIN_IN_CMD = /^[\w@+=:,./\\-]+$/
+// cmd takes a comma or an equals sign for the end of a program's path.
+const PLAIN_IN_CMD = /^[\w@+:./\\-]+$/
 // PowerShell also reads the four curly ones as quotes.
 const POWERSHELL_SINGLE_QUOTES = /['\u2018\u2019\u201a\u201b]/g
 

@@ -65,6 +65,8 @@ describe('quoting', () => {
   it.each([
     [['C:\\Tools\\a.exe', 'Ada’s'], withPwsh, "C:\\Tools\\a.exe 'Ada’’s'"],
     [['C:\\My Tools\\a.exe', '-x'], withPwsh, "& 'C:\\My Tools\\a.exe' -x"],
+    [['java', '-Da.b=c', '@ana', 'x,y', '--a=b.c'], withPwsh, "java '-Da.b=c' '@ana' 'x,y' --a=b.c"],
+    [['C:\\a,b\\c.exe', '%PATH%'], withCmd, '"C:\\a,b\\c.exe" "%%cd:~,%PATH%%cd:~,%"'],
     [['C:\\My Tools\\a.exe', 'say "hi"'], withCmd, '"C:\\My Tools\\a.exe" "say ""hi"""'],
   ])('%j on Windows', (words, env, line) => {
     expect(quoteCommand(words, env, 'win32')).toBe(line)

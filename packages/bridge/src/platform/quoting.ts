@@ -2,7 +2,8 @@ import { psQuote, quoteCmdArgument, shQuote, shQuoteIfNeeded } from '@varlo/prot
 import type { Environment, Platform } from './environment'
 import { windowsShell, windowsShellKind } from './shells'
 
-const PLAIN_WORD = /^[\w@%+=:,./\\-]+$/
+// PowerShell parts a word at a comma, and an option at a dot.
+const PLAIN_IN_POWERSHELL = /^(?!-[^-].*\.)[\w+=:./\\-]+$/
 
 /** One word, for the shell that terminals run. */
 export function quoteArgument(
@@ -11,8 +12,8 @@ export function quoteArgument(
   platform: Platform = process.platform,
 ): string {
   if (platform !== 'win32') return shQuote(word)
-  if (PLAIN_WORD.test(word)) return word
-  return usesCmd(env) ? quoteCmdArgument(word) : psQuote(word)
+  if (usesCmd(env)) return quoteCmdArgument(word)
+  return PLAIN_IN_POWERSHELL.test(word) ? word : psQuote(word)
 }
 
 export function quoteCommand(
