@@ -8,7 +8,7 @@ import { LocalRequestError } from './localErrors'
 export const LOCAL_TIMEOUT_MS = 600_000
 const PROBE_TIMEOUT_MS = 5000
 
-const IN_SHARED_FOLDER = /\/varlo-bridge-[0-9a-f]{12}\.sock$/
+const IN_SHARED_FOLDER = /\/varlo-(bridge|app)-[0-9a-f]{12}\.sock$/
 
 export type LocalRequest = { type: string; [field: string]: unknown }
 

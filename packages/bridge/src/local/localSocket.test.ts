@@ -91,9 +91,12 @@ it('lets one of several bridges start that find the same dead socket', async () 
   }
 })
 
-it("does not take another user's socket in the shared folder for the bridge, unless we are root", async () => {
-  const shared = await listen({}, join(temporaryFolder(), 'varlo-bridge-0123456789ab.sock'))
-  const owner = statSync(shared).uid
-  expect([owner, owner + 1, 0].map((uid) => isForeignSocket(shared, uid))).toEqual([false, true, false])
-  expect(isForeignSocket(await listen(), owner + 1)).toBe(false)
-})
+it.each(['bridge', 'app'])(
+  "does not take another user's socket in the shared folder for the %s, unless we are root",
+  async (listener) => {
+    const shared = await listen({}, join(temporaryFolder(), `varlo-${listener}-0123456789ab.sock`))
+    const owner = statSync(shared).uid
+    expect([owner, owner + 1, 0].map((uid) => isForeignSocket(shared, uid))).toEqual([false, true, false])
+    expect(isForeignSocket(await listen(), owner + 1)).toBe(false)
+  },
+)

@@ -2,14 +2,14 @@ import { createHash } from 'node:crypto'
 import { homedir, tmpdir } from 'node:os'
 import { join, posix, sep } from 'node:path'
 import type { Platform } from './environment'
-import { newPipe, notedPipe } from './pipes'
+import { newPipe, notedPipe, pipeNoteFile } from './pipes'
 
 // A Unix socket's path may have about 104 bytes on macOS and 108 on Linux.
 const SOCKET_PATH_BYTES_MAX = 100
 
 /** Where the running bridge listens: every program finds it by its home. Without one, nobody listens there. */
 export function socketPathFor(home: string, platform: Platform = process.platform): string {
-  if (platform === 'win32') return notedPipe(home) ?? newPipe()
+  if (platform === 'win32') return notedPipe(pipeNoteFile(home)) ?? newPipe()
   const inHome = posix.join(home, 'bridge.sock')
   if (Buffer.byteLength(inHome) <= SOCKET_PATH_BYTES_MAX) return inHome
   return join(tmpdir(), `varlo-bridge-${createHash('sha256').update(home).digest('hex').slice(0, 12)}.sock`)

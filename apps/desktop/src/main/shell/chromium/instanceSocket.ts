@@ -5,7 +5,10 @@ import { connect, createServer, type Socket } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { text } from 'node:stream/consumers'
+import { isForeignSocket } from '@varlo/bridge/local/localClient'
+import { newPipe, notedPipe, pipeNote } from '@varlo/bridge/platform/pipes'
 import { withFileLock } from '@varlo/protocol/node/fileLocks'
+import { replaceFile } from '@varlo/protocol/node/replaceFile'
 import { systemErrorCode } from '@varlo/protocol/node/systemErrorCode'
 
 const MAX_SOCKET_PATH_BYTES = 100
@@ -21,36 +24,56 @@ export async function claimInstanceSocket(
   args: string[],
   onSecondLaunch: TakeLaunch,
 ): Promise<boolean> {
-  const path = socketPath(dataFolder)
   for (;;) {
     // Else two launches that both find a killed one's socket could remove each other's.
-    const first = await withFileLock(join(dataFolder, 'instance'), () => listenOrConnect(path, onSecondLaunch))
+    const first = await withFileLock(join(dataFolder, 'instance'), () =>
+      process.platform === 'win32'
+        ? listenOrConnectByNote(join(dataFolder, 'instance.pipe'), onSecondLaunch)
+        : listenOrConnect(socketPath(dataFolder), onSecondLaunch),
+    )
     if (!first) return true
     if (await handOver(first, args)) return false
   }
 }
 
 function socketPath(dataFolder: string): string {
-  const name = `varlo-app-${createHash('sha256').update(dataFolder).digest('hex').slice(0, 12)}`
-  if (process.platform === 'win32') return `\\\\.\\pipe\\${name}`
   const path = join(dataFolder, 'instance.sock')
-  return Buffer.byteLength(path) <= MAX_SOCKET_PATH_BYTES ? path : join(tmpdir(), `${name}.sock`)
+  if (Buffer.byteLength(path) <= MAX_SOCKET_PATH_BYTES) return path
+  return join(tmpdir(), `varlo-app-${createHash('sha256').update(dataFolder).digest('hex').slice(0, 12)}.sock`)
 }
 
 /** Answers the connection to another launch, if one listens. */
 async function listenOrConnect(path: string, onSecondLaunch: TakeLaunch): Promise<Socket | undefined> {
   while (!(await listen(path, onSecondLaunch))) {
-    const first = connect(path).on('error', () => {})
-    try {
-      await once(first, 'connect')
-      return first
-    } catch (error) {
-      // Only a socket that refuses is left over from a launch that has ended: a busy one is merely slow.
-      if (!['ECONNREFUSED', 'ENOENT'].includes(systemErrorCode(error) ?? '')) throw error
-      await rm(path, { force: true })
-    }
+    const first = await connectTo(path)
+    if (first) return first
+    await rm(path, { force: true })
   }
   return undefined
+}
+
+/** The same on Windows, where the note tells where the first launch listens. */
+async function listenOrConnectByNote(note: string, onSecondLaunch: TakeLaunch): Promise<Socket | undefined> {
+  const noted = notedPipe(note)
+  const first = noted && (await connectTo(noted))
+  if (first) return first
+  const pipe = newPipe('app')
+  await listen(pipe, onSecondLaunch)
+  await replaceFile(note, pipeNote(pipe), 0o600)
+  return undefined
+}
+
+async function connectTo(path: string): Promise<Socket | undefined> {
+  if (isForeignSocket(path)) throw new Error(`${path} belongs to another user, so the app can't open.`)
+  const first = connect(path).on('error', () => {})
+  try {
+    await once(first, 'connect')
+    return first
+  } catch (error) {
+    // Only a socket that refuses is left over from a launch that has ended: a busy one is merely slow.
+    if (['ECONNREFUSED', 'ENOENT'].includes(systemErrorCode(error) ?? '')) return undefined
+    throw error
+  }
 }
 
 async function listen(path: string, onSecondLaunch: TakeLaunch): Promise<boolean> {
