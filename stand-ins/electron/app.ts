@@ -28,6 +28,12 @@ class App extends EventEmitter {
   readonly commandLine = {
     appendSwitch: (name: string, value?: string) => {
       this.switches.push(value === undefined ? `--${name}` : `--${name}=${value}`)
+      note('appendSwitch', name, value)
+    },
+    getSwitchValue: (name: string) => {
+      const start = `--${name}=`
+      const given = [...process.argv, ...this.switches].filter((word) => word.startsWith(start))
+      return given.at(-1)?.slice(start.length) ?? ''
     },
   } as Electron.CommandLine
   name = 'Electron'

@@ -59,6 +59,15 @@ it('shows why a start failed to whoever has no terminal', async () => {
   expect(dialog?.args).toEqual(['Varlo Roda', expect.stringContaining('the UI gym runs only')])
 })
 
+it('goes on leading the names that its command line leads', async () => {
+  const before = electron.calls.all('appendSwitch').length
+  const app = new TestApp(freshComputer({ env: { VARLO_START_PATH: '/gym.html' } }))
+  await app.launch(['--host-resolver-rules=MAP a.test b.test']).exited
+  const switches = electron.calls.all('appendSwitch').slice(before)
+  const rules = switches.map(({ args }) => args).filter(([name]) => name === 'host-resolver-rules')
+  expect(rules).toEqual([[expect.anything(), expect.stringMatching(/^MAP 127\.0\.0\.1 \S+, MAP a\.test b\.test$/)]])
+})
+
 it("lets a Mac shut down, though the window hasn't answered", async () => {
   const { app, bus } = await openOnMac()
   bus.announce('PrepareForShutdown', true)

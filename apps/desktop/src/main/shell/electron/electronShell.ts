@@ -122,7 +122,10 @@ export class ElectronShell implements DesktopShell {
   }
 
   leadLoopbackTo(port: number): void {
-    app.commandLine.appendSwitch('host-resolver-rules', loopbackRule(port))
+    // The last such switch replaces the others, such as one that the app was started with.
+    const given = app.commandLine.getSwitchValue('host-resolver-rules')
+    const rules = [loopbackRule(port), ...(given ? [given] : [])]
+    app.commandLine.appendSwitch('host-resolver-rules', rules.join(', '))
   }
 
   whenReady(): Promise<void> {
@@ -315,7 +318,11 @@ function ownProgram(): string {
 /** The new process starts in the folder that we are in at this moment. */
 function relaunchIn(folder: string, { program, args }: SecondLaunch): void {
   const own = process.cwd()
-  process.chdir(folder)
+  try {
+    process.chdir(folder)
+  } catch {
+    // One that has gone by now mustn't keep the app from opening.
+  }
   app.relaunch({ execPath: program, args })
   process.chdir(own)
 }
