@@ -4,7 +4,7 @@ import { readFileSync, writeFileSync } from 'node:fs'
 import { delimiter, join } from 'node:path'
 import { pathToFileURL } from 'node:url'
 import { install } from './lib/install.mjs'
-import { ROOT, runScript, succeeds, toolSucceeds } from './lib/steps.mjs'
+import { ROOT, runScript, succeeds } from './lib/steps.mjs'
 import { build } from './lib/targets.mjs'
 
 const MAIN = join(ROOT, 'apps/desktop/dist/main')
@@ -40,8 +40,10 @@ async function chooseShell() {
 
 function fetchElectron({ presentShell, findBrowser, withScheme }) {
   console.log('Fetching Electron, which takes a while the first time…')
-  // The package compares what it fetches with its own checksums.
-  if (!toolSucceeds('electron/install.js', [], { stdio: 'ignore' })) {
+  // The package compares what it fetches with its own checksums. After half a minute it draws how far it is, and where it
+  // fails it would print a stack.
+  const words = ['--import', 'data:text/javascript,console.error=()=>{}', 'node_modules/electron/install.js']
+  if (!succeeds(process.execPath, words, { stdio: ['ignore', 'ignore', 'inherit'] })) {
     // With neither, the app itself says what to install.
     if (findBrowser()) console.log("It couldn't be fetched, so the app opens in your browser's window.")
   } else if (process.platform === 'darwin') {
