@@ -12,10 +12,15 @@ export class NotInstalledError extends Error {}
 export async function runHarnessCommand(words: string[], env: Env): Promise<{ code: number; output: string }> {
   const [program = '', ...args] = words
   const options = { env, stdio: ['ignore', 'pipe', 'pipe'] as ['ignore', 'pipe', 'pipe'], windowsHide: true }
-  // Only the command interpreter finds a harness that is installed as a `.cmd` script.
+  // Only the command interpreter finds a harness that is installed as a `.cmd` script. Unless told otherwise, it would
+  // first look in the current folder, which may be anyone's repository.
   const child =
     process.platform === 'win32'
-      ? spawn(words.map(quoteCmdArgument).join(' '), { ...options, shell: true })
+      ? spawn(words.map(quoteCmdArgument).join(' '), {
+          ...options,
+          env: { ...env, NoDefaultCurrentDirectoryInExePath: '1' },
+          shell: true,
+        })
       : spawn(program, args, options)
   let output = ''
   for (const stream of [child.stdout, child.stderr]) {

@@ -1,4 +1,5 @@
 import { type ChildProcess, type SpawnOptions, spawn } from 'node:child_process'
+import { systemProgram } from '@varlo/protocol/node/systemProgram'
 import { quoteCmdArgument } from '@varlo/protocol/quoting'
 import { type Environment, envValue, type Platform } from './environment'
 import { resolveExecutable } from './executables'
@@ -13,7 +14,9 @@ export function spawnExecutable(
 ): ChildProcess {
   const env = options.env ?? process.env
   const resolved = resolveExecutable(executable, env, platform)
-  const invocation: Invocation = resolved ? invocationOf(resolved, args, env, platform) : { file: executable, args }
+  // What isn't on PATH, Windows would still run from the current folder, which may be anyone's repository.
+  const missing = platform === 'win32' ? systemProgram(executable) : executable
+  const invocation: Invocation = resolved ? invocationOf(resolved, args, env, platform) : { file: missing, args }
   const { file, args: words, ...extra } = invocation
   return spawn(file, words, { windowsHide: true, ...options, ...extra })
 }

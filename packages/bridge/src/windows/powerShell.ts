@@ -1,5 +1,5 @@
 import { type ChildProcess, spawn } from 'node:child_process'
-import { win32 } from 'node:path'
+import { systemProgram } from '@varlo/protocol/node/systemProgram'
 import consoleHolder from './scripts/consoleHolder.ps1?raw'
 import shellHolder from './scripts/shellHolder.ps1?raw'
 import consoleClass from './scripts/VarloConsoles.cs?raw'
@@ -32,8 +32,4 @@ function withoutComments(script: string): string {
     .map((line) => line.trim())
     .filter((line) => !/^(#|\/\/|$)/.test(line))
     .join('\n')
-}
-
-function systemProgram(...path: string[]): string {
-  return win32.join(process.env.SystemRoot || 'C:\\Windows', 'System32', ...path)
 }

@@ -2,6 +2,7 @@ import { type ChildProcess, execFile, spawn } from 'node:child_process'
 import { once } from 'node:events'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { isRunning } from '@varlo/protocol/node/isRunning'
+import { systemProgram } from '@varlo/protocol/node/systemProgram'
 import type { Env } from '../home'
 import { switchUnder, whenStopped } from './stopping'
 
@@ -52,7 +53,7 @@ async function endTree(child: ChildProcess): Promise<void> {
   if (pid !== undefined && HAS_GROUPS) await endGroup(child, pid)
   else
     await new Promise((ended) =>
-      execFile('taskkill', ['/pid', String(pid), '/t', '/f'], { windowsHide: true }, (error) =>
+      execFile(systemProgram('taskkill.exe'), ['/pid', String(pid), '/t', '/f'], { windowsHide: true }, (error) =>
         ended(error && child.kill()),
       ),
     )

@@ -1,5 +1,6 @@
 import { type SpawnOptions, spawn } from 'node:child_process'
-import { isAbsolute, win32 } from 'node:path'
+import { isAbsolute } from 'node:path'
+import { systemProgram } from '@varlo/protocol/node/systemProgram'
 
 const PATH_MARK = '__varlo_zozu_path__'
 export const PS_ERROR = '__varlo_zozu_error__'
@@ -22,13 +23,7 @@ export async function runOsascript(script: string, args: string[]): Promise<void
 }
 
 export async function runPowerShell(script: string, env: Record<string, string>, timeoutMs = 30_000): Promise<string> {
-  const program = win32.join(
-    process.env.SystemRoot ?? 'C:\\Windows',
-    'System32',
-    'WindowsPowerShell',
-    'v1.0',
-    'powershell.exe',
-  )
+  const program = systemProgram('WindowsPowerShell', 'v1.0', 'powershell.exe')
   const options = { env: { ...process.env, ...env }, windowsHide: true }
   return powerShellAnswer(await runTool(program, powerShellArguments(script), options, timeoutMs))
 }
