@@ -1,4 +1,4 @@
-import { copyFileSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { copyFileSync, existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { pathToFileURL } from 'node:url'
 import { api } from '@varlo/backend/api'
@@ -18,7 +18,10 @@ const BUILD = join(REPOSITORY, '.cache/wine-programs')
 
 const { bundleMain, windowsLauncher } = await import(pathToFileURL(join(DESKTOP, 'build-main.mjs')).href)
 beforeAll(() => {
-  const programs = ['bridgeOfApp', 'startLauncher'].map((name) => [name, join(DESKTOP, `e2e/support/${name}.ts`)])
+  const programs = ['bridgeOfApp', 'launchApp', 'plantedPrograms', 'startLauncher'].map((name) => [
+    name,
+    join(DESKTOP, `e2e/support/${name}.ts`),
+  ])
   return bundleMain(BUILD, Object.fromEntries(programs))
 })
 
@@ -35,6 +38,22 @@ it('starts a launcher in a folder of any name, and keeps its words whole', async
   expect(await start()).toEqual([expect.stringMatching(/node\.exe$/), ...words])
   copyFileSync(computer.nodeProgram, join(folder, 'Varlo Roda.exe'))
   expect(await start()).toEqual(['C:\\R&D (x) é\\Varlo Roda.exe', ...words])
+})
+
+it('runs no program that lies in a repository in place of one on PATH', async () => {
+  const computer = await startWine({})
+  const repository = computer.folder('repository')
+  copyFileSync(computer.nodeProgram, join(computer.drive, 'repository/git.exe'))
+  expect(await computer.node(join(BUILD, 'plantedPrograms.js'), [repository])).toBe('undefined\nmissing')
+})
+
+it('hands a second launch over to the first, and opens anew for one that comes during a quit', async () => {
+  const computer = await startWine({})
+  const launch = (word: string) => computer.node(join(BUILD, 'launchApp.js'), [computer.folder('data'), word])
+  const first = launch('one')
+  await expect.poll(() => existsSync(join(computer.drive, 'data/instance.pipe'))).toBe(true)
+  expect([await launch('two'), await launch('anew')]).toEqual(['handed over two', 'opened anew'])
+  expect(await first).toBe('opened one\nheard two\nheard anew')
 })
 
 it('runs a typed command on Windows, and tells the room of a quit in time', async () => {
