@@ -1,28 +1,36 @@
-import { lstat, readFile } from 'node:fs/promises'
+import { lstat, readFile, realpath } from 'node:fs/promises'
 import { dirname, join, resolve } from 'node:path'
 import { repoKey } from '@varlo/protocol/repoNames'
 
 const CONFIG_BYTES_MAX = 256 * 1024
-const WORKTREE = /^gitdir: (.+)[/\\]\.git[/\\]worktrees[/\\]/
+const GIT_FOLDER = /^gitdir: (.+)/
+const WORKTREE = /^(.+)[/\\]\.git[/\\]worktrees[/\\]/
 
 /**
  * The clone around a folder, when it is this person's own and one of its remotes is the repository. Git is never asked:
  * a clone's settings can name programs for it to run.
  */
 export async function cloneAround(folder: string, repo: string): Promise<string | undefined> {
-  const clone = await checkoutAround(resolve(folder))
-  const config = clone && (await readOwn(join(clone, '.git', 'config')))
-  return config && remotesIn(config).some((url) => repoKey(url) === repoKey(repo)) ? clone : undefined
+  // A link tells nothing of whose the folder behind it is.
+  return cloneFrom(await realpath(folder).catch(() => resolve(folder)), repoKey(repo))
 }
 
-async function checkoutAround(folder: string): Promise<string | undefined> {
-  const git = join(folder, '.git')
-  const kind = await ownKind(git)
-  // Whatever is done in a worktree may go with it, so a new run opens in the clone that it belongs to.
-  const clone = kind === 'folder' ? folder : kind && WORKTREE.exec((await readOwn(git)) ?? '')?.[1]
-  if (clone) return (await ownKind(clone)) && clone
+async function cloneFrom(folder: string, key: string): Promise<string | undefined> {
+  const { clone, gitFolder } = await checkoutIn(folder)
+  const remotes = remotesIn((await readOwn(join(gitFolder, 'config'))) ?? '')
+  const isSought = remotes.some((url) => repoKey(url) === key)
+  if (isSought && (await ownKind(clone)) && (await ownKind(gitFolder))) return clone
   const parent = dirname(folder)
-  return parent === folder ? undefined : checkoutAround(parent)
+  return parent === folder ? undefined : cloneFrom(parent, key)
+}
+
+async function checkoutIn(folder: string): Promise<{ clone: string; gitFolder: string }> {
+  // A submodule and a worktree have a file there instead, which names the folder.
+  const elsewhere = GIT_FOLDER.exec((await readOwn(join(folder, '.git'))) ?? '')?.[1]
+  const gitFolder = resolve(folder, elsewhere?.trim() ?? '.git')
+  // Whatever is done in a worktree may go with it, so a new run opens in the clone that it belongs to.
+  const clone = WORKTREE.exec(gitFolder)?.[1]
+  return clone ? { clone, gitFolder: join(clone, '.git') } : { clone: folder, gitFolder }
 }
 
 async function readOwn(path: string): Promise<string | undefined> {

@@ -1,4 +1,4 @@
-import { chownSync, mkdirSync, writeFileSync } from 'node:fs'
+import { chownSync, mkdirSync, symlinkSync, writeFileSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { describe, expect, it } from 'vitest'
@@ -51,17 +51,37 @@ describe('a run with a repository opens', () => {
     },
   )
 
-  it('in one that Claude Code or Codex was told to trust, also from a worktree of it', async () => {
+  it('in one that Claude Code or Codex was told to trust', async () => {
     const { folder, env, opensIn } = await openComputer()
     const [clone, strange] = [cloneIn(join(folder, 'clone'), repo), cloneIn(join(folder, 'strange'), repo)]
-    const worktree = join(folder, 'worktree')
-    write(join(worktree, '.git'), `gitdir: ${clone}/.git/worktrees/one\n`)
     expect(await opensIn()).toBe(process.cwd().replace(homedir(), '~'))
 
-    write(join(env.CODEX_HOME, 'config.toml'), `[projects."${worktree}"]\ntrust_level = "trusted"\n`)
+    write(join(env.CODEX_HOME, 'config.toml'), `[projects."${clone}"]\ntrust_level = "trusted"\n`)
     const projects = { [strange]: { hasTrustDialogAccepted: false } }
     write(join(env.CLAUDE_CONFIG_DIR, '.claude.json'), JSON.stringify({ projects }))
     expect(await opensIn()).toBe(clone)
+  })
+
+  it.each<[string, string, (at: string, clone: string) => void]>([
+    ['a worktree of it', 'one', (at, clone) => write(join(at, '.git'), `gitdir: ${clone}/.git/worktrees/one\n`)],
+    ['one that names it from there', 'one', (at) => write(join(at, '.git'), 'gitdir: ../clone/.git/worktrees/one\n')],
+    ['a link to it', 'link', (at, clone) => symlinkSync(clone, at)],
+    ['a clone of another inside it', 'clone/inner', (at) => cloneIn(at, 'github.com/acme/inner')],
+  ])('in the clone when its person worked in %s', async (_where, name, lay) => {
+    const { folder, start, opensIn } = await openComputer()
+    const clone = cloneIn(join(folder, 'clone'), repo)
+    lay(join(folder, name), clone)
+    await start('t', 'cat', { cwd: join(folder, name) })
+    expect(await opensIn()).toBe(clone)
+  })
+
+  it('in a submodule of that repository', async () => {
+    const { folder, start, opensIn } = await openComputer()
+    const clone = cloneIn(join(folder, 'clone'), 'github.com/acme/outer')
+    write(join(clone, 'app/.git'), 'gitdir: ../.git/modules/app\n')
+    write(join(clone, '.git/modules/app/config'), `[remote "origin"]\n\turl = ${repo}\n`)
+    await start('t', 'cat', { cwd: join(clone, 'app') })
+    expect(await opensIn()).toBe(join(clone, 'app'))
   })
 
   it.each<[string, (clone: string) => void, object]>([
