@@ -1,3 +1,4 @@
+import { hostname } from 'node:os'
 import { NOBODY } from '../functions/call'
 import { HOLD_STILL_PATH } from '../local/backup'
 import type { Room } from '../room'
@@ -58,7 +59,7 @@ async function ownersPerson(room: Room, request: Request): Promise<Person> {
 
 async function signInCommandLine(room: Room, person: Person): Promise<Response> {
   const { name, email } = person
-  const args = { authId: tokenIdentifierOf(person), name, email: email.toLowerCase(), signInName: 'varlo-room token' }
+  const args = { authId: tokenIdentifierOf(person), name, email: email.toLowerCase(), signInName: hostname() }
   const result = await room.call('mutation', { name: COMMAND_LINE_SIGN_IN, args, identity: NOBODY, isFromRoom: true })
   return Response.json({ token: JSON.parse(result).token })
 }

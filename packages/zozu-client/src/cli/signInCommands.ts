@@ -67,7 +67,7 @@ export function addSignInCommands(program: Command, context: CommandContext): vo
 async function login(context: CommandContext, options: LoginOptions): Promise<void> {
   const { env, fetch, sleep, err, openBrowser = openInBrowser } = context
   const saved = await readSavedConfig(env, { damagedAsEmpty: true })
-  if (options.email !== undefined) return loginHere(context, saved, options.email)
+  if (options.email !== undefined) return loginHere(context, saved, options.email, options)
   const url = siteUrl(options.url ?? env.VARLO_URL ?? saved.url ?? (await builtInUrl(env)))
   if (options.key !== undefined) {
     // An unset shell variable must not sign this computer out.
@@ -94,10 +94,19 @@ async function login(context: CommandContext, options: LoginOptions): Promise<vo
 }
 
 /** The room on this computer believes whoever may read its files, and so has no browser sign-in. */
-async function loginHere(context: CommandContext, saved: SavedConfig, email: string): Promise<void> {
+async function loginHere(
+  context: CommandContext,
+  saved: SavedConfig,
+  email: string,
+  options: LoginOptions,
+): Promise<void> {
   if (BUILT_IN_URL) throw usageError('--email is for a room on this computer. Run `varlo login` without it.')
+  if (options.key !== undefined) throw usageError('Pass --email or --key, not both.')
   const { ensureLocalRoom, commandLineToken } = await import('@varlo/room-host/localRoom')
   const room = await ensureLocalRoom(context.env.VARLO_ROOM_DATA || undefined)
+  const url = options.url ?? context.env.VARLO_URL
+  if (url && siteUrl(url) !== room.siteUrl)
+    throw usageError(`--email is for the room on this computer, ${room.siteUrl}. Sign in to ${url} without it.`)
   // Whoever the room knows keeps their name.
   const key = await commandLineToken(room, { name: email.split('@')[0] || email, email })
   const path = await saveReplacing(context, saved, { url: room.siteUrl, signIn: key })

@@ -126,6 +126,8 @@ it("on this computer's own room takes a person's address, also in place of anoth
   expect([code, stdout]).toEqual([0, expect.stringContaining('Tidewater (admin)')])
   expect((await varlo(env, 'whoami')).stdout).toContain(`Ana (${ana.email})`)
   expect((await varlo(env, 'login', '--email', 'nobody')).stderr).toContain('Give a name and an e-mail address.')
+  const elsewhere = await varlo(env, 'login', '--email', ana.email, '--url', 'https://room.example.com')
+  expect(elsewhere.stderr).toContain('Sign in to https://room.example.com without it.')
 })
 
 it('never forgets a sign-in that still works', async () => {

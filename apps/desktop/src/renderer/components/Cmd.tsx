@@ -5,6 +5,7 @@ import './Cmd.css'
 
 /** The browser would break a line between them, as within "--dry-run". */
 const SIGNS_AND_LETTER = /([!-/:-@[-`{-~]{1,8}[0-9A-Za-z])/
+const OPTION = /(?<=\s)(--?[0-9A-Za-z]\S*)/
 
 /**
  * A command as inline code, as it runs: in its own order, and with what it hides. It wraps between words. One that is
@@ -18,16 +19,27 @@ export function Cmd({ children }: { children: string }) {
         .map((word, index) => (
           <Fragment key={index}>
             {index > 0 && ' '}
-            <span>
-              {word.split(SIGNS_AND_LETTER).map((part, place) => (
-                <span key={place} data-tied={place % 2 === 1 || undefined}>
-                  <InOrder>{part}</InOrder>
-                </span>
-              ))}
-            </span>
+            <Word>{word}</Word>
           </Fragment>
         ))}
     </code>
+  )
+}
+
+/** An agent's own sentence. It may quote a command, whose options stay whole. */
+export function Sentence({ children }: { children: string }) {
+  return children.split(OPTION).map((part, index) => (index % 2 ? <Word key={index}>{part}</Word> : part))
+}
+
+function Word({ children }: { children: string }) {
+  return (
+    <span className="cmd-word">
+      {children.split(SIGNS_AND_LETTER).map((part, place) => (
+        <span key={place} data-tied={place % 2 === 1 || undefined}>
+          <InOrder>{part}</InOrder>
+        </span>
+      ))}
+    </span>
   )
 }
 

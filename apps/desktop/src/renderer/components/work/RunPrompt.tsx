@@ -14,7 +14,7 @@ import {
 import { isStopPending } from '../../lib/work/work'
 import { Button } from '../Button'
 import { Tag } from '../Chip'
-import { Cmd } from '../Cmd'
+import { Cmd, Sentence } from '../Cmd'
 import { Notice } from '../Notice'
 import { AnswerAge, whoAnswered } from './LastAnswer'
 import { useClockText } from './useClockText'
@@ -54,7 +54,13 @@ export function RunPrompt(props: RunPromptProps) {
 }
 
 export function PromptText({ prompt: { text, action } }: { prompt: Prompt }) {
-  if (!action) return <p>{text}</p>
+  if (!action) {
+    return (
+      <p>
+        <Sentence>{text}</Sentence>
+      </p>
+    )
+  }
   return (
     <p>
       {withoutAction(text, action) || 'Wants to run'} <Cmd>{action}</Cmd>

@@ -1,4 +1,4 @@
-import { Cmd } from '../../components/Cmd'
+import { Cmd, Sentence } from '../../components/Cmd'
 import { useTerminalTail } from '../../components/work/useTerminalTail'
 import type { AnswerDelivery } from '../../lib/states'
 import { previewTerminal } from '../../lib/work/work'
@@ -20,7 +20,7 @@ export function Reason({ entry, delivery }: { entry: InboxEntry; delivery: Answe
           <Cmd key={index}>{text}</Cmd>
         ) : (
           <span key={index} className={look && CLASSES[look]} role={isStatus ? 'status' : undefined}>
-            {text}
+            <Sentence>{text}</Sentence>
           </span>
         ),
       )}
