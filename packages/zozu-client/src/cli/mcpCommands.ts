@@ -6,10 +6,13 @@ import { mcpProgram } from '../self'
 import type { CommandContext } from './context'
 
 const EVERYDAY_NOTE =
-  'It offers the tools for everyday work, since Codex sends them all with each request. For every tool, run this again ' +
-  'with VARLO_MCP_TOOLS=all; modules and functions with commas between choose your own.'
+  'It offers the tools for everyday work, since Codex sends them all with each request. For every tool, run the same ' +
+  'line again with VARLO_MCP_TOOLS=all before it; modules and functions with commas between choose your own.'
+const AS_AGENT_OF_KEY =
+  'It acts as the agent whose key is set here. Without that key the same command makes it act as a person.'
+const AS_PERSON = 'It acts as the person signed in on this computer with `varlo login`, with their rights.'
 
-export function addMcpCommands(program: Command, { env, print }: CommandContext): void {
+export function addMcpCommands(program: Command, { env, print, hasAgentKey }: CommandContext): void {
   program
     .command('mcp')
     .description("varlo-mcp, this tool's MCP server, in an agent harness")
@@ -29,6 +32,8 @@ export function addMcpCommands(program: Command, { env, print }: CommandContext)
       )
       const added = `Added varlo-mcp to ${MCP_HARNESS_NAMES[harness]}: ${command.map(shQuoteIfNeeded).join(' ')}`
       const more = harness === 'codex' && env.VARLO_MCP_TOOLS === undefined && EVERYDAY_NOTE
-      await print({ harness, command, output }, [output, added, more].filter(Boolean).join('\n'))
+      // Hermes keeps settings of its own, so there it isn't known.
+      const actsAs = harness !== 'hermes' && ((await hasAgentKey().catch(() => false)) ? AS_AGENT_OF_KEY : AS_PERSON)
+      await print({ harness, command, output }, [output, added, actsAs, more].filter(Boolean).join('\n'))
     })
 }

@@ -78,7 +78,8 @@ export const PERSON_INSTRUCTIONS = [
 ].join('\n\n')
 
 export const NARROWED_INSTRUCTIONS =
-  'Only some of these tools are offered here. A person adds the others with `VARLO_MCP_TOOLS=all varlo mcp install`.'
+  'Only some of these tools are offered here. A person adds the others by running the `varlo mcp install` line that made ' +
+  'this server again, with VARLO_MCP_TOOLS=all before it.'
 
 export const CHANNEL_INSTRUCTIONS =
   'Messages arrive as channel events whose source is "varlo-room", once this session joins with `varlo join --team ' +
