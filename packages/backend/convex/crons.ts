@@ -15,5 +15,6 @@ crons.interval('forget the output of terminals that ended long ago', { hours: 24
 crons.interval('forget the conversation of threads that ended long ago', { hours: 24 }, internal.threads.sweepItems, {})
 crons.interval('forget expired pair codes', { hours: 1 }, internal.pairs.sweepCodes, {})
 crons.interval('end joined runs that fell silent', { minutes: 1 }, internal.joined.sweepSilent, {})
+crons.interval('check what the rosters read', { hours: 1 }, internal.runs.checkRosters, { cursor: null })
 
 export default crons

@@ -14,7 +14,7 @@ import { countUnfiled, liveRuns, unfiledRuns } from './model/runs/lists'
 import { listRunMessages } from './model/runs/messageList'
 import { setReminder } from './model/runs/reminders'
 import { isLive, requireReadableRun, requireRun } from './model/runs/rights'
-import { keepRosterRuns } from './model/runs/rosterRuns'
+import { checkRosterRuns, keepRosterRuns } from './model/runs/rosterRuns'
 import { showWholeRun } from './model/runs/showWholeRun'
 import { START_HELP, type StartedRun, startRun } from './model/runs/starting'
 import { stopRun } from './model/runs/stopping'
@@ -218,4 +218,9 @@ export const repeatNotice = internalMutation({
 export const keepRoster = internalMutation({
   args: { teamId: v.id('teams') },
   handler: (ctx, { teamId }): Promise<void> => keepRosterRuns(ctx, teamId),
+})
+
+export const checkRosters = internalMutation({
+  args: { cursor: v.union(v.null(), v.string()) },
+  handler: (ctx, { cursor }): Promise<void> => checkRosterRuns(ctx, cursor),
 })

@@ -1,5 +1,6 @@
 import { describe, expect, it } from 'vitest'
 import { api } from '../convex/_generated/api'
+import { HOUR_MS } from '../convex/lib/durations'
 import { addAgentWithKey, openWorkshop, refusalOf } from '.'
 
 describe('starting a run', () => {
@@ -205,6 +206,12 @@ it("reads all runs' states at once for the roster, also in a room that has kept 
   const usage = await room.usageOf(async () => runs[1]?.report('waiting'))
   expect(roster.value).toMatchObject([{ runs: 3, state: 'waiting' }])
   expect(usage.get('teams:roster')).toMatchObject({ runs: 1 })
+  await room.run(async ({ db }) => {
+    for (const { _id } of await db.query('rosterRuns').collect()) await db.patch(_id, { runs: [] })
+  })
+  expect(roster.value).toEqual([])
+  await room.advance(HOUR_MS)
+  expect(roster.value).toMatchObject([{ runs: 3, state: 'waiting' }])
   for (const run of runs) await run.exit()
   expect(roster.value).toEqual([])
 })

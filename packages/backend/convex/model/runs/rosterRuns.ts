@@ -8,6 +8,8 @@ import type { RosterRun } from './tables'
 
 // A document holds 1 MiB.
 const MOST_BYTES = 1_000_000
+// One function may read 16 MiB.
+const CHECKED_AT_ONCE = 10
 
 /**
  * The team's runs that have not ended, newest first. They are kept in one row, since each window reads them at every
@@ -31,6 +33,15 @@ export async function keepRosterRuns(ctx: MutationCtx, teamId: Id<'teams'>): Pro
     if (kept) await ctx.db.delete(kept._id)
   } else if (!kept) await ctx.db.insert('rosterRuns', row)
   else if (differs(kept, row)) await ctx.db.patch(kept._id, row)
+}
+
+/** A row is left behind where its job failed, or an older build was put back for a while, which knows no such rows. */
+export async function checkRosterRuns(ctx: MutationCtx, cursor: string | null): Promise<void> {
+  const { page, isDone, continueCursor } = await ctx.db
+    .query('rosterRuns')
+    .paginate({ cursor, numItems: CHECKED_AT_ONCE })
+  for (const { teamId } of page) await ctx.scheduler.runAfter(0, internal.runs.keepRoster, { teamId })
+  if (!isDone) await ctx.scheduler.runAfter(0, internal.runs.checkRosters, { cursor: continueCursor })
 }
 
 function findKept(ctx: QueryCtx, teamId: Id<'teams'>): Promise<Doc<'rosterRuns'> | null> {
