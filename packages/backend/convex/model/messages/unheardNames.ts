@@ -16,7 +16,9 @@ export async function noteOnNames(ctx: QueryCtx, messageId: Id<'messages'>): Pro
   if (!message || message.format === 'html') return undefined
   const members = await membersOf(ctx, message.teamId)
   const candidates = members.map(({ _id: memberId, name, kind }) => ({ memberId, name, kind }))
-  const named = new Set(encodeMentions(message.body, candidates).memberIds)
+  const { memberIds, mentionEveryone } = encodeMentions(message.body, candidates)
+  if (mentionEveryone) return undefined
+  const named = new Set<string>(memberIds)
   const told = [...(await mentionsBy(ctx, messageId)), ...(await alertsAbout(ctx, messageId))]
   const heard = new Set([message.authorId, ...told.map(({ memberId }) => memberId)])
   const channel = await getChannel(ctx, message.channelId)
