@@ -35,13 +35,13 @@ function ThisComputer() {
   if (!cli.isShown && !agents.setup) return null
   return (
     <Setting label={(cli.status ?? agents.setup)?.platform === 'darwin' ? 'On this Mac' : 'On this computer'}>
-      {isRoomHere && me?.email ? (
+      {isRoomHere && (!me || me.email) ? (
         <>
           <p className="help">To act as you in a terminal, and for the agents in it, sign in there:</p>
           <Command
-            pending={cli.status === undefined}
+            pending={cli.status === undefined || !me}
             label="Command that signs in"
-            text={`${varloProgram(cli.status)} login --email ${me.email}`}
+            text={`${varloProgram(cli.status)} login --email ${me?.email ?? '…'}`}
           />
         </>
       ) : (

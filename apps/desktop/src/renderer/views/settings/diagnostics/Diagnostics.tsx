@@ -39,7 +39,7 @@ export function Diagnostics() {
         <p className="help">
           Local app and bridge logs. Never includes messages, terminal output, names, tokens, or secret URLs.
         </p>
-        {logsDir && <Path>{logsDir}</Path>}
+        {desktop.openLogs && <Path>{logsDir ?? '\u00a0'}</Path>}
         <div className="settings-buttons">
           <Button icon="folder" disabled={!desktop.openLogs} onClick={openLogs}>
             Open logs folder
