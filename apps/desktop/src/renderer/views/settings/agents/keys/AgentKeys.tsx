@@ -18,8 +18,8 @@ export function AgentKeys({ agent: { agentId, name, addedBy }, isAdder }: { agen
   const keys = useZozuQuery(api.agents.keys, { agentId })
   const now = useNow(MINUTE)
   const [isMaking, setMaking] = useState(false)
-  // As the sections above it do, which would push it away from under the pointer.
-  if (!keys) return null
+  // Together with the sections above, or they would push it away from under the pointer. A new secret always stays.
+  if (!keys && !isMaking) return null
   const newKey = (
     <Button small icon="plus" disabled={!isAdder} data-focus-heir onClick={() => setMaking(true)}>
       New key
@@ -28,10 +28,10 @@ export function AgentKeys({ agent: { agentId, name, addedBy }, isAdder }: { agen
   return (
     <Setting label="Agent keys" side={newKey}>
       {!isAdder && <p className="help">Only {addedBy?.name ?? 'the person who added it'} can manage keys.</p>}
-      {keys.length === 0 && <p className="hush">No keys yet.</p>}
-      {keys.length > 0 && (
+      {keys?.length === 0 && <p className="hush">No keys yet.</p>}
+      {Boolean(keys?.length) && (
         <StatusList>
-          {keys.map((key) => (
+          {keys?.map((key) => (
             <KeyRow key={key.keyId} shown={key} now={now} isAdder={isAdder} />
           ))}
         </StatusList>
