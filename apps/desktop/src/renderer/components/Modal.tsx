@@ -23,6 +23,8 @@ export function Modal({ onClose, returnFocus, firstFocus, isForm, onSubmit, ...p
     if (event.target !== event.currentTarget) return
     // Else the press would take away the focus that closing gives back.
     event.preventDefault()
+    // The second half of the double-click that opened it.
+    if (event.detail > 1) return
     onClose()
   }
 

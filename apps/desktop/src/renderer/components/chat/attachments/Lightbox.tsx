@@ -53,6 +53,8 @@ export function Lightbox({
     if (event.nativeEvent.offsetX >= event.target.clientWidth || event.nativeEvent.offsetY >= event.target.clientHeight)
       return
     event.preventDefault()
+    // The second half of the double-click that opened it.
+    if (event.detail > 1) return
     onClose()
   }
 
