@@ -51,6 +51,11 @@ it.each<[string, Parameters<typeof lines>, string[]]>([
     ['| Ana started a call', '| Call ended after 1 h 0 min with Ana'],
   ],
   [
+    'messages keep their order where the clock was set back',
+    [[said(9), said(2), said(3)], [call(4, 12)]],
+    ['| Ana started a call', 'said at 9', 'said at 2', 'said at 3 (continued)', 'Call ended after 8 min with Ana'],
+  ],
+  [
     'tasks stand under the notes',
     [[said(6), said(7)], [call(0, 5, { hasTranscript: true, notesMessageId: 'said at 6' })]],
     ['| Ana started a call lasting 5 min', 'said at 6 + tasks', 'said at 7'],

@@ -31,9 +31,7 @@ export function withCalls(messageRows: TimelineRow[], calls: CallRecord[], reach
   const from = reach.toStart ? 0 : (messageRows[0]?.message.postedAt ?? 0)
   const until = reach.toNow ? Infinity : (messageRows.at(-1)?.message.postedAt ?? 0)
   const events = calls.flatMap(eventsOf).filter(({ at }) => at >= from && at <= until)
-  const rows = foldQuietCalls(
-    joinWholeCalls([...messageRows, ...events].sort((one, other) => timeOf(one) - timeOf(other))),
-  )
+  const rows = foldQuietCalls(joinWholeCalls(placeAmong(messageRows, events)))
 
   const shownIds = new Set(messageRows.map(({ id }) => id))
   const byNotes = new Map(calls.map((call) => [call.notesMessageId, call]))
@@ -54,6 +52,16 @@ export function withCalls(messageRows: TimelineRow[], calls: CallRecord[], reach
 
 export function timeOf(row: ChannelRow): number {
   return 'message' in row ? row.message.postedAt : row.at
+}
+
+/** Messages keep their order, also where the room's clock was set back between them. */
+function placeAmong(messageRows: TimelineRow[], events: CallRow[]): ChannelRow[] {
+  const waiting = events.toSorted((one, other) => one.at - other.at)
+  const rows = messageRows.flatMap((row): ChannelRow[] => {
+    const next = waiting.findIndex(({ at }) => at >= row.message.postedAt)
+    return [...waiting.splice(0, next < 0 ? waiting.length : next), row]
+  })
+  return [...rows, ...waiting]
 }
 
 function eventsOf(call: CallRecord): CallRow[] {
