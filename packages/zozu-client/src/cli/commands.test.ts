@@ -76,7 +76,13 @@ it("calls the room on this computer with an agent's key, and starts that room wh
   expect(await help('messages')).toContain('react messageId=ID emoji=… [your key lacks messages.post] ')
   expect(await help('messages', 'react')).toContain('your key lacks it, and Ana, who added you, can add it)')
   expect((await varlo(env, 'channels', 'create', 'name=x')).stderr).toMatch(/^forbidden: This key lacks work.manage/)
-  for (const words of [['join', '--harness', 'aider'], ['reply', 'm1', 'Hello'], ['inbox'], ['pair', '--end']]) {
+  for (const words of [
+    ['join', '--harness', 'aider'],
+    ['reply', 'm1', 'Hello'],
+    ['inbox'],
+    ['pair', '--end'],
+    ['login'],
+  ]) {
     const { stderr } = await varlo(env, ...words)
     expect(stderr).toContain('varlo messages post channelId=ID replyTo=MESSAGE_ID')
     expect(stderr).not.toContain('varlo login')

@@ -5,10 +5,10 @@ import { requireSecureUrl, withoutTrailingSlashes } from '../client/addresses'
 import { type Member, type Person, whichMember, whichPerson } from '../client/people'
 import { isCliSignInToken, ZozuClient } from '../client/zozuClient'
 import { readSavedConfig, type SavedConfig } from '../config'
-import { usageError } from '../errors'
+import { CliError, hasCode, usageError } from '../errors'
 import { openInBrowser } from '../signIn/openInBrowser'
 import { revokePending, saveReplacing, signOut } from '../signIn/savedSignIns'
-import type { CommandContext } from './context'
+import { AS_AGENT, type CommandContext } from './context'
 
 interface LoginOptions {
   url?: string
@@ -76,7 +76,7 @@ async function login(context: CommandContext, options: LoginOptions): Promise<vo
   }
 
   const { signInFromCli } = await import('../signIn/signInFromCli')
-  const { token, signInId, expiresAt, person } = await signInFromCli({
+  const signingIn = signInFromCli({
     url,
     fetch,
     sleep,
@@ -84,6 +84,11 @@ async function login(context: CommandContext, options: LoginOptions): Promise<vo
     name: options.name?.trim() || hostname(),
     method: options.device ? 'device' : 'browser',
     openBrowser: options.browser ? openBrowser : undefined,
+  })
+  const { token, signInId, expiresAt, person } = await signingIn.catch(async (error) => {
+    // The room's words lead a person to `--email`, which would have an agent answer in their name.
+    if (!hasCode(error, 'not_found') || !(await context.hasAgentKey())) throw error
+    throw new CliError('not_found', `This room has no browser sign-in. ${AS_AGENT}`, { cause: error })
   })
   const path = await saveReplacing(context, saved, { url, signIn: token })
   await context.print(
