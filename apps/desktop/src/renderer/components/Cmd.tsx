@@ -3,8 +3,8 @@ import { type ComponentProps, Fragment } from 'react'
 import { classes } from './classes'
 import './Cmd.css'
 
-/** The browser would break a line between them, as within "--dry-run". */
-const SIGNS_AND_LETTER = /([!-/:-@[-`{-~]{1,8}[0-9A-Za-z])/
+/** The browser would break a line between them, as within "--dry-run" and a "--" alone. */
+const SIGNS_AND_LETTER = /([!-/:-@[-`{-~]{1,8}(?:[0-9A-Za-z]|$))/
 const OPTION = /(?<=\s)(--?[0-9A-Za-z]\S*)/
 
 /**
