@@ -15,6 +15,9 @@ const AGENTS = [
 // PowerShell keeps a setting for whatever runs there later, and its version 5 doesn't know `&&`.
 const THEN = desktop.platform === 'win32' ? '; Remove-Item Env:VARLO_URL, Env:VARLO_AGENT_KEY;' : ' &&'
 
+// Most shells leave a command that begins with a space out of their history, and so the key.
+const UNRECORDED = desktop.platform === 'win32' ? '' : ' '
+
 const WORDS = {
   claude: "Gives Claude Code the room's tools, in place of earlier ones, and has it answer what waits.",
   codex: "Gives Codex the room's tools, in place of earlier ones, and has it answer what waits.",
@@ -40,7 +43,7 @@ export function ConnectAgent({ agentName, secret, status }: ConnectAgentProps) {
       <div>
         <Choice aria-label="Agent" value={agent} options={AGENTS} onChange={setAgent} />
       </div>
-      <Command hasSecret pending={status === undefined} label="Command that connects it" text={command} />
+      <Command hasSecret pending={status === undefined} label="Command that connects it" text={UNRECORDED + command} />
       <p className="help">{WORDS[agent]}</p>
     </section>
   )
