@@ -65,7 +65,7 @@ function buildModule(toMain: ToMain, inbox: string) {
   }
 }
 
-/** What the debugging pipe doesn't tell: pages that need no request, right clicks, and captures of the screen. */
+/** What the debugging pipe doesn't tell: windows and pages that need no request, right clicks, and captures of the screen. */
 function watchPage(toMain: ToMain, inbox: string): void {
   const send = (message: object) => toMain(JSON.stringify(message))
   Object.assign(MediaDevices.prototype, {
@@ -82,6 +82,11 @@ function watchPage(toMain: ToMain, inbox: string): void {
       return canvas.captureStream()
     },
   })
+  // What the app refuses never opens. Here it would for a moment, in which a busy browser can hold up the page for good.
+  window.open = (address = 'about:blank') => {
+    send({ opens: new URL(address, location.href).href })
+    return null
+  }
   addEventListener('click', (event) => {
     const link = event.composedPath().find((element) => element instanceof HTMLAnchorElement)
     if (!link || event.defaultPrevented || /^https?:$/.test(link.protocol)) return

@@ -29,6 +29,7 @@ interface Message {
   channel?: string
   args?: unknown[]
   navigates?: string
+  opens?: string
   menu?: object
   captures?: { videoRequested: boolean; audioRequested: boolean }
 }
@@ -161,8 +162,9 @@ export class WebContents extends EventEmitter implements Omit<Fitting<RealConten
     session.send('Runtime.runIfWaitingForDebugger').catch(() => {})
   }
 
-  private take({ id, channel, args = [], navigates, menu, captures }: Message): void {
+  private take({ id, channel, args = [], navigates, opens, menu, captures }: Message): void {
     if (navigates) isPrevented(this, 'will-navigate', { url: navigates, isMainFrame: true })
+    else if (opens) this.mayOpen({ url: fromPage(opens) } as Electron.HandlerDetails)
     else if (menu) this.emit('context-menu', {}, { ...menu, editFlags: {} })
     else if (captures) {
       const request = {
