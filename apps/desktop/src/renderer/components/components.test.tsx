@@ -46,6 +46,12 @@ it('a command shows what it hides, and keeps its order between words that read f
   expect([...container.querySelectorAll('bdi')].map((word) => word.textContent)).toEqual(['\u05D0', '\u05D1'])
 })
 
+it("a command's options, and a -- alone, never break in two", () => {
+  const { container } = render(<Cmd>npm test -- --dry-run</Cmd>)
+  const whole = [...container.querySelectorAll('[data-tied]')].map((part) => part.textContent)
+  expect(whole).toEqual(['--', '--d', '-r'])
+})
+
 it('a copy button tells a failure for four seconds from the last press, and a success for two', async () => {
   const writeText = vi.fn().mockRejectedValue(new Error('Denied'))
   vi.stubGlobal('navigator', { clipboard: { writeText } })
