@@ -1,4 +1,5 @@
 import { useEffect } from 'react'
+import { dropSecondHalves } from './components/doubleClick'
 import { watchStanding } from './components/standing'
 import { ToastProvider } from './components/Toasts'
 import { desktop } from './lib/app/desktop'
@@ -14,6 +15,7 @@ export function App() {
   useEffect(startDeepLinks, [])
   useEffect(keepFocus, [])
   useEffect(watchStanding, [])
+  useEffect(dropSecondHalves, [])
   useEffect(letMotionRest, [])
   useEffect(refuseStrayFiles, [])
   return (

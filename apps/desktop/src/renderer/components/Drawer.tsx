@@ -24,7 +24,8 @@ export function Drawer({ label, onClose, className, children }: DrawerProps) {
         // What the veil leaves uncovered, the sidebar, still takes the pointer.
         <OpenWhileDrawn modal="trap-focus" onClose={onClose}>
           <Base.Portal container={place}>
-            <Base.Backdrop className="veil" forceRender onClick={() => onClose()} />
+            {/* A second click is the rest of the double-click that opened it. */}
+            <Base.Backdrop className="veil" forceRender onClick={({ detail }) => detail < 2 && onClose()} />
             <Base.Popup
               ref={panel}
               className={classes('drawer', className)}

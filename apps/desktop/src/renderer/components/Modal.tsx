@@ -20,11 +20,9 @@ export function Modal({ onClose, returnFocus, firstFocus, isForm, onSubmit, ...p
   const [markFollower] = useState(followerMark)
 
   function closeOnPageDown(event: MouseEvent) {
-    if (event.target !== event.currentTarget) return
+    if (event.target !== event.currentTarget || event.defaultPrevented) return
     // Else the press would take away the focus that closing gives back.
     event.preventDefault()
-    // The second half of the double-click that opened it.
-    if (event.detail > 1) return
     onClose()
   }
 

@@ -48,13 +48,12 @@ export function Lightbox({
   }, [])
 
   function closeOnBackdrop(event: MouseEvent) {
+    if (event.defaultPrevented) return
     if (!(event.target instanceof Element && event.target.matches('[data-backdrop]'))) return
     // A press on a scrollbar counts as one on its element.
     if (event.nativeEvent.offsetX >= event.target.clientWidth || event.nativeEvent.offsetY >= event.target.clientHeight)
       return
     event.preventDefault()
-    // The second half of the double-click that opened it.
-    if (event.detail > 1) return
     onClose()
   }
 
