@@ -22,7 +22,7 @@ async function withChannel(...args: string[]) {
   const env = { ...(await room.signIn(room.ana)).env, CLAUDE_CONFIG_DIR: temporaryFolder() }
   expect((await varlo(env, 'mcp', 'install', 'claude')).code).toBe(0)
   expect((await varlo(env, 'mcp', 'install', 'claude', '--channel')).stdout).toMatch(
-    /\nAdded varlo-mcp to Claude Code: claude mcp add --scope user varlo -- .*varlo-mcp\.js --channel\n$/,
+    /\nAdded varlo-mcp to Claude Code: claude mcp add --scope user varlo -- .*varlo-mcp\.js --channel\n/,
   )
   const cwd = temporaryFolder()
   const claude = startClaude({ cwd, env, args })

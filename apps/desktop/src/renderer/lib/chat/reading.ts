@@ -11,15 +11,17 @@ export function useReading(channelId: ChannelId): Reading | undefined {
   return useSoftZozuQueries(api.channels.unread, [{ channelIds: [channelId] }])[0]?.[0]
 }
 
-/** The same of all of them. A post changes only its own group's; direct messages come together. */
-export function useReadings(conversations: Conversation[]): ReadonlyMap<ChannelId, Reading> {
+/** The same of all of them, once it is known of each. A post changes only its own group's; direct messages come together. */
+export function useReadings(conversations: Conversation[]): ReadonlyMap<ChannelId, Reading> | undefined {
   const channelIds = conversations.filter(({ kind }) => kind !== 'direct').map(({ channelId }) => channelId)
   const groups = channelGroups(channelIds).map((ids) => ({ channelIds: ids }))
   const answers = useSoftZozuQueries(api.channels.unread, [{}, ...groups], NONE)
-  const known = useRef({ answers, readings: readingsIn(answers) })
-  if (known.current.answers !== answers) {
+  const known = useRef<{ answers?: unknown; readings?: ReadonlyMap<ChannelId, Reading> }>({})
+  const { readings } = known.current
+  const isWaiting = answers.includes(undefined)
+  if (known.current.answers !== answers && (readings || !isWaiting)) {
     // A group that gets one more is asked for anew, and its rows must not leave the sidebar until then.
-    const before = answers.includes(undefined) ? known.current.readings : []
+    const before = (isWaiting && readings) || []
     known.current = { answers, readings: new Map([...before, ...readingsIn(answers)]) }
   }
   return known.current.readings

@@ -3,13 +3,12 @@ import { Heading } from '../../components/Heading'
 import { Icon } from '../../components/Icon'
 import { IconButton } from '../../components/IconButton'
 import { Row } from '../../components/Row'
-import { useReadings } from '../../lib/chat/reading'
 import { useNav, usePlace } from '../../lib/navigation/nav'
 import { usePopoverButton } from '../../lib/navigation/shellDialogs'
 import { hasUnread, usePairStartButton, usePairs } from '../../lib/pairs'
 import { useStoredFlag } from '../../lib/preferences/storedFlag'
 import { useSteadyHandler } from '../../lib/react/useSteady'
-import type { Conversation, Project } from '../../lib/room/records'
+import type { ChannelId, Conversation, Project, Reading } from '../../lib/room/records'
 import { ChannelRow, DirectMessageRow } from './ConversationRows'
 import { inSidebarOrder, showsConversation, unreadHeard } from './conversationRules'
 import { PairsNav } from './PairsNav'
@@ -17,14 +16,14 @@ import { PairsNav } from './PairsNav'
 interface ConversationsProps {
   conversations: Conversation[]
   projects: Project[]
+  readings: ReadonlyMap<ChannelId, Reading>
 }
 
 /** What is live, and behind a fold all the rest. */
-export function Conversations({ conversations, projects }: ConversationsProps) {
+export function Conversations({ conversations, projects, readings }: ConversationsProps) {
   const nav = useNav()
   const { view, route } = usePlace()
   const [showsAll, setShowsAll] = useStoredFlag('varlo.sidebar.allConversations', false)
-  const readings = useReadings(conversations)
   const ordered = useMemo(() => inSidebarOrder(conversations, projects, readings), [conversations, projects, readings])
   const openId = view.name === 'channel' ? view.channelId : undefined
   const isLive = ({ channelId }: Conversation) =>

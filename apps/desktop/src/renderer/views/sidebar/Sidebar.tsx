@@ -5,9 +5,11 @@ import { Heading } from '../../components/Heading'
 import { IconButton } from '../../components/IconButton'
 import { Tip } from '../../components/Tip'
 import { UpdateReady } from '../../components/updates/UpdateReady'
+import { useReadings } from '../../lib/chat/reading'
 import { useNav, usePlace } from '../../lib/navigation/nav'
 import { INBOX_ROUTE, SETTINGS_ROUTE } from '../../lib/navigation/routes'
 import { useShellDialogs } from '../../lib/navigation/shellDialogs'
+import type { Conversation, Project } from '../../lib/room/records'
 import { useSession, useSoftZozuQuery } from '../../lib/session'
 import { SidebarCall } from '../call/SidebarCall'
 import { VoiceRooms } from '../call/VoiceRooms'
@@ -78,13 +80,24 @@ function Places() {
             openChannelId={view.name === 'channel' ? view.channelId : undefined}
             onOpen={(channelId) => nav.go({ name: 'channel', channelId })}
           />
-          <Conversations conversations={conversations} projects={projects} />
-          <Projects projects={projects} />
+          <ConversationsAndProjects conversations={conversations} projects={projects} />
         </>
       ) : (
         <p className="sidebar-note">Loading…</p>
       )}
     </nav>
+  )
+}
+
+/** Together, since the conversations would push the projects down when it is known which of them are unread. */
+function ConversationsAndProjects(lists: { conversations: Conversation[]; projects: Project[] }) {
+  const readings = useReadings(lists.conversations)
+  if (!readings) return null
+  return (
+    <>
+      <Conversations {...lists} readings={readings} />
+      <Projects projects={lists.projects} />
+    </>
   )
 }
 
