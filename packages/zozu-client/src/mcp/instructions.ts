@@ -12,9 +12,10 @@ const CHAT =
   'first.'
 
 const TASKS =
-  '- Tasks: tasks_board lists the open tasks, and with {mine: true} yours. Work on one goes through a run. tasks_createMany makes a plan of tasks ' +
-  'that wait for each other (needs), and tasks_queue starts one by itself once those are closed. runs_changes gives the runs you drive or started that changed since a cursor; ' +
-  'runs_remind sends a live run a message later.'
+  '- Tasks: tasks_board lists the open tasks, and with {mine: true} yours. Work on one goes through a run. ' +
+  'tasks_createMany makes a plan of tasks that wait for each other (needs), and tasks_queue starts one by itself once ' +
+  'those are closed. runs_changes gives the runs you drive or started that changed since a cursor; runs_remind sends a ' +
+  'live run a message later.'
 
 const FINISHING =
   '- Finishing: post the result where it was asked for, with mentionedTasks [taskId] and mentionedRuns [runId]. ' +
