@@ -90,8 +90,14 @@ async function peopleOn(sides: Sides) {
         .filter((post) => saidIn(post.text)?.isDeleted === false)
         .slice(-12),
     )
-  const inRoom = async () =>
-    pick((await sides.roomMessages(8)).filter(({ body }) => saidIn(body)?.isDeleted === false).slice(-12))
+  const standing = async () => (await sides.roomMessages(8)).filter(({ body }) => saidIn(body)?.isDeleted === false)
+  const inRoom = async () => pick((await standing()).slice(-12))
+  /** A thread whose first message was deleted takes no replies. */
+  const answerable = async () => {
+    const messages = await standing()
+    const roots = new Set<string | undefined>([undefined, ...messages.map(({ messageId }) => messageId)])
+    return pick(messages.filter(({ replyTo }) => roots.has(replyTo)).slice(-12))
+  }
   const toggle = (one: Said, reaction: string) => one.reactions.delete(reaction) || !one.reactions.add(reaction)
   const newTitle = (id: string, side: string) => titles.set(id, `${side} task ${++count}`).get(id) ?? ''
 
@@ -105,7 +111,7 @@ async function peopleOn(sides: Sides) {
     async () => {
       const one = newSaid('room')
       const attachments = one.file ? [await anasClient.upload(Buffer.from(one.name), one.file)] : []
-      const parent = chance(0.4) ? await inRoom() : undefined
+      const parent = chance(0.4) ? await answerable() : undefined
       const { channelId } = sides
       await anasClient.call('messages.post', { channelId, body: one.text, replyTo: parent?.messageId, attachments })
       said.set(one.name, { ...one, isDeleted: false })
