@@ -43,7 +43,7 @@ export async function shareTerminal(
   const isHeard = await waitAtMost(needs.outbox.sent(terminalId), ROOM_WAIT_MS)
   const terminal = needs.terminals.find(terminalId)
   // Whoever gave up will try again, and would find two.
-  if (terminal && !isHeard && signal?.aborted) needs.terminals.end(terminal)
+  if (terminal && signal?.aborted) needs.terminals.end(terminal)
   return { localRef: terminalId, isHeard }
 }
 
