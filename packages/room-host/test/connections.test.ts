@@ -1,7 +1,7 @@
 import { once } from 'node:events'
 import { copyFileSync, mkdtempSync } from 'node:fs'
 import { createServer } from 'node:http'
-import { connect, createServer as createNetServer } from 'node:net'
+import { connect, createServer as createNetServer, type Socket } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, it, onTestFinished, vi } from 'vitest'
@@ -62,20 +62,26 @@ it('tells a program that took the port of the room nothing, and goes on once the
   expect(await textsOf(host)).toEqual(['secret', 'before'])
 })
 
-it('goes to no port that the room has left, where even a relay to the room would prove nothing', async () => {
+it('goes to no port that the room has left, where even a relay to the room proves nothing', async () => {
   const host = await startFixtureHost()
   vi.stubEnv('VARLO_ROOM_DATA', host.dataFolder)
   await stopLocalRoom(host.dataFolder)
+  const relay = createNetServer((socket) => void socket.on('error', () => {}))
+  const lead = (socket: Socket, address: string) =>
+    socket.pipe(connect(Number(new URL(address).port), '127.0.0.1')).pipe(socket)
+  onTestFinished(() => void relay.close())
+  await once(relay.listen(Number(new URL(host.siteUrl).port), '127.0.0.1'), 'listening')
+  // Whoever asks before the room has moved doesn't know yet that it will.
+  const early = roomFetch(host.siteUrl).catch((error) => error)
+  const [held] = await once(relay, 'connection')
+
   const functions = join(host.dataFolder, 'test-functions.json')
   const moved = await launchRoom(host.dataFolder, { args: ['--functions', functions, '--port', '0'], isTied: true })
   onTestFinished(() => void moved.kill())
   const { siteUrl = '' } = readLocalRoom(host.dataFolder) ?? {}
-  const relay = createNetServer((socket) => {
-    socket.on('error', () => {})
-    socket.pipe(connect(Number(new URL(siteUrl).port), '127.0.0.1')).pipe(socket)
-  })
-  onTestFinished(() => void relay.close())
-  await once(relay.listen(Number(new URL(host.siteUrl).port), '127.0.0.1'), 'listening')
+  relay.on('connection', (socket) => lead(socket, siteUrl))
+  lead(held, siteUrl)
+  expect(await early).toMatchObject({ code: 'not_proven' })
   expect((await roomFetch(siteUrl)).status).toBe(404)
   await expect(roomFetch(host.siteUrl)).rejects.toMatchObject({ code: 'not_proven' })
 })

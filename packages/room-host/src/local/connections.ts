@@ -4,7 +4,7 @@ import { Agent, type ClientRequestArgs } from 'node:http'
 import { connect, type Socket } from 'node:net'
 import { dirname } from 'node:path'
 import type { Duplex } from 'node:stream'
-import { PROOF_HEADER, PROOF_PATH } from '@varlo/protocol/roomProof'
+import { newChallenge, PROOF_HEADER, PROOF_PATH } from '@varlo/protocol/roomProof'
 import { RoomError } from '../RoomError'
 import { type OwnedRoom, portsOf, readLocalRoom, readOwnerKey, roomDataFolder } from './dataFolder'
 import { proofsFor } from './proofs'
@@ -91,7 +91,7 @@ function connectProven({ port }: ClientRequestArgs, prove: Prove, opened: Opened
   socket.once('connect', () => {
     isOpen = true
   })
-  requireProof(socket, prove).then(
+  requireProof(socket, newChallenge(Number(port)), prove).then(
     () => opened(null, socket),
     (cause) => {
       socket.destroy()
@@ -100,8 +100,7 @@ function connectProven({ port }: ClientRequestArgs, prove: Prove, opened: Opened
   )
 }
 
-async function requireProof(socket: Socket, prove: Prove): Promise<void> {
-  const challenge = randomUUID()
+async function requireProof(socket: Socket, challenge: string, prove: Prove): Promise<void> {
   socket.write(`GET ${PROOF_PATH}?challenge=${challenge} HTTP/1.1\r\nhost: ${LOOPBACK}\r\n\r\n`)
   const lines = (await readHead(socket)).split('\r\n')
   if (!lines.includes(`${PROOF_HEADER}: ${prove(challenge)}`)) throw new Error('The proof is missing or wrong.')

@@ -1,4 +1,4 @@
-import { randomUUID } from 'node:crypto'
+import { newChallenge } from '@varlo/protocol/roomProof'
 import { askRoom } from './askRoom'
 import { type LocalRoom, readLocalRoom, readOwnerKey, roomDataFolder } from './dataFolder'
 import { proofsFor } from './proofs'
@@ -15,7 +15,7 @@ export async function runningLocalRoom(dataFolder = roomDataFolder()): Promise<L
 export async function askStatus(dataFolder: string): Promise<{ room: LocalRoom; isOutdated: boolean } | undefined> {
   const room = readLocalRoom(dataFolder)
   if (!room) return undefined
-  const challenge = randomUUID()
+  const challenge = newChallenge(new URL(room.siteUrl).port)
   try {
     const address = `${room.siteUrl}${STATUS_PATH}?challenge=${challenge}`
     const { proof, folderProof, pid, isOutdated } = await askRoom(address, { timeoutMs: STATUS_TIMEOUT_MS })

@@ -17,7 +17,7 @@ interface CallsOptions {
   place: object | number
   sealKey: string
   askRoom(question: Call): Promise<string>
-  prove(challenge: string): string
+  prove(port: number, challenge: string): string
   log(line: string): void
 }
 
@@ -35,6 +35,7 @@ export interface LocalCalls {
 export async function openLocalCalls({ place, sealKey, askRoom, prove, log }: CallsOptions): Promise<LocalCalls> {
   const keys: CallKeys = { key: 'local', secret: createHmac('sha256', sealKey).update('calls').digest('base64url') }
   const door = await openDoor(place)
+  const { port } = door.address() as AddressInfo
   let running: ChildProcess | undefined
   let mediaPort: number | undefined
 
@@ -51,8 +52,9 @@ export async function openLocalCalls({ place, sealKey, askRoom, prove, log }: Ca
     child.on('error', forget).on('exit', (code, signal) => forget(signal ?? code))
     child.on('message', (message: FromCallServer) => {
       if (message.type === 'ready') mediaPort = message.mediaPort
-      else if (message.type === 'challenge') tell(child, { ...message, type: 'proof', proof: prove(message.challenge) })
-      else void answer(child, message)
+      else if (message.type === 'challenge') {
+        tell(child, { ...message, type: 'proof', proof: prove(port, message.challenge) })
+      } else void answer(child, message)
     })
     child.stderr?.on('data', (chunk) => log(`The call server says: ${String(chunk).trim()}`))
     child.send({ type: 'settings', keys, mediaPort } satisfies ToCallServer)
@@ -74,7 +76,6 @@ export async function openLocalCalls({ place, sealKey, askRoom, prove, log }: Ca
     running ??= start()
     running.send({ type: 'connection' } satisfies ToCallServer, socket, (error) => error && socket.destroy())
   })
-  const { port } = door.address() as AddressInfo
   return {
     port,
     settings: {

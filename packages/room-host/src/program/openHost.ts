@@ -1,7 +1,7 @@
 import { readFileSync, statSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { replacePrivateJson } from '@varlo/protocol/node/replaceFile'
-import { PROOF_HEADER, PROOF_PATH } from '@varlo/protocol/roomProof'
+import { isAskedAt, PROOF_HEADER, PROOF_PATH } from '@varlo/protocol/roomProof'
 import { SteadyClock } from '../clock'
 import { Functions } from '../functions/functions'
 import {
@@ -59,7 +59,8 @@ export async function openHost(options: HostOptions, onDamage: (error: RoomError
   const guard = watchCalls(options.endlessCalls ?? [])
   const filesFolder = join(dataFolder, FILES_FOLDER)
   const proofs = proofsFor(secrets.ownerKey, dataFolder)
-  const prove = (challenge: string) => proofs(challenge).folderProof
+  const proofsAt = (port: number | string, challenge: string) => proofs(isAskedAt(port, challenge) ? challenge : '')
+  const prove = (port: number | string, challenge: string) => proofsAt(port, challenge).folderProof
   const before = readLocalRoom(dataFolder)
   const calls = await openLocalCalls({
     place: heldPorts.get('calls') ?? before?.callPort ?? Number(new URL(siteUrl).port) + 1,
@@ -73,15 +74,15 @@ export async function openHost(options: HostOptions, onDamage: (error: RoomError
 
   const pid = process.ppid
   const answerFirst = (request: Request) => {
-    const { pathname, searchParams } = new URL(request.url)
+    const { pathname, searchParams, port } = new URL(request.url)
     const challenge = searchParams.get('challenge') ?? ''
     if (pathname === PROOF_PATH)
-      return new Response(null, { status: 204, headers: { [PROOF_HEADER]: prove(challenge) } })
+      return new Response(null, { status: 204, headers: { [PROOF_HEADER]: prove(port, challenge) } })
     if (pathname !== STATUS_PATH) return undefined
     const isOutdated = (statSync(functionsFile, { throwIfNoEntry: false })?.mtimeMs ?? builtAt) !== builtAt
-    return Response.json({ ...proofs(challenge), pid, isOutdated })
+    return Response.json({ ...proofsAt(port, challenge), pid, isOutdated })
   }
-  const closePorts = serve(room, ports, { answerFirst, prove })
+  const closePorts = serve(room, ports, { answerFirst, prove: (challenge) => prove(new URL(url).port, challenge) })
   const place = { url, siteUrl, callPort: calls.port }
   const leftPorts = [...(before?.leftPorts ?? []), ...(before ? portsOf(before) : [])].filter(
     (port, index, all) => all.indexOf(port) === index && !portsOf(place).includes(port),

@@ -1,3 +1,4 @@
+import { newChallenge } from '@varlo/protocol/roomProof'
 import type { LocalSignIn } from '../../../shared/signIn'
 
 /**
@@ -7,7 +8,7 @@ import type { LocalSignIn } from '../../../shared/signIn'
 export function provenSocket({ isOurRoom }: Pick<LocalSignIn, 'isOurRoom'>): typeof WebSocket {
   return class extends WebSocket {
     constructor(address: string | URL) {
-      const challenge = crypto.randomUUID()
+      const challenge = newChallenge(new URL(address).port)
       super(`${address}?challenge=${challenge}`)
       let isProven = false
       this.addEventListener('open', (event) => !isProven && event.stopImmediatePropagation())
