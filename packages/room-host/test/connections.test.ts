@@ -5,6 +5,7 @@ import { connect, createServer as createNetServer, type Socket } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, it, onTestFinished, vi } from 'vitest'
+import { WebSocketServer } from 'ws'
 import { launchRoom } from '../src/local/launch'
 import { RoomSocket } from '../src/local/RoomSocket'
 import { roomFetch } from '../src/local/roomFetch'
@@ -92,4 +93,18 @@ it("reaches the room as any other where its key can't be read", async () => {
   vi.stubEnv('VARLO_ROOM_DATA', inContainer)
   copyFileSync(join(host.dataFolder, 'room.json'), join(inContainer, 'room.json'))
   expect((await roomFetch(`${host.siteUrl}/api/v1/functions`)).status).toBe(404)
+})
+
+it('closes within seconds where the other side has fallen silent', async () => {
+  const server = new WebSocketServer({ host: '127.0.0.1', port: 0 })
+  onTestFinished(() => void server.close())
+  server.on('connection', (silent) => silent.pause())
+  await once(server, 'listening')
+  const socket = new RoomSocket(`ws://127.0.0.1:${Object(server.address()).port}`)
+  await new Promise((opened) => socket.addEventListener('open', opened))
+  const closed = new Promise((resolve) => socket.addEventListener('close', resolve))
+  const closedAt = Date.now()
+  socket.close()
+  await closed
+  expect(Date.now() - closedAt).toBeLessThan(10_000)
 })
