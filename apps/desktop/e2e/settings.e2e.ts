@@ -56,7 +56,7 @@ it("leads from a first start to a teammate typing in one's terminal, and takes c
 
   const settings = await openSettings(page, 'Machines')
   await shows(settings, 'Bridge online')
-  const raising = settings.getByRole('figure', { name: 'Command that raises its limit' }).getByText('VARLO_BRIDGE_HOME')
+  const raising = settings.getByRole('figure', { name: 'Command that raises its limit' }).locator('code')
   execSync(await raising.innerText(), { env: app.computer.env })
   await button(settings, /^Ask for control/).click()
   await settings.getByRole('button', { name: /^Ask for control/, pressed: true }).waitFor()

@@ -14,16 +14,21 @@ const OPTION = /(?<=\s)(--?[0-9A-Za-z]\S*)/
 export function Cmd({ children }: { children: string }) {
   return (
     <code className="cmd">
-      {showHidden(children)
-        .split(' ')
-        .map((word, index) => (
-          <Fragment key={index}>
-            {index > 0 && ' '}
-            <Word>{word}</Word>
-          </Fragment>
-        ))}
+      <Words>{children}</Words>
     </code>
   )
+}
+
+/** What `Cmd` holds, for commands that stand in a box of their own. */
+export function Words({ children }: { children: string }) {
+  return showHidden(children)
+    .split(' ')
+    .map((word, index) => (
+      <Fragment key={index}>
+        {index > 0 && ' '}
+        <Word>{word}</Word>
+      </Fragment>
+    ))
 }
 
 /** An agent's own sentence. It may quote a command, whose options stay whole. */

@@ -1,3 +1,4 @@
+import { Words } from '../../../components/Cmd'
 import { CopyButton } from '../../../components/Copy'
 import { NO_CAPTURE } from '../../../lib/reports/analytics'
 import './pieces.css'
@@ -14,7 +15,9 @@ interface CommandProps {
 export function Command({ text, label, hasSecret, pending }: CommandProps) {
   return (
     <figure className="command-box" aria-label={label} aria-busy={pending}>
-      <code className={hasSecret ? NO_CAPTURE : undefined}>{text}</code>
+      <code className={hasSecret ? NO_CAPTURE : undefined}>
+        <Words>{text}</Words>
+      </code>
       <CopyButton text={text} disabled={pending} />
     </figure>
   )
