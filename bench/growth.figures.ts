@@ -52,54 +52,58 @@ it('what a team of 50 with 100 live runs costs the room', async () => {
     watches.push(...(await openWindow(one, { channelIds, channelId, newestSeq: UNREAD })))
   }
 
-  async function cost(name: string, work: () => Promise<unknown>) {
+  /** All that the room does for it, and what it sends to the windows. */
+  async function cost(name: string, work: () => Promise<unknown>, most: { read: number; sentKb: number }) {
     for (const { values } of watches) values.length = 0
-    const usage = await room.usageOf(work)
-    const total = (measure: 'runs' | 'documentsRead') => [...usage.values()].reduce((sum, one) => sum + one[measure], 0)
-    const megabytes =
-      watches.flatMap(({ values }) => values).reduce<number>((sum, one) => sum + JSON.stringify(one).length, 0) / 1e6
-    const figure = (measure: 'runs' | 'documentsRead', unit: string, atMost: number) => {
-      const [costliest = '', most] = [...usage].toSorted(([, a], [, b]) => b[measure] - a[measure])[0] ?? []
-      report({
-        name,
-        value: total(measure),
-        unit,
-        atMost,
-        baseline: { name: `of them ${costliest}`, value: most?.[measure] ?? 0 },
-      })
-    }
-    return { figure, sent: (atMost: number) => report({ name: `${name}, sent`, value: megabytes, unit: 'MB', atMost }) }
+    const usage = [...(await room.usageOf(work))].toSorted(([, a], [, b]) => b.documentsRead - a.documentsRead)
+    const total = (measure: 'runs' | 'documentsRead') => usage.reduce((sum, [, one]) => sum + one[measure], 0)
+    const sent = watches
+      .flatMap(({ values }) => values)
+      .reduce<number>((sum, one) => sum + JSON.stringify(one).length, 0)
+    const [[costliest, { documentsRead }] = ['nothing', { documentsRead: 0 }]] = usage
+    const baseline = { name: `in ${total('runs')} function runs, of them ${costliest}`, value: documentsRead }
+    report({ name, value: total('documentsRead'), unit: 'documents read', atMost: most.read, baseline })
+    report({ name: `${name}, sent`, value: sent / 1000, unit: 'KB', atMost: most.sentKb })
   }
 
-  for (const [kind, run] of [
-    ['with a task', runs[0]],
-    ['without a task', runs[1]],
-  ] as const) {
-    const change = await cost(`One change of state of a run ${kind}`, async () => run?.report('working'))
-    change.figure('documentsRead', 'documents read', 4_000)
-    change.sent(0.3)
-  }
+  const writer = member(7)
+  const post = (replyTo?: Id<'messages'>) =>
+    writer.mutation(api.messages.post, { channelId, body: 'One more', replyTo })
+  const messageId = await post()
+  await cost('A post, with 20 channels of 100 unread', () => post(), { read: 1_000, sentKb: 60 })
+  await cost('A reply', () => post(messageId), { read: 1_200, sentKb: 60 })
+  const react = () => writer.mutation(api.messages.react, { messageId, emoji: '👍' })
+  await cost('A reaction', react, { read: 700, sentKb: 60 })
+  await cost('A read mark', () => member(8).mutation(api.channels.markRead, { channelId }), { read: 30, sentKb: 1 })
+
   for (const [kind, index] of [
     ['with a task', RUNS],
     ['without a task', RUNS + 1],
   ] as const) {
-    const started = await cost(`One start of a run ${kind}`, await start(index))
-    started.figure('documentsRead', 'documents read', 18_000)
-    started.sent(1.5)
+    await cost(`A start of a run ${kind}`, await start(index), { read: 1_200, sentKb: 20 })
+    const run = runs.at(-1)
+    await cost(`A change of state of a run ${kind}`, async () => run?.report('working'), { read: 800, sentKb: 15 })
+    await cost(`An end of a run ${kind}`, async () => run?.exit(), { read: 800, sentKb: 15 })
   }
-  const post = await cost('One post, with 20 channels of 100 unread', () =>
-    member(7).mutation(api.messages.post, { channelId, body: 'One more' }),
-  )
-  post.figure('documentsRead', 'documents read', 1_500)
+  const taskId = await writer.mutation(api.tasks.create, { title: 'Chart the harbour' })
+  const projectId = await writer.mutation(api.projects.create, { name: 'Harbour', repos: [] })
+  const move = () => writer.mutation(api.tasks.update, { taskId, projectId })
+  await cost('A task moved', move, { read: 30, sentKb: 1 })
 
-  const idle = await cost('One idle minute', async () => {
-    for (const [index, one] of members.entries()) {
-      await room.advance(60_000 / MEMBERS)
-      await one.mutation(api.members.heartbeat, { active: true, sessionId: 'window' })
-      if (index % (MEMBERS / 2) === 0) for (const machine of machines) await machine.heartbeat()
+  const beat = (one: TestMember, active = true) => one.mutation(api.members.heartbeat, { active, sessionId: 'window' })
+  await cost('Someone going away', () => beat(writer, false), { read: 500, sentKb: 250 })
+  await cost('A beat of a bridge', async () => machines[0]?.heartbeat(), { read: 10, sentKb: 1 })
+  await cost('A bridge going offline', async () => machines[0]?.sayGoodbye(), { read: 2_000, sentKb: 300 })
+  const rest = async () => {
+    for (let minute = 0; minute < 5; minute++) {
+      for (const [index, one] of members.entries()) {
+        await room.advance(60_000 / MEMBERS)
+        await beat(one)
+        if (index % (MEMBERS / 2) === 0) for (const machine of machines) await machine.heartbeat()
+      }
     }
-  })
-  idle.figure('runs', 'function runs', 300)
+  }
+  await cost('Five idle minutes', rest, { read: 6_000, sentKb: 1_200 })
 })
 
 it('what nine months of work add to what the room reads', async () => {

@@ -19,9 +19,9 @@ export interface OpenChannel {
 export function windowQueries({ channelIds, channelId, newestSeq }: OpenChannel): WindowQuery[] {
   return [
     ...[api.teams.mine, api.teams.members, api.teams.settings, api.teams.roster, api.members.presence].map(plain),
-    ...[api.machines.list, api.inbox.get, api.terminals.driven, api.runs.unfiledCount, api.projects.list].map(plain),
+    ...[api.machines.linked, api.inbox.get, api.terminals.driven, api.runs.unfiledCount, api.projects.list].map(plain),
     ...[api.channels.conversations, api.channels.unread, api.calls.live, api.members.vell].map(plain),
-    plain(api.messages.addressed),
+    ...[api.messages.addressed, api.runs.wheelRequests].map(plain),
     ...channelIds.map((channelId): WindowQuery => [api.channels.unread, { channelIds: [channelId] }]),
     [api.pairs.listPage, { paginationOpts: { numItems: 50, cursor: null } }],
     [api.messages.span, { channelId, upTo: newestSeq, limit: 50 }],

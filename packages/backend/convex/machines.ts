@@ -10,7 +10,7 @@ import { forgetExpiredCodes, makePairingCode } from './model/machines/pairingCod
 import { publishedRelease } from './model/machines/release'
 import { changeSetting } from './model/machines/settings'
 import { resumeSharingOn, stopSharingOn, unlinkMachine } from './model/machines/sharing'
-import { listMachines } from './model/machines/showMachine'
+import { type LinkedMachine, listLinked, listMachines } from './model/machines/showMachine'
 import { getRow } from './model/rows'
 import { machineChanged } from './model/tasks/queue'
 
@@ -21,6 +21,13 @@ export const list = teamQuery({
   description: "The team's linked computers with their limits and free slots: yours first, then the team's own.",
   args: {},
   handler: (ctx) => listMachines(ctx, ctx.caller),
+})
+
+export const linked = teamQuery({
+  scope: 'zozu.read',
+  description: 'The same computers without what runs there: this changes only when they do.',
+  args: {},
+  handler: (ctx): Promise<LinkedMachine[]> => listLinked(ctx, ctx.caller),
 })
 
 export const createPairingCode = teamMutation({

@@ -6,7 +6,7 @@ import { logActivity } from './model/activity/activity'
 import { refuse, teamMutation, teamQuery } from './model/functions'
 import { clearUpAfter, memberLeft } from './model/members/leaving'
 import { accountableFor, getMember, requireMember } from './model/members/members'
-import { presenceIn, recordBeat, showBeats } from './model/members/presence'
+import { keepPresenceList, presenceIn, recordBeat, showBeats } from './model/members/presence'
 import { requireAnotherAdmin } from './model/members/roles'
 import { role } from './model/members/tables'
 import { chooseVell, showVell, type Vell } from './model/members/vell'
@@ -44,10 +44,7 @@ export const presence = teamQuery({
   scope: 'zozu.read',
   description: 'When each member was last here, and whether they were active then.',
   args: {},
-  handler: async (ctx) => {
-    const rows = await presenceIn(ctx, ctx.caller.teamId)
-    return rows.map(({ memberId, lastSeenAt, active }) => ({ memberId, lastSeenAt, active }))
-  },
+  handler: (ctx) => presenceIn(ctx, ctx.caller.teamId),
 })
 
 export const heartbeat = teamMutation({
@@ -148,4 +145,9 @@ export const clearUp = internalMutation({
 export const showPresence = internalMutation({
   args: { roundId: v.id('presenceRounds') },
   handler: (ctx, { roundId }): Promise<void> => showBeats(ctx, roundId),
+})
+
+export const keepPresence = internalMutation({
+  args: { teamId: v.id('teams') },
+  handler: (ctx, { teamId }): Promise<void> => keepPresenceList(ctx, teamId),
 })

@@ -10,7 +10,7 @@ import { checkLapse } from './model/runs/claims'
 import { fileRun } from './model/runs/filing'
 import { detachRun, endIfSilent, giveRun, replyToRun, reportOnRun } from './model/runs/giving'
 import { acceptControl, changeRun } from './model/runs/lifecycle'
-import { countUnfiled, liveRuns, unfiledRuns } from './model/runs/lists'
+import { liveRuns, unfiledRuns } from './model/runs/lists'
 import { listRunMessages } from './model/runs/messageList'
 import { setReminder } from './model/runs/reminders'
 import { isLive, requireReadableRun, requireRun } from './model/runs/rights'
@@ -19,6 +19,7 @@ import { showWholeRun } from './model/runs/showWholeRun'
 import { START_HELP, type StartedRun, startRun } from './model/runs/starting'
 import { stopRun } from './model/runs/stopping'
 import { vHears, vMachineStart } from './model/runs/tables'
+import { countUnfiled, keepUnfiledCount } from './model/runs/unfiledCounts'
 import { openViewer } from './model/runs/viewer'
 import { addRunMessage, tellBridgeOfWaiting } from './model/runs/waitingMessages'
 import { requestsWaitingOn } from './model/surfaces/control'
@@ -218,6 +219,11 @@ export const repeatNotice = internalMutation({
 export const keepRoster = internalMutation({
   args: { teamId: v.id('teams') },
   handler: (ctx, { teamId }): Promise<void> => keepRosterRuns(ctx, teamId),
+})
+
+export const keepUnfiled = internalMutation({
+  args: { teamId: v.id('teams') },
+  handler: (ctx, { teamId }): Promise<void> => keepUnfiledCount(ctx, teamId),
 })
 
 export const checkRosters = internalMutation({

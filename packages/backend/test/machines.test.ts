@@ -109,6 +109,18 @@ describe('a machine', () => {
     expect(list.value).toMatchObject([{ online: false }])
   })
 
+  it('can be watched without what runs there, so that a run wakes nobody', async () => {
+    const { ben, machine } = await openWorkshop()
+    const linked = await ben.watch(api.machines.linked, {})
+    const run = await machine.start(ben)
+    const [{ slotsInUse, liveTerminals, ...listed } = expect.fail()] = await ben.query(api.machines.list, {})
+    expect([slotsInUse, liveTerminals, linked.value]).toEqual([0, 1, [listed]])
+    await run.exit()
+    expect(linked.values).toHaveLength(1)
+    await machine.sayGoodbye()
+    expect(linked.value).toMatchObject([{ online: false }])
+  })
+
   it('loses with its bridge what that process ran or had read, and keeps what is new to the next', async () => {
     const { ben, machine, machineId } = await openWorkshop()
     const start = (title: string) => ben.mutation(api.runs.start, { machineId, harness: 'shell', title })

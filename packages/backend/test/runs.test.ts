@@ -1,7 +1,7 @@
 import { describe, expect, it } from 'vitest'
 import { api } from '../convex/_generated/api'
-import { HOUR_MS } from '../convex/lib/durations'
-import { addAgentWithKey, openWorkshop, refusalOf } from '.'
+import { DAY_MS, HOUR_MS } from '../convex/lib/durations'
+import { addAgentWithKey, joinSession, openWorkshop, refusalOf } from '.'
 
 describe('starting a run', () => {
   it('asks the bridge for the command line of the harness and mode, at no more access than the machine allows', async () => {
@@ -149,6 +149,36 @@ it('suggests projects for an unfiled run by its repository, and files it once', 
   expect(await ben.query(api.runs.unfiled, {})).toEqual([])
   expect((await ben.query(api.inbox.get, {})).working).toMatchObject([{ taskId, projectId, runs: [{ runId }] }])
   await expect(ben.mutation(api.runs.file, { runId, taskId })).rejects.toThrow('This run already has a task.')
+})
+
+it('counts unfiled runs as it lists them, and counts none again while they only change their state', async () => {
+  const { room, teamId, ana, ben, machine } = await openWorkshop()
+  const counts = [await ana.watch(api.runs.unfiledCount, {}), await ben.watch(api.runs.unfiledCount, {})]
+  const shown = async () => {
+    const lists = await Promise.all([ana, ben].map((member) => member.query(api.runs.unfiled, {})))
+    expect(counts.map(({ value }) => value)).toEqual(lists.map(({ length }) => length))
+    return counts.map(({ value }) => value)
+  }
+  const [run, other] = [await machine.start(ben), await machine.start(ben)]
+  await joinSession(room, ben, { teamId })
+  expect(await shown()).toEqual([2, 3])
+  const usage = await room.usageOf(async () => run.report('working'))
+  expect(usage.get('runs:unfiledCount')).toBeUndefined()
+
+  await other.exit()
+  await ben.mutation(api.inbox.settle, { runId: other.runId })
+  expect(await shown()).toEqual([1, 2])
+  await ben.mutation(api.runs.file, { runId: run.runId, newTask: { title: 'Round cents' } })
+  expect(await shown()).toEqual([0, 1])
+
+  await (await machine.start(ben)).exit()
+  expect(await shown()).toEqual([1, 2])
+  await room.run(async ({ db }) => {
+    for (const { _id } of await db.query('unfiledCounts').collect()) await db.delete(_id)
+  })
+  expect(await shown()).toEqual([1, 2])
+  for (const ms of [7 * DAY_MS, 2 * HOUR_MS]) await room.advance(ms)
+  expect(await shown()).toEqual([0, 0])
 })
 
 it("shows an outsider, admin or not, only that a private task's run is there", async () => {

@@ -327,6 +327,7 @@ import type * as model_runs_startChecks from "../model/runs/startChecks.js";
 import type * as model_runs_starting from "../model/runs/starting.js";
 import type * as model_runs_stopping from "../model/runs/stopping.js";
 import type * as model_runs_tables from "../model/runs/tables.js";
+import type * as model_runs_unfiledCounts from "../model/runs/unfiledCounts.js";
 import type * as model_runs_viewer from "../model/runs/viewer.js";
 import type * as model_runs_waitingMessages from "../model/runs/waitingMessages.js";
 import type * as model_runs_workAlerts from "../model/runs/workAlerts.js";
@@ -750,6 +751,7 @@ declare const fullApi: ApiFromModules<{
   "model/runs/starting": typeof model_runs_starting;
   "model/runs/stopping": typeof model_runs_stopping;
   "model/runs/tables": typeof model_runs_tables;
+  "model/runs/unfiledCounts": typeof model_runs_unfiledCounts;
   "model/runs/viewer": typeof model_runs_viewer;
   "model/runs/waitingMessages": typeof model_runs_waitingMessages;
   "model/runs/workAlerts": typeof model_runs_workAlerts;

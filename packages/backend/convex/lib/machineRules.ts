@@ -12,15 +12,19 @@ export interface OwnedMachine<Person extends Named = Named> {
   mostOpenAccess: Access
 }
 
-/** What the rules of starting a run read of a row of `machines.list`. */
-export interface MachineFacts extends OwnedMachine {
+/** What the rules of starting a thread read of a row of `machines.linked`: slots are for terminals. */
+export interface ThreadMachineFacts extends OwnedMachine {
   name: string
   online: boolean
-  slots: number
-  slotsInUse: number
   sharingStopped?: boolean | undefined
   cloud?: { state?: string | undefined } | undefined
   vud?: { available: boolean; running?: boolean | undefined } | undefined
+}
+
+/** What the rules of starting a run read of a row of `machines.list`. */
+export interface MachineFacts extends ThreadMachineFacts {
+  slots: number
+  slotsInUse: number
 }
 
 export interface Starter {
@@ -38,6 +42,13 @@ export const NO_FREE_SLOTS = 'No free slots.'
 
 /** Why a machine can't take a run now, or nothing. */
 export function machineBlock(machine: MachineFacts, mine: boolean, isThread = false): MachineBlock | undefined {
+  const block = threadBlock(machine, mine)
+  if (block || mine || isThread || slotsFree(machine) > 0) return block
+  return { tag: 'No free slot', sentence: NO_FREE_SLOTS }
+}
+
+/** Why a machine can't take a thread now, or nothing. */
+export function threadBlock(machine: ThreadMachineFacts, mine: boolean): MachineBlock | undefined {
   if (isBeingDeleted(machine)) return { tag: 'Being deleted', sentence: 'Being deleted.' }
   const person = mine ? undefined : personDriving(machine)
   if (person) {
@@ -47,8 +58,6 @@ export function machineBlock(machine: MachineFacts, mine: boolean, isThread = fa
   }
   if (machine.sharingStopped) return { tag: 'Sharing stopped', sentence: 'Sharing is stopped.' }
   if (!machine.online && !wakesOnRun(machine)) return { tag: 'Offline', sentence: 'Bridge is offline.' }
-  // Slots are for terminals.
-  if (!mine && !isThread && slotsFree(machine) <= 0) return { tag: 'No free slot', sentence: NO_FREE_SLOTS }
   return undefined
 }
 

@@ -10,7 +10,8 @@ import { getMember } from '../members/members'
 import { goingTerminalsIn, goingTerminalsOn } from '../terminals/terminals'
 import { machinesOf } from './machines'
 
-export interface Machine extends OwnedMachine<MemberName> {
+/** What stays as it is when a run starts or ends there. */
+export interface LinkedMachine extends OwnedMachine<MemberName> {
   machineId: Id<'machines'>
   name: string
   hostname?: string
@@ -21,8 +22,6 @@ export interface Machine extends OwnedMachine<MemberName> {
   mostOpenAccess: Access
   mostPermissiveMode: RuntimeMode
   slots: number
-  slotsInUse: number
-  liveTerminals: number
   longestProfileMs: number
   limits?: MachineLimits
   sharingStopped: boolean
@@ -31,23 +30,35 @@ export interface Machine extends OwnedMachine<MemberName> {
   cloud?: CloudMachine
 }
 
+export interface Machine extends LinkedMachine {
+  slotsInUse: number
+  liveTerminals: number
+}
+
+/** Every start and end of a run in the team has this read again. */
 export async function listMachines(ctx: QueryCtx, viewer: Doc<'members'>): Promise<Machine[]> {
+  const terminals = await goingTerminalsIn(ctx, viewer.teamId)
+  return (await listLinked(ctx, viewer)).map((machine) => withUse(machine, terminals))
+}
+
+export async function listLinked(ctx: QueryCtx, viewer: Doc<'members'>): Promise<LinkedMachine[]> {
   const machines = await machinesOf(ctx, viewer.teamId)
   const distance = ({ ownerId }: Doc<'machines'>) => (ownerId === accountableId(viewer) ? 0 : ownerId ? 2 : 1)
   machines.sort((a, b) => distance(a) - distance(b) || byName(a.name, b.name))
-  const terminals = await goingTerminalsIn(ctx, viewer.teamId)
-  return Promise.all(machines.map((machine) => showMachine(ctx, machine, terminals)))
+  return Promise.all(machines.map((machine) => showLinked(ctx, machine)))
 }
 
-/** `known` are terminals that were read already, of other machines too. */
-export async function showMachine(
-  ctx: QueryCtx,
-  machine: Doc<'machines'>,
-  known?: Doc<'terminals'>[],
-): Promise<Machine> {
-  const terminals = (known ?? (await goingTerminalsOn(ctx, machine._id))).filter(
-    ({ machineId }) => machineId === machine._id,
-  )
+export async function showMachine(ctx: QueryCtx, machine: Doc<'machines'>): Promise<Machine> {
+  return withUse(await showLinked(ctx, machine), await goingTerminalsOn(ctx, machine._id))
+}
+
+/** The terminals may be other machines' too. */
+function withUse(machine: LinkedMachine, terminals: Doc<'terminals'>[]): Machine {
+  const own = terminals.filter(({ machineId }) => machineId === machine.machineId)
+  return { ...machine, slotsInUse: own.filter(({ usesSlot }) => usesSlot).length, liveTerminals: own.length }
+}
+
+async function showLinked(ctx: QueryCtx, machine: Doc<'machines'>): Promise<LinkedMachine> {
   const cloud = await cloudOf(ctx, machine)
   return {
     machineId: machine._id,
@@ -60,8 +71,6 @@ export async function showMachine(
     lastSeenAt: machine.lastSeenAt,
     mostPermissiveMode: machine.mostPermissiveMode,
     slots: machine.slots,
-    slotsInUse: terminals.filter((terminal) => terminal.usesSlot).length,
-    liveTerminals: terminals.length,
     longestProfileMs: machine.longestProfileMs,
     limits: machine.limits,
     sharingStopped: machine.sharingStopped,

@@ -1,12 +1,14 @@
 import { internal } from '../../_generated/api'
 import type { Doc, Id } from '../../_generated/dataModel'
 import type { MutationCtx, QueryCtx } from '../../_generated/server'
-import { getRow } from '../rows'
+import { differs, getRow } from '../rows'
 import { MAX_MEMBERS } from './members'
+
+type Presence = Doc<'presenceLists'>['members'][number]
 
 const BEAT_LIFE_MS = 150_000
 // With a beat a minute, someone who misses one is still shown as here.
-const ROUND_MS = 25_000
+const SHOWN_BY_MS = 125_000
 const MAX_LAUNCHES = 50
 
 /** A member is active while any launch of their app says so: an idle window doesn't hide an active one. */
@@ -25,40 +27,74 @@ export async function recordBeat(
 
   const presence = await presenceOf(ctx, member)
   const { teamId, _id: memberId } = member
-  if (!presence) await ctx.db.insert('presence', { teamId, memberId, lastSeenAt: now, active })
-  else if (presence.active === active && now - presence.lastSeenAt < BEAT_LIFE_MS - ROUND_MS)
-    await planRound(ctx, teamId)
-  else await ctx.db.patch(presence._id, { lastSeenAt: now, active })
+  if (presence?.active === active && (await isShownBy(ctx, teamId, presence.lastSeenAt + SHOWN_BY_MS))) return
+  if (presence) await ctx.db.patch(presence._id, { lastSeenAt: now, active })
+  else await ctx.db.insert('presence', { teamId, memberId, lastSeenAt: now, active })
+  await presenceChanged(ctx, teamId)
 }
 
 /** Every window watches presence, so the beats that change nothing but the time are shown together. */
 export async function showBeats(ctx: MutationCtx, roundId: Id<'presenceRounds'>): Promise<void> {
   const { teamId } = await getRow(ctx, roundId)
   await ctx.db.delete(roundId)
-  for (const { _id, memberId, lastSeenAt } of await presenceIn(ctx, teamId)) {
+  for (const { _id, memberId, lastSeenAt } of await rowsIn(ctx, teamId)) {
     const newest = Math.max(...(await beatsOf(ctx, { _id: memberId })).map(({ at }) => at))
     if (newest > lastSeenAt) await ctx.db.patch(_id, { lastSeenAt: newest })
   }
+  await keepPresenceList(ctx, teamId)
 }
 
-export function presenceIn(ctx: QueryCtx, teamId: Id<'teams'>): Promise<Doc<'presence'>[]> {
-  return ctx.db
-    .query('presence')
-    .withIndex('by_team', (q) => q.eq('teamId', teamId))
-    .take(MAX_MEMBERS)
+/** Kept in one row a team, since every window reads it whenever someone comes or goes. */
+export async function presenceIn(ctx: QueryCtx, teamId: Id<'teams'>): Promise<Presence[]> {
+  return (await findList(ctx, teamId))?.members ?? (await listAnew(ctx, teamId))
 }
 
 export async function forgetPresence(ctx: MutationCtx, member: Doc<'members'>): Promise<void> {
   for (const beat of await beatsOf(ctx, member)) await ctx.db.delete(beat._id)
   const presence = await presenceOf(ctx, member)
-  if (presence) await ctx.db.delete(presence._id)
+  if (!presence) return
+  await ctx.db.delete(presence._id)
+  await presenceChanged(ctx, member.teamId)
 }
 
-async function planRound(ctx: MutationCtx, teamId: Id<'teams'>): Promise<void> {
+async function isShownBy(ctx: MutationCtx, teamId: Id<'teams'>, time: number): Promise<boolean> {
+  if (time <= Date.now()) return false
   const planned = ctx.db.query('presenceRounds').withIndex('by_team', (q) => q.eq('teamId', teamId))
-  if (await planned.first()) return
-  const roundId = await ctx.db.insert('presenceRounds', { teamId })
-  await ctx.scheduler.runAfter(ROUND_MS, internal.members.showPresence, { roundId })
+  const round = await planned.first()
+  if (round) return (round.at ?? 0) <= time
+  const roundId = await ctx.db.insert('presenceRounds', { teamId, at: time })
+  await ctx.scheduler.runAt(time, internal.members.showPresence, { roundId })
+  return true
+}
+
+/** A job of its own keeps the row, or all who come back to a restarted room would wait for one another at it. */
+async function presenceChanged(ctx: MutationCtx, teamId: Id<'teams'>): Promise<void> {
+  await ctx.scheduler.runAfter(0, internal.members.keepPresence, { teamId })
+}
+
+export async function keepPresenceList(ctx: MutationCtx, teamId: Id<'teams'>): Promise<void> {
+  const kept = await findList(ctx, teamId)
+  const list = { teamId, members: await listAnew(ctx, teamId) }
+  if (!kept) await ctx.db.insert('presenceLists', list)
+  else if (differs(kept, list)) await ctx.db.patch(kept._id, list)
+}
+
+function findList(ctx: QueryCtx, teamId: Id<'teams'>): Promise<Doc<'presenceLists'> | null> {
+  return ctx.db
+    .query('presenceLists')
+    .withIndex('by_team', (q) => q.eq('teamId', teamId))
+    .first()
+}
+
+async function listAnew(ctx: QueryCtx, teamId: Id<'teams'>): Promise<Presence[]> {
+  return (await rowsIn(ctx, teamId)).map(({ memberId, lastSeenAt, active }) => ({ memberId, lastSeenAt, active }))
+}
+
+function rowsIn(ctx: QueryCtx, teamId: Id<'teams'>): Promise<Doc<'presence'>[]> {
+  return ctx.db
+    .query('presence')
+    .withIndex('by_team', (q) => q.eq('teamId', teamId))
+    .take(MAX_MEMBERS)
 }
 
 function beatsOf(ctx: QueryCtx, member: Pick<Doc<'members'>, '_id'>) {

@@ -48,7 +48,13 @@ export const membersTables = {
     .index('by_team', ['teamId'])
     .index('by_member', ['memberId']),
 
-  presenceRounds: defineTable({ teamId: v.id('teams') }).index('by_team', ['teamId']),
+  // One a team, with all of those.
+  presenceLists: defineTable({
+    teamId: v.id('teams'),
+    members: v.array(v.object({ memberId: v.id('members'), lastSeenAt: v.number(), active: v.boolean() })),
+  }).index('by_team', ['teamId']),
+
+  presenceRounds: defineTable({ teamId: v.id('teams'), at: v.optional(v.number()) }).index('by_team', ['teamId']),
 
   presenceBeats: defineTable({
     memberId: v.id('members'),

@@ -13,6 +13,7 @@ import { failUndelivered } from './claims'
 import { commanderOf } from './rights'
 import { rosterChanged } from './rosterRuns'
 import { lastChangeIn } from './runs'
+import { unfiledChanged } from './unfiledCounts'
 import { forgetWorkAlerts } from './workAlerts'
 
 // Far above anything that a person reads, and small enough for an Inbox full of them.
@@ -39,6 +40,7 @@ export async function addRun(ctx: MutationCtx, { starterName, agentName, ...fiel
   const run = await getRow(ctx, runId)
   await workChanged(ctx, itemOf(run), { moved: true })
   await rosterChanged(ctx, run)
+  await unfiledChanged(ctx, run)
   await wakeSubscriptions(ctx, { run })
   return run
 }
@@ -51,10 +53,13 @@ export async function changeRun(ctx: MutationCtx, run: Run, fields: RunFields): 
   const moved = differs(run, { state, prompt })
   const move = moved && { stateChangedAt: await nextChangeTime(ctx, run), settledAt: undefined }
   const handOver = driver !== run.driver && { acceptedBy: await acceptedAtOnce(ctx, run, driver) }
-  await ctx.db.patch(run._id, { ...handOver, ...fields, ...move })
+  const changes = { ...handOver, ...fields, ...move }
+  const changed = { ...run, ...changes }
+  await ctx.db.patch(run._id, changes)
   await workChanged(ctx, itemOf(run), { moved })
-  await rosterChanged(ctx, { ...run, ...fields }, run)
-  if (moved) await wakeSubscriptions(ctx, { run: { ...run, ...fields } })
+  await rosterChanged(ctx, changed, run)
+  await unfiledChanged(ctx, changed, run)
+  if (moved) await wakeSubscriptions(ctx, { run: changed })
 }
 
 /** Counts as a change for whoever follows the run, though its state stays. */

@@ -64,11 +64,7 @@ export async function unfiledRuns(ctx: QueryCtx, viewer: Viewer): Promise<Unfile
   })
 }
 
-export async function countUnfiled(ctx: QueryCtx, member: Doc<'members'>): Promise<number> {
-  return (await unfiledIn(ctx, member.teamId)).filter((run) => maySeeRun(member, run)).length
-}
-
-async function unfiledIn(ctx: QueryCtx, teamId: Id<'teams'>): Promise<Doc<'runs'>[]> {
+export async function unfiledIn(ctx: QueryCtx, teamId: Id<'teams'>): Promise<Doc<'runs'>[]> {
   const going = ctx.db
     .query('runs')
     .withIndex('by_team_task_ended', (q) => q.eq('teamId', teamId).eq('taskId', undefined).eq('endedAt', undefined))
@@ -83,9 +79,11 @@ async function unfiledIn(ctx: QueryCtx, teamId: Id<'teams'>): Promise<Doc<'runs'
     )
     .order('desc')
     .take(MAX_LISTED_RUNS)
-  return [...(await takeFitting(going, MAX_LISTED_RUNS)), ...ended].filter(
-    (run) => run.settledAt === undefined && !run.place,
-  )
+  return [...(await takeFitting(going, MAX_LISTED_RUNS)), ...ended].filter(isUnfiled)
+}
+
+export function isUnfiled({ taskId, settledAt, place }: Doc<'runs'>): boolean {
+  return taskId === undefined && settledAt === undefined && !place
 }
 
 async function liveRun(ctx: QueryCtx, viewer: Viewer, run: Doc<'runs'>, driverId: Id<'members'>): Promise<LiveRun> {

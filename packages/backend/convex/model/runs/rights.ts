@@ -133,7 +133,7 @@ export async function mayStopRun(viewer: Viewer, run: Run): Promise<boolean> {
   return mayAnswerRun(viewer, run)
 }
 
-function isClosedJoin(run: Pick<Run, 'joined' | 'open'>): boolean {
+export function isClosedJoin(run: Pick<Run, 'joined' | 'open'>): boolean {
   return run.joined === true && !run.open
 }
 

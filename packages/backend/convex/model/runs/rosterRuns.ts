@@ -40,7 +40,10 @@ export async function checkRosterRuns(ctx: MutationCtx, cursor: string | null): 
   const { page, isDone, continueCursor } = await ctx.db
     .query('rosterRuns')
     .paginate({ cursor, numItems: CHECKED_AT_ONCE })
-  for (const { teamId } of page) await ctx.scheduler.runAfter(0, internal.runs.keepRoster, { teamId })
+  for (const { teamId } of page) {
+    await ctx.scheduler.runAfter(0, internal.runs.keepRoster, { teamId })
+    await ctx.scheduler.runAfter(0, internal.runs.keepUnfiled, { teamId })
+  }
   if (!isDone) await ctx.scheduler.runAfter(0, internal.runs.checkRosters, { cursor: continueCursor })
 }
 

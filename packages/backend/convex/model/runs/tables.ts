@@ -58,6 +58,13 @@ export const runsTables = {
   // One a team, with its going runs: every window reads them at each change of one.
   rosterRuns: defineTable({ teamId: v.id('teams'), runs: v.array(vRosterRun) }).index('by_team', ['teamId']),
 
+  unfiledCounts: defineTable({
+    teamId: v.id('teams'),
+    seenByAll: v.number(),
+    /** Whose each of those is that joined and isn't open: nobody else sees it. */
+    joined: v.array(memberId),
+  }).index('by_team', ['teamId']),
+
   // Every Inbox reads these: nothing that ticks may stand here.
   runs: defineTable({
     /** Absent for a session that joined in no team. */

@@ -57,6 +57,8 @@ export type TaskDetail = NonNullable<FunctionReturnType<typeof api.tasks.get>>
 export type TaskRow = FunctionReturnType<typeof api.tasks.boardPaged>['page'][number]
 export type TaskChoice = FunctionReturnType<typeof api.tasks.openChoices>[number]
 export type Machine = FunctionReturnType<typeof api.machines.list>[number]
+/** Without what runs there, so that a run's start leaves its readers alone. */
+export type LinkedMachine = FunctionReturnType<typeof api.machines.linked>[number]
 export type CloudSettings = FunctionReturnType<typeof api.cloudMachines.settings>
 export type GitHubAccounts = FunctionReturnType<typeof api.github.accounts>
 export type GitHubAccount = GitHubAccounts['accounts'][number]

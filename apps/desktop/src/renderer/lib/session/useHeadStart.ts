@@ -12,7 +12,7 @@ const FIRST_OF_TEAM = [
   api.inbox.get,
   api.projects.list,
   api.channels.conversations,
-  api.machines.list,
+  api.machines.linked,
   api.members.vell,
   api.runs.unfiledCount,
   api.runs.wheelRequests,

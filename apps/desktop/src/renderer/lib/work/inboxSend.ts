@@ -1,4 +1,4 @@
-import { type MachineFacts, machineBlock } from '@varlo/backend/lib/machineRules'
+import { type ThreadMachineFacts, threadBlock } from '@varlo/backend/lib/machineRules'
 import { cutWhole } from '@varlo/protocol/cutWhole'
 import type { AgentId, Vell } from '../room/records'
 
@@ -8,7 +8,7 @@ export const TITLE_MAX = 80
 /** Where a message from the Inbox goes. */
 export type SendTo = { kind: 'vell' } | { kind: 'thread' } | { kind: 'agent'; agentId: AgentId; name: string }
 
-type ThreadMachine = MachineFacts & { t3?: { state: string }; tools: readonly string[] }
+type ThreadMachine = ThreadMachineFacts & { t3?: { state: string }; tools: readonly string[] }
 
 /** A pick that can't be had now isn't forgotten: it only gives way for as long. */
 export function targetInForce(
@@ -44,7 +44,7 @@ export function threadMachine<Machine extends ThreadMachine>(
   isMine: (machine: Machine) => boolean,
 ): Machine | undefined {
   const ready = machines.filter(
-    (machine) => machine.t3?.state === 'connected' && !machineBlock(machine, isMine(machine), true),
+    (machine) => machine.t3?.state === 'connected' && !threadBlock(machine, isMine(machine)),
   )
   const withClaude = ready.filter(({ tools }) => tools.includes('claude'))
   const choices = withClaude.length > 0 ? withClaude : ready

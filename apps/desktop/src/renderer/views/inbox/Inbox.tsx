@@ -32,7 +32,7 @@ export function Inbox() {
   const { projectFilter } = useInboxOptions()
   const inbox = useZozuQuery(api.inbox.get, view === 'team' ? { view } : {})
   const projects = useZozuQuery(api.projects.list, {})
-  const machines = useZozuQuery(api.machines.list, {})
+  const machines = useZozuQuery(api.machines.linked, {})
   const vell = useZozuQuery(api.members.vell, {}) ?? null
   const held = useSyncExternalStore(pendingActions.subscribe, pendingActions.ids)
   const viewer = useViewer(machines)

@@ -19,7 +19,7 @@ interface BoardProps extends BoardScope {
 export function Board({ title, isHistoryShown, onHistoryShown, onNewTask, ...scope }: BoardProps) {
   const { me, members } = useSession()
   const pages = useTaskPages(scope, 'open')
-  const machines = useZozuQuery(api.machines.list, {})
+  const machines = useZozuQuery(api.machines.linked, {})
   const offlineIds = useMemo(() => machines && offlineMachines(machines), [machines])
   const viewer = { me: me.memberId, offlineIds, hasAgents: members.some(({ agentId }) => agentId) }
   const scopeKey = String(scope.isMine)

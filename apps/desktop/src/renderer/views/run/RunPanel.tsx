@@ -54,7 +54,7 @@ export function RunPanel({ runId, onClose }: { runId: Id<'runs'>; onClose: () =>
 function RunDetails({ run, onClose }: { run: Run; onClose: () => void }) {
   const [clock] = useState(createRunCardClock)
   const finished = isFinished(run)
-  const machines = useZozuQuery(api.machines.list, run.machine && (!finished || run.threadRef) ? {} : 'skip')
+  const machines = useZozuQuery(api.machines.linked, run.machine && (!finished || run.threadRef) ? {} : 'skip')
   const machineOffline = isOnOfflineMachine(run, offlineMachines(machines))
   const machinePresencePending = run.machine !== undefined && !machines
   const live = useZozuQuery(api.runs.live, couldBeLive(run) ? { runId: run.runId } : 'skip')?.[0]

@@ -26,7 +26,7 @@ export function useDesktopPair(teams: Team[]): PairSource {
   })
 
   const machineId = pairing?.status === 'paired' ? pairing.machineId : undefined
-  const machines = useSoftZozuQuery(api.machines.list, machineId ? {} : 'skip')
+  const machines = useSoftZozuQuery(api.machines.linked, machineId ? {} : 'skip')
   const machineName = machines?.find((machine) => machine.machineId === machineId)?.name
   useEffect(() => {
     if (machineName !== undefined) localStore.write(LINKED_TEAM_KEY, teamId)

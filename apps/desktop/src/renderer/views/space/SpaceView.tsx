@@ -20,7 +20,7 @@ export function SpaceView({ spaceId }: { spaceId: Id<'spaces'> }) {
 function OpenSpace({ space }: { space: SharedSpace }) {
   const { spaceId } = space
   const { me, members, isAdmin } = useSession()
-  const machine = useZozuQuery(api.machines.list, {})?.find(({ machineId }) => machineId === space.machine?.machineId)
+  const machine = useZozuQuery(api.machines.linked, {})?.find(({ machineId }) => machineId === space.machine?.machineId)
   const { stage, retry } = useStage(space, space.driver?.memberId === me.memberId)
   const owner = machine?.belongsTo
   return (

@@ -75,7 +75,7 @@ function TaskButtons({ task, onOpen }: { task: TaskDetail | undefined; onOpen: (
 
 function TaskBody({ task, onRunAgain }: { task: TaskDetail; onRunAgain: (from: RunAgain) => void }) {
   const needsMachines = task.runs.some((run) => run.machine && !isFinished(run))
-  const machines = useZozuQuery(api.machines.list, needsMachines ? {} : 'skip')
+  const machines = useZozuQuery(api.machines.linked, needsMachines ? {} : 'skip')
   const presence = { isChecking: needsMachines && !machines, offlineIds: offlineMachines(machines) }
   return (
     <DrawerBody className="task">

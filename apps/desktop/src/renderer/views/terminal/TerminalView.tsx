@@ -25,7 +25,7 @@ export function TerminalView({ terminalId }: { terminalId: Id<'terminals'> }) {
   const nav = useNav()
   const { me, isAdmin } = useSession()
   const terminal = useZozuQuery(api.terminals.get, { terminalId })
-  const facts = terminalFacts(terminal, useZozuQuery(api.machines.list, {}), { ...me, isAdmin })
+  const facts = terminalFacts(terminal, useZozuQuery(api.machines.linked, {}), { ...me, isAdmin })
   const { isLive, isOffline, isDriver } = facts
   const run = useZozuQuery(api.runs.get, terminal && !isLive ? { runId: terminal.runId } : 'skip')
   const suggestions = useZozuQuery(api.terminals.suggestions, isLive ? { terminalId } : 'skip') ?? []

@@ -1,10 +1,10 @@
 import { api } from '@varlo/backend/api'
 import { WheelControls } from '../../components/control/WheelControls'
-import type { Machine, SharedTerminal } from '../../lib/room/records'
+import type { LinkedMachine, SharedTerminal } from '../../lib/room/records'
 import { useAct, useSession, useZozuQuery } from '../../lib/session'
 import { wheelOf } from './terminalFacts'
 
-export function TerminalWheel({ terminal, machine }: { terminal: SharedTerminal; machine: Machine | undefined }) {
+export function TerminalWheel({ terminal, machine }: { terminal: SharedTerminal; machine: LinkedMachine | undefined }) {
   const { me, members } = useSession()
   const { terminalId, access } = terminal
   const take = useAct(api.terminals.takeWheel, { success: 'You have control' })

@@ -1,11 +1,11 @@
 import { mayDriveBelowDrive } from '@varlo/backend/lib/machineRules'
 import type { Wheel } from '../../components/control/wheelRules'
-import type { Machine, MemberId, SharedTerminal } from '../../lib/room/records'
+import type { LinkedMachine, MemberId, SharedTerminal } from '../../lib/room/records'
 
 /** What a terminal is to the person who looks at it. */
 export interface TerminalFacts {
   /** Its row of the machine list, once that is known. */
-  machine: Machine | undefined
+  machine: LinkedMachine | undefined
   isLive: boolean
   isOffline: boolean
   isDriver: boolean
@@ -16,7 +16,7 @@ export interface TerminalFacts {
 
 export function terminalFacts(
   terminal: SharedTerminal | undefined,
-  machines: Machine[] | undefined,
+  machines: LinkedMachine[] | undefined,
   viewer: { memberId: MemberId; isAdmin: boolean },
 ): TerminalFacts {
   const machine = machines?.find(({ machineId }) => machineId === terminal?.machine?.machineId)
@@ -37,7 +37,7 @@ export function terminalFacts(
 
 export function wheelOf(
   { access, driver, startedBy }: Pick<SharedTerminal, 'access' | 'driver' | 'startedBy'>,
-  machine: Machine | undefined,
+  machine: LinkedMachine | undefined,
 ): Wheel {
   return {
     access,

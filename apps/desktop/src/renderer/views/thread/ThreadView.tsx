@@ -25,7 +25,7 @@ export function ThreadView({ runId }: { runId: Id<'runs'> }) {
   const { me, isAdmin } = useSession()
   const run = useZozuQuery(api.runs.get, { runId })
   const thread = useZozuQuery(api.threads.get, { runId })
-  const machines = useZozuQuery(api.machines.list, {})
+  const machines = useZozuQuery(api.machines.linked, {})
   const requests = useZozuQuery(api.threads.wheelRequests, { runId }) ?? []
   const suggestions = useZozuQuery(api.threads.suggestions, { runId }) ?? []
   const facts = run && thread ? threadFacts(run, thread, machines, { ...me, isAdmin }) : undefined

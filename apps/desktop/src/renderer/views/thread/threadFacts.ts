@@ -1,6 +1,6 @@
 import { mayDriveBelowDrive } from '@varlo/backend/lib/machineRules'
 import type { Wheel } from '../../components/control/wheelRules'
-import type { AgentThread, Machine, MemberId, Run } from '../../lib/room/records'
+import type { AgentThread, LinkedMachine, MemberId, Run } from '../../lib/room/records'
 import { harnessLabel } from '../../lib/words/format'
 import { isOnOfflineMachine, isStopPending, mineOn, offlineMachines } from '../../lib/work/work'
 
@@ -9,7 +9,7 @@ export interface ThreadFacts {
   run: Run
   thread: AgentThread
   /** Its row of the machine list, once that is known. */
-  machine: Machine | undefined
+  machine: LinkedMachine | undefined
   /** The agent's name. */
   harness: string
   /** For "Update Varlo Roda on…". */
@@ -31,7 +31,7 @@ export interface ThreadFacts {
 export function threadFacts(
   run: Run,
   thread: AgentThread,
-  machines: Machine[] | undefined,
+  machines: LinkedMachine[] | undefined,
   viewer: { memberId: MemberId; isAdmin: boolean },
 ): ThreadFacts {
   const machine = machines?.find(({ machineId }) => machineId === run.machine?.machineId)

@@ -12,7 +12,7 @@ import './unfiled.css'
 
 export function Unfiled() {
   const runs = useZozuQuery(api.runs.unfiled, {})
-  const offlineIds = offlineMachines(useZozuQuery(api.machines.list, {}))
+  const offlineIds = offlineMachines(useZozuQuery(api.machines.linked, {}))
   const [clock] = useState(createRunCardClock)
   const [filing, setFiling] = useState<UnfiledRun>()
   return (

@@ -3,7 +3,7 @@ import { useLayoutEffect, useRef } from 'react'
 import { useCovered, useNav, usePlace } from '../../../lib/navigation/nav'
 import { useOneAtATime } from '../../../lib/react/oneAtATime'
 import { track } from '../../../lib/reports/analytics'
-import type { AgentId, Machine, Project } from '../../../lib/room/records'
+import type { AgentId, LinkedMachine, Project } from '../../../lib/room/records'
 import { useAct, useSession, useToast } from '../../../lib/session'
 import { INBOX_HARNESS, taskTitle, threadMachine } from '../../../lib/work/inboxSend'
 import { mineOn } from '../../../lib/work/work'
@@ -12,7 +12,7 @@ interface Known {
   /** The one project that the Inbox shows. */
   projectId: Project['projectId'] | undefined
   projects: Project[] | undefined
-  machines: Machine[] | undefined
+  machines: LinkedMachine[] | undefined
 }
 
 export type InboxSend = ReturnType<typeof useInboxSend>

@@ -9,7 +9,7 @@ import { Input } from '../../../components/Input'
 import { Notice } from '../../../components/Notice'
 import { Picker } from '../../../components/Picker'
 import { useIsShown } from '../../../lib/react/isShown'
-import type { Machine } from '../../../lib/room/records'
+import type { LinkedMachine } from '../../../lib/room/records'
 import { useActOnce, useSession, useZozuQuery } from '../../../lib/session'
 import { DAY, span } from '../../../lib/words/format'
 import { keepChoices } from './keepChoices'
@@ -17,9 +17,9 @@ import { keepChoices } from './keepChoices'
 export function CreateProfile({ onClose }: { onClose: () => void }) {
   const { me } = useSession()
   const isShown = useIsShown()
-  const machines = useZozuQuery(api.machines.list, {}) ?? []
+  const machines = useZozuQuery(api.machines.linked, {}) ?? []
   const [create, isBusy] = useActOnce(api.profiles.create, { success: 'Creating profile…' })
-  const [machineId, setMachineId] = useState<Machine['machineId']>()
+  const [machineId, setMachineId] = useState<LinkedMachine['machineId']>()
   const [name, setName] = useState('')
   const [pickedMs, setPickedMs] = useState(7 * DAY)
   const [isAccepted, setAccepted] = useState(false)
@@ -91,7 +91,7 @@ export function CreateProfile({ onClose }: { onClose: () => void }) {
 }
 
 /** Who else can read what a profile there holds: nobody on the viewer's own machine. */
-function readersOf({ name, belongsTo }: Machine, viewerId: string) {
+function readersOf({ name, belongsTo }: LinkedMachine, viewerId: string) {
   if (belongsTo.kind === 'team') {
     return { readers: `Anyone who runs a command on ${name}`, owner: 'the team', who: 'my teammates' }
   }
@@ -99,7 +99,7 @@ function readersOf({ name, belongsTo }: Machine, viewerId: string) {
   return memberId === viewerId ? undefined : { readers: owner, owner, who: owner }
 }
 
-function whose({ belongsTo }: Machine, viewerId: string): string {
+function whose({ belongsTo }: LinkedMachine, viewerId: string): string {
   if (belongsTo.kind === 'team') return 'team machine'
   return belongsTo.member.memberId === viewerId ? 'yours' : `${belongsTo.member.name}'s`
 }
