@@ -53,6 +53,13 @@ it('opens by a double-click what one click opens, with nothing selected there', 
   await ana.page.mouse.click(5, 400)
   await adding.waitFor({ state: 'detached' })
 
+  for (const name of ['Showing Mine', 'New direct message', 'New channel']) {
+    await doubleClick(ana.page, button(ana.page, name))
+    await ana.page.locator('[data-slot$="-content"][data-open]').waitFor()
+    await ana.page.keyboard.press('Escape')
+    await ana.page.locator('[data-slot$="-content"]').waitFor({ state: 'detached' })
+  }
+
   await askForCommands(await pairMachine(host, ana), ana, ['make'])
   await doubleClick(ana.page, inboxRow(ana.page, 'make').getByText('make').first())
   await ana.page.getByRole('dialog', { name: 'Task' }).waitFor()

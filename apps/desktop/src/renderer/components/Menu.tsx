@@ -11,6 +11,7 @@ import {
   useRef,
 } from 'react'
 import { classes } from './classes'
+import { onceForDoubleClicks } from './doubleClick'
 import { Icon, type IconName } from './Icon'
 import type { OneOfProps } from './option'
 import { type Placement, positionerProps } from './placement'
@@ -51,7 +52,12 @@ export function Menu({
   ...placement
 }: MenuProps) {
   return (
-    <Base.Root open={open} onOpenChange={onOpenChange} onOpenChangeComplete={onOpenChangeComplete} modal={false}>
+    <Base.Root
+      open={open}
+      onOpenChange={onceForDoubleClicks(onOpenChange)}
+      onOpenChangeComplete={onOpenChangeComplete}
+      modal={false}
+    >
       {trigger && <Base.Trigger render={trigger} />}
       <Base.Portal>
         <Base.Positioner {...positionerProps(placement)}>

@@ -1,6 +1,7 @@
 import { Popover as Base } from '@base-ui/react/popover'
 import type { ReactElement } from 'react'
 import { classes } from './classes'
+import { onceForDoubleClicks } from './doubleClick'
 import { type Placement, positionerProps } from './placement'
 import './Menu.css'
 
@@ -28,7 +29,7 @@ export function Popover({
   ...popup
 }: PopoverProps) {
   return (
-    <Base.Root open={open} onOpenChange={onOpenChange}>
+    <Base.Root open={open} onOpenChange={onceForDoubleClicks(onOpenChange)}>
       {trigger && <Base.Trigger render={trigger} />}
       <Base.Portal>
         <Base.Positioner {...positionerProps({ side, align, offset, anchor })}>

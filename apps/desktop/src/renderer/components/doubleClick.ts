@@ -14,6 +14,23 @@ export function dropSecondHalves(): () => void {
   return () => life.abort()
 }
 
+interface Cause {
+  reason: string
+  event: Event
+  cancel(): void
+}
+
+/** A menu's or popover's `onOpenChange`, for which the second half of a double-click on its button changes nothing. */
+export function onceForDoubleClicks<Details extends Cause>(onOpenChange?: (isOpen: boolean, details: Details) => void) {
+  return (isOpen: boolean, details: Details) => {
+    if (details.reason === 'trigger-press' && details.event instanceof MouseEvent && details.event.detail > 1) {
+      details.cancel()
+    } else {
+      onOpenChange?.(isOpen, details)
+    }
+  }
+}
+
 /** What was pressed may have been drawn anew since, as a terminal's lines are. */
 function isStillAt(path: EventTarget[], target: Node): boolean {
   const left = path.find((place) => place instanceof Node && place.isConnected)

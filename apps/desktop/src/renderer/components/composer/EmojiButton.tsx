@@ -22,7 +22,9 @@ export function EmojiButton({ onPick }: { onPick: (emoji: string) => void }) {
         hint="Emoji"
         aria-haspopup="dialog"
         aria-expanded={picker !== undefined}
-        onClick={({ currentTarget }) => setPicker(picker ? undefined : { place: placeInColumn(currentTarget) })}
+        onClick={({ currentTarget, detail: pressCount }) => {
+          if (pressCount < 2) setPicker(picker ? undefined : { place: placeInColumn(currentTarget) })
+        }}
       />
       {picker && (
         <EmojiPicker

@@ -30,6 +30,7 @@ export function usePopoverButton(popoverAt: (anchor: HTMLElement) => ShellDialog
   const isOpen = dialog !== undefined && 'anchor' in dialog && dialog.anchor === button.current
   // A press on the button is also a press outside the popover, which has closed by the time of the click.
   const wasOpenAtPress = useRef(false)
+  const closes = useRef(false)
   return {
     ref: button,
     'aria-expanded': isOpen,
@@ -37,8 +38,9 @@ export function usePopoverButton(popoverAt: (anchor: HTMLElement) => ShellDialog
       wasOpenAtPress.current = isOpen
     },
     onClick({ detail: pressCount, currentTarget }: MouseEvent<HTMLElement>) {
-      const shouldClose = pressCount > 0 ? wasOpenAtPress.current : isOpen
-      setDialog(shouldClose ? undefined : popoverAt(currentTarget))
+      // The second half of a double-click does what the first did.
+      if (pressCount < 2) closes.current = pressCount === 1 ? wasOpenAtPress.current : isOpen
+      setDialog(closes.current ? undefined : popoverAt(currentTarget))
     },
   }
 }
