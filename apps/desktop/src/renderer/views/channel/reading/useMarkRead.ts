@@ -17,14 +17,16 @@ export function useMarkRead(channelId: ChannelId): (upTo?: ReadMark<MessageId>) 
     )
 }
 
-/** What a mark short of the newest message leaves unread, only the room can count. */
+/**
+ * What a mark short of the newest message leaves unread, only the room can count. The read point that the view follows
+ * stays the room's, or a refused mark would look like one taken back elsewhere.
+ */
 function clearCounts(store: OptimisticLocalStore, teamId: TeamId, channelId: ChannelId, seq?: number): void {
   for (const { args, value } of store.getAllQueries(api.channels.unread)) {
     if (args.teamId !== teamId || !value?.some((row) => row.channelId === channelId)) continue
     const rows = value.map((row) => {
-      const readSeq = seq ?? row.lastSeq
-      if (row.channelId !== channelId || readSeq < row.lastSeq) return row
-      return { ...row, readSeq: Math.max(row.readSeq, readSeq), unread: 0, mentions: 0 }
+      if (row.channelId !== channelId || (seq !== undefined && seq < row.lastSeq)) return row
+      return { ...row, readSeq: seq === undefined ? row.lastSeq : row.readSeq, unread: 0, mentions: 0 }
     })
     store.setQuery(api.channels.unread, args, rows)
   }

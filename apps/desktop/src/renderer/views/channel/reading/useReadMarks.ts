@@ -1,5 +1,5 @@
 import { api } from '@varlo/backend/api'
-import { useEffect, useRef, useState } from 'react'
+import { useEffect, useLayoutEffect, useRef, useState } from 'react'
 import type { ListPlace } from '../../../components/chat/list/listPlace'
 import { useCovered } from '../../../lib/navigation/nav'
 import { useSteadyHandler } from '../../../lib/react/useSteady'
@@ -16,6 +16,10 @@ import { useMarkRead } from './useMarkRead'
 import { type UnreadThreads, useUnreadThreads } from './useUnreadThreads'
 
 const RETRY_MS = 3000
+const SIGNS_OF_THE_READER = ['pointermove', 'wheel', 'keydown', 'focus']
+
+/** Why nothing is marked: the reader marked it unread here, or elsewhere and isn't back at this window yet. */
+type Hold = 'markedHere' | 'markedElsewhere' | undefined
 
 interface Reading {
   channelId: ChannelId
@@ -42,7 +46,7 @@ export function useReadMarks({ channelId, channel, shown, place, thread, isHidde
   const [memory] = useState(newReadMemory<MessageId>)
   const [sentAsSeen] = useState(() => new Set<MessageId>())
   const [threadSeen, setThreadSeen] = useState<ReadonlyMap<MessageId, number>>(new Map())
-  const [isHeld, setHeld] = useState(false)
+  const [hold, setHold] = useState<Hold>()
   const retry = useRef<ReturnType<typeof setTimeout>>(undefined)
   const threads = useUnreadThreads(channel, threadSeen, thread?.parent.messageId)
   const isCovered = useCovered() || isHidden
@@ -51,7 +55,7 @@ export function useReadMarks({ channelId, channel, shown, place, thread, isHidde
   const markUnread = useAct(api.channels.markUnread)
 
   const maybeMarkRead = useSteadyHandler(() => {
-    if (!channel || shown.isOpeningAtMessage || isHeld || isCovered || !document.hasFocus()) return
+    if (!channel || shown.isOpeningAtMessage || hold || isCovered || !document.hasFocus()) return
     const readSeq = Math.max(channel.readSeq, memory.marked)
     const rows = paneOf(place.element, shown.messages, readSeq)
     if (!rows) return
@@ -88,6 +92,28 @@ export function useReadMarks({ channelId, channel, shown, place, thread, isHidde
     if (messageIds.length > 0) void markSeen({ channelId, messageIds })
   }
 
+  const readSeq = channel?.readSeq
+  const lastReadSeq = useRef(readSeq)
+  useLayoutEffect(() => {
+    if (readSeq === undefined) return
+    const hasFallen = readSeq < (lastReadSeq.current ?? 0)
+    lastReadSeq.current = readSeq
+    if (!hasFallen || hold === 'markedHere') return
+    // Or the room has older data back, in which later messages get the numbers of those that were seen.
+    Object.assign(memory, newReadMemory())
+    sentAsSeen.clear()
+    setThreadSeen(new Map())
+    setHold('markedElsewhere')
+  }, [readSeq, hold, memory, sentAsSeen])
+
+  useEffect(() => {
+    if (hold !== 'markedElsewhere') return
+    const life = new AbortController()
+    for (const name of SIGNS_OF_THE_READER)
+      window.addEventListener(name, () => setHold(undefined), { signal: life.signal, capture: true })
+    return () => life.abort()
+  }, [hold])
+
   useEffect(() => {
     window.addEventListener('focus', maybeMarkRead)
     return () => window.removeEventListener('focus', maybeMarkRead)
@@ -97,15 +123,15 @@ export function useReadMarks({ channelId, channel, shown, place, thread, isHidde
     threads,
     maybeMarkRead,
     markAllRead() {
-      setHeld(false)
+      setHold(undefined)
       // After a failure the counts simply come back.
       if (channel?.unread) markRead().catch(() => {})
     },
     async markUnreadFrom(from) {
-      setHeld(true)
+      setHold('markedHere')
       if (await markUnread({ channelId, from })) memory.marked = 0
-      else setHeld(false)
+      else setHold(undefined)
     },
-    endHold: () => setHeld(false),
+    endHold: () => setHold(undefined),
   }
 }
