@@ -103,7 +103,8 @@ it('what a team of 50 with 100 live runs costs the room', async () => {
       }
     }
   }
-  await cost('Five idle minutes', rest, { read: 6_000, sentKb: 1_200 })
+  await machines[0]?.heartbeat()
+  await cost('Five idle minutes', rest, { read: 5_000, sentKb: 1_000 })
 })
 
 it('what nine months of work add to what the room reads', async () => {
