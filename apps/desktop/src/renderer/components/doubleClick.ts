@@ -1,3 +1,5 @@
+import type { MouseEvent as ReactMouseEvent } from 'react'
+
 /**
  * Many people double-click where one click is enough. Its second half then falls on what the first has opened, where it
  * would select a panel's text, or close a dialog by its backdrop. Such a press comes with its default prevented. Gives the
@@ -28,6 +30,13 @@ export function onceForDoubleClicks<Details extends Cause>(onOpenChange?: (isOpe
     } else {
       onOpenChange?.(isOpen, details)
     }
+  }
+}
+
+/** An `onClick` that leaves out the second half of a double-click, which may have been meant for what stood there before. */
+export function onFirstClick(act: (event: ReactMouseEvent<HTMLElement>) => void) {
+  return (event: ReactMouseEvent<HTMLElement>) => {
+    if (event.detail < 2) act(event)
   }
 }
 

@@ -1,6 +1,7 @@
 import { useRef, useState } from 'react'
 import { flushSync } from 'react-dom'
 import { EmojiPicker, type PickerPlace, pickerPlace } from '../chat/emoji'
+import { onFirstClick } from '../doubleClick'
 import { IconButton } from '../IconButton'
 
 export function EmojiButton({ onPick }: { onPick: (emoji: string) => void }) {
@@ -22,9 +23,9 @@ export function EmojiButton({ onPick }: { onPick: (emoji: string) => void }) {
         hint="Emoji"
         aria-haspopup="dialog"
         aria-expanded={picker !== undefined}
-        onClick={({ currentTarget, detail: pressCount }) => {
-          if (pressCount < 2) setPicker(picker ? undefined : { place: placeInColumn(currentTarget) })
-        }}
+        onClick={onFirstClick(({ currentTarget }) =>
+          setPicker(picker ? undefined : { place: placeInColumn(currentTarget) }),
+        )}
       />
       {picker && (
         <EmojiPicker

@@ -1,4 +1,5 @@
 import { type KeyboardEvent, useState } from 'react'
+import { onFirstClick } from '../../components/doubleClick'
 import { Icon } from '../../components/Icon'
 import { Row } from '../../components/Row'
 import { Tip } from '../../components/Tip'
@@ -71,7 +72,7 @@ export function VoiceRooms({ channels, openChannelId, onOpen }: VoiceRoomsProps)
                   }
                   tabIndex={room === tabStop ? 0 : -1}
                   onFocus={() => setFocusedId(room.channelId)}
-                  onClick={() => choose(room)}
+                  onClick={onFirstClick(() => choose(room))}
                 >
                   <span aria-hidden>{room.name}</span>
                   <span className="unseen">{label}</span>

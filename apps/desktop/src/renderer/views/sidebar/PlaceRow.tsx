@@ -1,4 +1,5 @@
 import type { ComponentProps } from 'react'
+import { onFirstClick } from '../../components/doubleClick'
 import { Row } from '../../components/Row'
 import { useNav, usePlace } from '../../lib/navigation/nav'
 import { type Route, sameRoute } from '../../lib/navigation/routes'
@@ -7,5 +8,5 @@ import { type Route, sameRoute } from '../../lib/navigation/routes'
 export function PlaceRow({ to, ...row }: ComponentProps<typeof Row> & { to: Route }) {
   const nav = useNav()
   const { route } = usePlace()
-  return <Row {...row} current={sameRoute(route, to)} onClick={() => nav.go(to)} />
+  return <Row {...row} current={sameRoute(route, to)} onClick={onFirstClick(() => nav.go(to))} />
 }
