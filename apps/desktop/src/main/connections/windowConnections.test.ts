@@ -5,7 +5,7 @@ import { RoomAgent } from '@varlo/room-host/localRoom'
 import { expect, it, onTestFinished, vi } from 'vitest'
 import { openWindowConnections } from './windowConnections'
 
-it('leads to the port that a request names, and never to itself', async () => {
+it('leads to the port that a request names, never to itself, and survives one that can not be', async () => {
   const connect = vi.spyOn(RoomAgent.prototype, 'createConnection')
   const port = await openWindowConnections()
   const server = createServer((_request, response) => response.end('found')).listen(0, '127.0.0.1')
@@ -20,6 +20,6 @@ it('leads to the port that a request names, and never to itself', async () => {
       asking.on('error', (error: NodeJS.ErrnoException) => resolve(error.code ?? ''))
     })
   expect(await ask((server.address() as AddressInfo).port)).toBe('found')
-  expect(await ask(port)).toBe('ECONNRESET')
+  for (const nowhere of [port, 99_999]) expect(await ask(nowhere)).toBe('ECONNRESET')
   expect(connect).toHaveBeenCalledOnce()
 })

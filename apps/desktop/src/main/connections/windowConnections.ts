@@ -4,6 +4,7 @@ import { RoomAgent } from '@varlo/room-host/localRoom'
 import { joinSockets } from './joinSockets'
 
 const HOST = '127.0.0.1'
+const LAST_PORT = 65_535
 // The browser sends the host first, after the line with the address.
 const HOST_LINE = /^[A-Z]+ [^\r\n]+\r\nhost: 127\.0\.0\.1(?::(\d+))?\r\n/i
 const START_OF_REQUEST = /^[A-Z]+( |$)/
@@ -20,8 +21,8 @@ export async function openWindowConnections(): Promise<number> {
   const server = createServer({ noDelay: true }, async (fromWindow) => {
     fromWindow.on('error', () => fromWindow.destroy())
     const port = await portAsked(fromWindow)
-    // Asked for itself, it would connect to itself without end.
-    if (!port || port === fromWindow.localPort) return void fromWindow.destroy()
+    // Any program on this computer may ask. Asked for itself, it would connect to itself without end.
+    if (!port || port > LAST_PORT || port === fromWindow.localPort) return void fromWindow.destroy()
     agent.createConnection({ host: HOST, port }, (refusal, toPort) => {
       if (refusal) fromWindow.destroy()
       else joinSockets(fromWindow, toPort)
