@@ -82,3 +82,12 @@ it('registers the MCP server in the words of each harness, and says why it could
   const withoutCodex = await varlo({ ...env, PATH: env.HOME }, 'mcp', 'install', 'codex')
   expect(withoutCodex.stderr).toBe("error: codex isn't installed here: it isn't on PATH.\n")
 })
+
+it.each([
+  [undefined, 'It has no tools yet'],
+  ['vra_key', 'It acts as the agent'],
+  ['vrs_key', 'It acts as the person'],
+])('says whom the MCP server acts as with the credential %s', async (VARLO_AGENT_KEY, words) => {
+  const credential = VARLO_AGENT_KEY && { VARLO_URL: 'https://room.example.com', VARLO_AGENT_KEY }
+  expect((await varlo({ ...newComputer(), ...credential }, 'mcp', 'install', 'codex')).stdout).toContain(words)
+})

@@ -1,7 +1,10 @@
 import { shQuoteIfNeeded } from '@varlo/protocol/quoting'
 import type { Command } from 'commander'
 import { installMcp, MCP_HARNESS_NAMES, MCP_HARNESSES } from '../agentSetup'
+import { isCliSignInToken } from '../client/zozuClient'
+import { zozuCredentials } from '../config'
 import { usageError } from '../errors'
+import type { Env } from '../home'
 import { mcpProgram } from '../self'
 import type { CommandContext } from './context'
 
@@ -11,8 +14,11 @@ const EVERYDAY_NOTE =
 const AS_AGENT_OF_KEY =
   'It acts as the agent whose key is set here. Without that key the same command makes it act as a person.'
 const AS_PERSON = 'It acts as the person signed in on this computer with `varlo login`, with their rights.'
+const AS_NOBODY =
+  'It has no tools yet, since nobody is signed in on this computer. An agent needs a key from whoever added it: run the ' +
+  'same line again with VARLO_AGENT_KEY set. A person signs in with `varlo login`.'
 
-export function addMcpCommands(program: Command, { env, print, hasAgentKey }: CommandContext): void {
+export function addMcpCommands(program: Command, { env, print }: CommandContext): void {
   program
     .command('mcp')
     .description("varlo-mcp, this tool's MCP server, in an agent harness")
@@ -33,7 +39,13 @@ export function addMcpCommands(program: Command, { env, print, hasAgentKey }: Co
       const added = `Added varlo-mcp to ${MCP_HARNESS_NAMES[harness]}: ${command.map(shQuoteIfNeeded).join(' ')}`
       const more = harness === 'codex' && env.VARLO_MCP_TOOLS === undefined && EVERYDAY_NOTE
       // Hermes keeps settings of its own, so there it isn't known.
-      const actsAs = harness !== 'hermes' && ((await hasAgentKey().catch(() => false)) ? AS_AGENT_OF_KEY : AS_PERSON)
+      const actsAs = harness !== 'hermes' && (await whoActs(env))
       await print({ harness, command, output }, [output, added, actsAs, more].filter(Boolean).join('\n'))
     })
+}
+
+async function whoActs(env: Env): Promise<string> {
+  const { key } = await zozuCredentials(env).catch(() => ({ key: undefined }))
+  if (!key) return AS_NOBODY
+  return isCliSignInToken(key) ? AS_PERSON : AS_AGENT_OF_KEY
 }
