@@ -1,5 +1,5 @@
 import { api } from '@varlo/backend/api'
-import { MESSAGE_EVENT } from '@varlo/protocol/mcp/events'
+import { type EventOccurrence, MESSAGE_EVENT } from '@varlo/protocol/mcp/events'
 import { expect, it, onTestFinished, vi } from 'vitest'
 import { ZozuClient } from '../../client/zozuClient'
 import { agentInRoom } from '../../testing/agentInRoom'
@@ -48,4 +48,21 @@ it('fills a gap that its watch no longer shows, also when the first polls fail a
 
   const lookBack = await pollZozuEvents(client, { name: MESSAGE_EVENT, maxAgeMs: 600_000, maxEvents: 10 })
   expect([lookBack.events.length, lookBack.cursor, lookBack.hasMore]).toEqual([10, 'addr:10', true])
+})
+
+it('lets the writer know that an agent has heard a message which came while it waited', async () => {
+  const { client, ben, mention } = await agentInRoom()
+  const stop = new AbortController()
+  const heard: unknown[] = []
+  const stream = {
+    onActive: () => heard.push('active'),
+    onEvent: ({ data }: EventOccurrence) => heard.push(data.preview),
+  }
+  const outcome = streamZozuEvents(client, { name: MESSAGE_EVENT, signal: stop.signal }, stream)
+  await expect.poll(() => heard, { timeout: 20_000 }).toEqual(['active'])
+  const messageId = await mention('now')
+  await expect.poll(() => heard, { timeout: 20_000 }).toEqual(['active', '@Scout now'])
+  expect(await ben.query(api.messages.get, { messageId })).toMatchObject({ deliveries: [{ status: 'seen' }] })
+  stop.abort()
+  await outcome
 })
