@@ -53,6 +53,7 @@ describe('a private channel', () => {
       const attempts = [
         post(outsider, 'hi', { channelId }),
         outsider.query(api.messages.list, { channelId, limit: 1 }),
+        outsider.query(api.messages.span, { channelId, after: 0, limit: 1 }),
         outsider.query(api.messages.replies, { messageId }),
         outsider.query(api.messages.unreadThreads, { channelId }),
         outsider.query(api.channels.pins, { channelId }),
@@ -70,6 +71,7 @@ describe('a private channel', () => {
       expect((await outsider.query(api.messages.search, { query: 'plans' })).results).toEqual([])
       expect(await outsider.query(api.messages.addressed, {})).toEqual([])
       expect(await channelOf(outsider, channelId)).toBeUndefined()
+      expect(await outsider.query(api.channels.unread, { channelIds: [channelId] })).toEqual([])
     }
     expect(await refusalOf(ben.mutation(api.channels.addMembers, { channelId, memberIds: [dee.memberId] }))).toBe(
       'not_found',

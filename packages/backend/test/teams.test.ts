@@ -1,6 +1,6 @@
 import { describe, expect, it } from 'vitest'
 import { api } from '../convex/_generated/api'
-import { DAY_MS } from '../convex/lib/durations'
+import { DAY_MS, HOUR_MS } from '../convex/lib/durations'
 import { makeTeam, openRoom, refusalOf, signUp } from '.'
 
 describe('a team', () => {
@@ -85,6 +85,18 @@ it('beats that change only the time are shown together, and in time to keep ever
     expect(longest).toBeLessThan(150_000)
   }
   expect(presence.values.length).toBeLessThan(20)
+})
+
+it('nobody who has left is shown as here for long where the clock was set back', async () => {
+  const room = await openRoom()
+  const { ana, ben } = await makeTeam(room, ['Ana', 'Ben'])
+  const beat = (member: typeof ana) => member.mutation(api.members.heartbeat, { sessionId: 'desk', active: true })
+  await beat(ben)
+  await beat(ana)
+  await room.advance(-HOUR_MS)
+  await beat(ana)
+  const now = { lastSeenAt: room.now() }
+  expect(await ana.query(api.members.presence, {})).toMatchObject([now, now])
 })
 
 it('activity is listed newest first and forgotten after a year', async () => {

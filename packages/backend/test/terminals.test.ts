@@ -2,7 +2,7 @@ import { type Access, FIRST_TERMINAL_SIZE } from '@varlo/protocol'
 import { screenText } from '@varlo/protocol/screenText'
 import { describe, expect, it } from 'vitest'
 import { api } from '../convex/_generated/api'
-import { DAY_MS } from '../convex/lib/durations'
+import { DAY_MS, HOUR_MS } from '../convex/lib/durations'
 import { openWorkshop, refusalOf } from '.'
 
 const firstPage = { numItems: 60, cursor: null }
@@ -323,4 +323,7 @@ it("tells the bridge that someone reads a terminal's output, also when they only
     told.push((await machine.take()).length)
   }
   expect(told).toEqual([0, 1, 0, 1])
+  await room.advance(-HOUR_MS)
+  await ana.mutation(api.terminals.watch, { terminalId })
+  expect(await machine.take()).toHaveLength(1)
 })

@@ -27,7 +27,8 @@ export async function recordBeat(
 
   const presence = await presenceOf(ctx, member)
   const { teamId, _id: memberId } = member
-  if (presence?.active === active && (await isShownBy(ctx, teamId, presence.lastSeenAt + SHOWN_BY_MS))) return
+  const isSteady = presence?.active === active && presence.lastSeenAt <= now
+  if (isSteady && (await isShownBy(ctx, teamId, presence.lastSeenAt + SHOWN_BY_MS))) return
   if (presence) await ctx.db.patch(presence._id, { lastSeenAt: now, active })
   else await ctx.db.insert('presence', { teamId, memberId, lastSeenAt: now, active })
   await presenceChanged(ctx, teamId)
@@ -73,6 +74,11 @@ async function presenceChanged(ctx: MutationCtx, teamId: Id<'teams'>): Promise<v
 }
 
 export async function keepPresenceList(ctx: MutationCtx, teamId: Id<'teams'>): Promise<void> {
+  // Once the clock was set back, whoever has left would be shown as here until their last beat comes round again.
+  const now = Date.now()
+  for (const { _id, lastSeenAt } of await rowsIn(ctx, teamId)) {
+    if (lastSeenAt > now) await ctx.db.patch(_id, { lastSeenAt: now })
+  }
   const kept = await findList(ctx, teamId)
   const list = { teamId, members: await listAnew(ctx, teamId) }
   if (!kept) await ctx.db.insert('presenceLists', list)

@@ -11,7 +11,8 @@ export async function outputIsRead(ctx: MutationCtx, terminal: Doc<'terminals'>)
   const terminalId = terminal._id
   const at = Date.now()
   const told = await findTold(ctx, terminalId)
-  if (told && at < told.at + TELL_EVERY_MS) return
+  // It is later than the present once the clock was set back.
+  if (told && told.at <= at && at < told.at + TELL_EVERY_MS) return
   if (told) await ctx.db.patch(told._id, { at })
   else await ctx.db.insert('terminalReads', { terminalId, at })
   const machine = await getRow(ctx, terminal.machineId)
