@@ -1,7 +1,9 @@
-import { describe, expect, it } from 'vitest'
+import { diskFull } from '@varlo/room-host/RoomError'
+import { Sqlite } from '@varlo/room-host/store/sqlite'
+import { describe, expect, it, onTestFinished, vi } from 'vitest'
 import { api, internal } from '../convex/_generated/api'
 import { DAY_MS } from '../convex/lib/durations'
-import { callOverHttp, joinSession, makeTeam, openRoom, type Room, refusalOf } from '.'
+import { addAgentWithKey, callOverHttp, joinSession, makeTeam, openRoom, type Room, refusalOf } from '.'
 
 async function signedIn() {
   const room = await openRoom()
@@ -31,6 +33,24 @@ describe('a call over HTTP', () => {
     const { room, ana } = await signedIn()
     const { signInToken } = await joinSession(room, { email: ana.email, name: 'Mallory' })
     expect(await callOverHttp(room, signInToken, 'people.me')).toMatchObject({ result: { name: 'Ana' } })
+  })
+
+  it('reads on a full disk, which takes no note of who did', async () => {
+    const { room, ana, token } = await signedIn()
+    const { secret } = await addAgentWithKey(room, ana, 'Juno', ['zozu.read'])
+    const [channel] = await ana.query(api.channels.list, {})
+    if (!channel) throw new Error('The team has no channel.')
+    const { channelId } = channel
+    await ana.mutation(api.messages.post, { channelId, body: 'Ahoy' })
+    const disk = vi.spyOn(Sqlite.prototype, 'run').mockImplementation(() => {
+      throw diskFull('/room', undefined)
+    })
+    onTestFinished(() => disk.mockRestore())
+    for (const key of [token, secret]) {
+      const answer = await callOverHttp(room, key, 'messages.list', { channelId })
+      expect(JSON.stringify(answer)).toContain('Ahoy')
+    }
+    expect(disk).toHaveBeenCalled()
   })
 
   it('must name the team once there are two', async () => {

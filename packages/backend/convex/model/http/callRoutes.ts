@@ -30,11 +30,18 @@ export async function callAs(ctx: ActionCtx, registry: Registry, key: Bearer, fn
     return accepted<unknown>(await ctx.runMutation(internal.keyCalls.write, call))
   const { answer, useNoteDueAt } = await ctx.runQuery(internal.keyCalls.read, call)
   // Also when it was refused: its agent has the key, though perhaps not the scope.
-  if (useNoteDueAt !== undefined && useNoteDueAt <= Date.now()) await ctx.runMutation(internal.keyUse.noteUse, { key })
+  if (useNoteDueAt !== undefined && useNoteDueAt <= Date.now())
+    await ifPossible(ctx.runMutation(internal.keyUse.noteUse, { key }))
   const result = accepted(answer)
   const read = readIn(typeof key !== 'string' || key.startsWith(AGENT_KEY_PREFIX) ? result : undefined)
-  if (read.messageIds.length + read.runIds.length > 0) await ctx.runMutation(internal.keyUse.noteRead, { key, ...read })
+  if (read.messageIds.length + read.runIds.length > 0)
+    await ifPossible(ctx.runMutation(internal.keyUse.noteRead, { key, ...read }))
   return result
+}
+
+/** A full disk takes no notes, but whoever only reads can go on. The next call notes the same. */
+async function ifPossible(noting: Promise<unknown>): Promise<void> {
+  await noting.catch(() => {})
 }
 
 /** What a caller outside the window should know of a call that worked. Never fails, or the caller would post again. */
