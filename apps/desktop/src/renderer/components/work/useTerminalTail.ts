@@ -3,6 +3,7 @@ import type { Id } from '@varlo/backend/dataModel'
 import { endsInFullScreen } from '@varlo/protocol/screenText'
 import { useConvex } from 'convex/react'
 import { useEffect, useMemo, useRef, useState } from 'react'
+import { useHasFocus } from '../../lib/react/useHasFocus'
 import type { SharedTerminal } from '../../lib/room/records'
 import { useSession, useSoftZozuQuery } from '../../lib/session'
 import { outputTail, screenTail } from '../../lib/states'
@@ -54,12 +55,16 @@ export function useTerminalTail(
   return { terminal, tail: shown }
 }
 
-/** Without this, the output of a terminal that nobody has open comes only about once a second. */
+/**
+ * Without this, the output of a terminal that nobody has open comes only about once a second. That will do while the
+ * person is elsewhere: on a hosted room it costs a tenth.
+ */
 function useQuietWatching(terminalId: Id<'terminals'> | undefined): void {
   const client = useConvex()
   const { teamId } = useSession().team
+  const isHere = useHasFocus()
   useWatching(
-    terminalId,
+    isHere ? terminalId : undefined,
     () => terminalId && client.mutation(api.terminals.watch, { teamId, terminalId, quietly: true }).catch(() => {}),
   )
 }

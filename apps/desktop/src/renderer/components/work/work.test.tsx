@@ -114,6 +114,21 @@ it('shows the screen of a full-screen program, which it draws in no order', asyn
   await screen.findByRole('button', { name: /adult 5 ?child 2 ?"fares.ts" 2L$/ }, PATIENCE)
 })
 
+it("has a run's output sent without delay only while its person is at the window", async () => {
+  const { ana, machine } = await anaWithMachine()
+  const run = await machine.start(ana)
+  const hasFocus = vi.spyOn(document, 'hasFocus').mockReturnValue(false)
+  render(<RunOutput terminalId={run.terminalId} onOpen={() => {}} />, { wrapper })
+  await screen.findByRole('button', { name: /No output yet/ }, PATIENCE)
+  await run.print('one\r\n')
+  await screen.findByRole('button', { name: /one$/ }, PATIENCE)
+  expect(await machine.take()).toEqual([])
+
+  hasFocus.mockReturnValue(true)
+  fireEvent.focus(window)
+  await waitFor(async () => expect(await machine.take()).toMatchObject([{ type: 'terminal_watched' }]), PATIENCE)
+})
+
 it('reads further back when a line was typed key by key', async () => {
   const { ana, machine } = await anaWithMachine()
   const run = await machine.start(ana)
