@@ -52,8 +52,13 @@ export function unseal(sealed: string): string {
   return new TextDecoder().decode(cipher.decrypt(bytes.slice(SEAL_NONCE_BYTES)))
 }
 
+const keys = new Map<string, Uint8Array>()
+
 function keyFor(use: string): Uint8Array {
   const root = process.env.ROOM_SEAL_KEY
   if (!root) throw new Error("Set the deployment's ROOM_SEAL_KEY to a long random text.")
-  return keyedHash(sha256, utf8ToBytes(root), utf8ToBytes(use))
+  // Whatever is typed into a terminal takes two of them.
+  const key = keys.get(root + use) ?? keyedHash(sha256, utf8ToBytes(root), utf8ToBytes(use))
+  keys.set(root + use, key)
+  return key
 }

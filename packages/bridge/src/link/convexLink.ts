@@ -198,8 +198,9 @@ export class ConvexLink implements RoomLink {
   private acknowledge(): void {
     clearTimeout(this.nextAck)
     this.nextAck = undefined
-    this.call('ack', { upToSeq: this.cursor.seq }).catch((error) => isUnlinked(error) && this.halt(error))
+    // First, or the room would run the old subscription once more for what the acknowledgement deletes.
     this.subscribe()
+    this.call('ack', { upToSeq: this.cursor.seq }).catch((error) => isUnlinked(error) && this.halt(error))
   }
 
   /** A room that stalls or restarts answers a query with a failure, and wouldn't run it again by itself. */

@@ -73,21 +73,28 @@ it('sends what nobody watches about once a second, but what follows a silence so
   expect(batches.at(-1)?.data).toHaveLength(10)
 })
 
-it('sends the echo of a key almost at once and as pressing, and what follows it as usual', async () => {
+it('sends a typed character at once, a redraw for a key when it is whole, and what follows them as usual', async () => {
   const { output, batches } = openOutput()
   output.add('spinner')
   output.expectEcho()
   batches[0]?.arrive()
   await vi.advanceTimersByTimeAsync(0)
   output.add('a')
-  await vi.advanceTimersByTimeAsync(2)
   batches[1]?.arrive()
+  await vi.advanceTimersByTimeAsync(0)
+  output.expectEcho()
+  output.add('\x1b[H')
+  await vi.advanceTimersByTimeAsync(1)
+  output.add('b')
+  await vi.advanceTimersByTimeAsync(1)
+  batches[2]?.arrive()
   await vi.advanceTimersByTimeAsync(0)
   output.add('later')
   await vi.advanceTimersByTimeAsync(29)
   expect(batches).toMatchObject([
     { data: 'spinner', isPressing: false },
     { data: 'a', isPressing: true },
+    { data: '\x1b[Hb', isPressing: true },
   ])
 })
 

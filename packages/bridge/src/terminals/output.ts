@@ -7,8 +7,11 @@ const QUEUED_BATCH_BYTES = 4 * BATCH_BYTES
 const BATCH_MS = 30
 // Each batch is a call, of which a hosted room has only so many.
 const UNWATCHED_MS = 1100
-// Someone waits for this one. It is just long enough for a redraw that comes in several pieces.
+// Someone waits for the answer to a key. It is just long enough for a redraw that comes in several pieces.
 const ECHO_MS = 2
+// The typed character and nothing else is whole, and goes at once. A redraw begins with a control character, as does what
+// follows Enter.
+const PLAIN_ECHO = /^\P{Cc}+$/u
 // Key echo and the end of the program wait for whatever stands before them.
 export const BACKLOG_BYTES_FAIR = 4 * QUEUED_BATCH_BYTES
 // While the room is out of reach nobody gains by a short queue, and programs should work on for as long as they can.
@@ -48,10 +51,12 @@ export class TerminalOutput {
     if (this.isClosed) return
     this.gathered += data
     this.gatheredBytes += Buffer.byteLength(data)
-    if (this.gatheredBytes >= (this.unanswered > 0 ? QUEUED_BATCH_BYTES : BATCH_BYTES)) this.flush()
-    else if (!this.isDue) this.timer ??= setTimeout(() => this.flushWhenAnswered(), this.delayMs)
-    this.isPressing ||= this.isEchoDue
+    const isEcho = this.isEchoDue
     this.isEchoDue = false
+    this.isPressing ||= isEcho
+    if (this.gatheredBytes >= (this.unanswered > 0 ? QUEUED_BATCH_BYTES : BATCH_BYTES)) this.flush()
+    else if (isEcho && PLAIN_ECHO.test(data)) this.flushWhenAnswered()
+    else if (!this.isDue) this.timer ??= setTimeout(() => this.flushWhenAnswered(), isEcho ? ECHO_MS : this.delayMs)
   }
 
   /** The next output answers a key. What is gathered goes now, so that its timer doesn't hold the answer up. */
@@ -91,7 +96,6 @@ export class TerminalOutput {
   }
 
   private get delayMs(): number {
-    if (this.isEchoDue) return ECHO_MS
     if (this.room.isWatched()) return BATCH_MS
     // After a silence the first piece goes soon all the same: it may ask for something.
     return Math.max(BATCH_MS, this.flushedAt + UNWATCHED_MS - performance.now())

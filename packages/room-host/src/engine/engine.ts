@@ -11,6 +11,7 @@ import type { Watcher } from './watcher'
 
 const WRITE_SLICE_MS = 8
 const READ_SLICE_MS = 10
+const NEWS_SLICE_MS = 2
 
 type Work<T> = (transaction: Transaction) => T | Promise<T>
 
@@ -103,9 +104,12 @@ export class Engine {
       do {
         await nextTurn()
         if (this.writes.length > 0) await this.commitWrites()
+        // A bridge acts on what was written, and someone waits to see that. So it goes before what others only now ask,
+        // but not for long: in a busy room those who ask would wait for all who watch.
+        await this.refresh(this.staleWatchers, NEWS_SLICE_MS)
         await this.answerReads()
-        await this.refresh(this.waitingWatchers)
-        await this.refresh(this.staleWatchers)
+        await this.refresh(this.waitingWatchers, READ_SLICE_MS)
+        await this.refresh(this.staleWatchers, READ_SLICE_MS)
       } while (this.writes.length + this.reads.length + this.waitingWatchers.size + this.staleWatchers.size > 0)
     } finally {
       this.loop = undefined
@@ -161,8 +165,8 @@ export class Engine {
     }
   }
 
-  private async refresh(watchers: Set<Watcher>): Promise<void> {
-    const end = performance.now() + READ_SLICE_MS
+  private async refresh(watchers: Set<Watcher>, sliceMs: number): Promise<void> {
+    const end = performance.now() + sliceMs
     for (const watcher of watchers) {
       this.waitingWatchers.delete(watcher)
       this.staleWatchers.delete(watcher)

@@ -161,11 +161,17 @@ async function atOnce(work: () => Promise<string>): Promise<string> {
   return result
 }
 
-// On a busy computer the clock alone would blame a function for time in which it didn't run.
+// On a busy computer the clock alone would blame a function for time in which it didn't run. Asking for the processor's
+// time takes as long as a small function, so a reading serves for several: what passed since can only be in their favour.
+const READING_MS = 100
+let reading = { at: Number.NEGATIVE_INFINITY, user: 0 }
+
 function startTimer() {
   const start = performance.now()
-  const processorStart = process.cpuUsage()
+  if (start > reading.at + READING_MS) reading = { at: start, user: process.cpuUsage().user }
+  const { at, user } = reading
   return {
-    exceeds: (ms: number) => performance.now() - start > ms && process.cpuUsage(processorStart).user > ms * 1000,
+    exceeds: (ms: number) =>
+      performance.now() - start > ms && process.cpuUsage().user - user > (ms + start - at) * 1000,
   }
 }

@@ -1,4 +1,4 @@
-import { createHash } from 'node:crypto'
+import { hash } from 'node:crypto'
 import { dirname, join } from 'node:path'
 import { Worker } from 'node:worker_threads'
 import type { LoopGuard } from '../engine/runner'
@@ -24,7 +24,7 @@ export function watchCalls(endlessCalls: string[]): LoopGuard {
   return {
     begin({ name, args, identity }) {
       // With the caller, since only the one whose call hung may be refused it.
-      const digest = createHash('sha256').update(identity).update(JSON.stringify(args)).digest('hex').slice(0, 16)
+      const digest = hash('sha256', identity + JSON.stringify(args)).slice(0, 16)
       const call = `${digest} ${name.replace(/[^!-~]/g, '?')}`.slice(0, NOTE_BYTES)
       if (endlessCalls.includes(call) && performance.now() < REFUSE_FOR_MS) {
         throw new Error('Function execution timed out: it never ended, and the room had to be restarted.')

@@ -27,6 +27,7 @@ export class Session {
   private sent: messages.Version = { querySet: 0, identity: 0, ts: 0n }
   private readonly asked = { querySet: 0, identity: 0 }
   private removed: number[] = []
+  private unsentAnswers: string[] = []
   /** Messages that wait while a token is checked. */
   private held: string[] | undefined
   private isPaused = false
@@ -117,9 +118,11 @@ export class Session {
     const isMutation = request.type === 'Mutation'
     try {
       const result = await (isMutation ? this.mutateOnce(request.requestId, call) : this.room.call('action', call))
-      this.send(messages.success(request, result, this.room.engine.timestamp))
-      // The mutation's promise resolves only with a transition that reaches its timestamp.
-      if (isMutation) this.watcher.awaitUpdate()
+      const answer = messages.success(request, result, this.room.engine.timestamp)
+      if (!isMutation) return this.send(answer)
+      // The mutation's promise resolves only with a transition that reaches its timestamp, so the two leave in one write.
+      this.unsentAnswers.push(answer)
+      this.watcher.awaitUpdate()
     } catch (error) {
       this.room.logFailure(call.name, error)
       this.send(messages.failure(request, asFunctionError(error)))
@@ -140,6 +143,7 @@ export class Session {
   }
 
   private sendTransition({ updates, isAwaited, timestamp: ts }: Delivery): void {
+    for (const answer of this.unsentAnswers.splice(0)) this.send(answer)
     if ((updates.length === 0 && !isAwaited) || this.endIfExpired()) return
     for (const { name, result } of updates) if (typeof result !== 'string') this.room.logFailure(name, result)
     const version = { ...this.asked, ts }
