@@ -1,7 +1,7 @@
 import type { Doc } from '../../_generated/dataModel'
 import type { QueryCtx } from '../../_generated/server'
 import type { Scope } from '../../lib/scopes'
-import { accountableFor, findMember, isAdmin } from '../members/members'
+import { accountableFor, findMember, isAdmin, membershipsOf } from '../members/members'
 import { teamsOf } from '../teams/teams'
 import type { AgentCredential, Credential, PersonCredential } from './credentials'
 import { refuse } from './refuse'
@@ -60,19 +60,19 @@ export async function chooseMember(
     if (teamId === undefined || teamId === credential.member.teamId) return credential.member
     return refuse('forbidden', 'This key belongs to another team.')
   }
-  const chosen = teamId === undefined ? await onlyTeamOf(ctx, credential.person) : teamId
-  const id = typeof chosen === 'string' ? ctx.db.normalizeId('teams', chosen) : null
+  if (teamId === undefined) return onlyMembershipOf(ctx, credential.person)
+  const id = typeof teamId === 'string' ? ctx.db.normalizeId('teams', teamId) : null
   const member = id && (await findMember(ctx, id, credential.person._id))
   return member ?? refuse('forbidden', "You're not a member of that team.")
 }
 
-async function onlyTeamOf(ctx: QueryCtx, person: Doc<'people'>) {
-  const teams = await teamsOf(ctx, person._id)
-  if (teams.length > 1) {
-    const choices = teams.map((team) => `${team.name} (${team.teamId})`).join(', ')
+async function onlyMembershipOf(ctx: QueryCtx, person: Doc<'people'>): Promise<Doc<'members'>> {
+  const [member, ...others] = await membershipsOf(ctx, person._id)
+  if (others.length > 0) {
+    const choices = (await teamsOf(ctx, person._id)).map((team) => `${team.name} (${team.teamId})`).join(', ')
     refuse('invalid', `You're in several teams. Pass teamId: ${choices}`)
   }
-  return teams[0]?.teamId ?? refuse('forbidden', "You're in no team yet. Make one, or accept an invite.")
+  return member ?? refuse('forbidden', "You're in no team yet. Make one, or accept an invite.")
 }
 
 export async function requireScope(ctx: QueryCtx, { key, member }: AgentCredential, scope: Scope): Promise<void> {
