@@ -5,6 +5,7 @@ import { Readable, Writable } from 'node:stream'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { FRAME_FEATURES } from '../../../shared/origins'
 import { loopbackRule, type ShellOptions, type WindowOptions } from '../desktopShell'
+import { realAddress } from './addresses'
 import { DevToolsPipe } from './devToolsPipe'
 import { findBrowser } from './findBrowser'
 
@@ -20,6 +21,8 @@ export interface BrowserLaunch {
   profile: string
   shell: ShellOptions
   loopbackPort: number | undefined
+  /** From `holdOrigin`. */
+  heldOrigin: string
   window: WindowOptions
 }
 
@@ -114,23 +117,22 @@ async function spawnBrowser(program: string, launch: BrowserLaunch): Promise<Bro
   return { pipe, version: product.replace(/^.*\//, ''), userAgent, ended, close }
 }
 
-function switchesFor({ profile, shell, loopbackPort, window }: BrowserLaunch): string[] {
-  // The app's address can't be answered yet, and `about:blank` would open an ordinary browser window.
-  const emptyPage = `<title>${window.title}</title><body style="background:${window.background}">`
+function switchesFor({ profile, shell, loopbackPort, heldOrigin, window }: BrowserLaunch): string[] {
   const switches = [
     ...APP_SWITCHES,
     `--user-data-dir=${profile}`,
     `--window-size=${window.size.width},${window.size.height}`,
-    `--app=data:text/html,${encodeURIComponent(emptyPage)}`,
+    `--app=${realAddress(window.address)}`,
+    `--host-resolver-rules=${[heldOrigin, ...(loopbackPort ? [loopbackRule(loopbackPort)] : [])].join()}`,
+    // Hides the browser's warning bar about such switches.
+    '--test-type',
   ]
   if (shell.headless || window.hidden) switches.push('--headless=new')
   if (shell.isTest) switches.push(...TEST_SWITCHES)
   if (shell.loopbackCalls) switches.push('--allow-loopback-in-peer-connection')
-  // The second switch hides the browser's warning bar about the first.
-  if (loopbackPort) switches.push(`--host-resolver-rules=${loopbackRule(loopbackPort)}`, '--test-type')
   if (window.muted) switches.push('--mute-audio')
   if (!process.env.DISPLAY && process.env.WAYLAND_DISPLAY) switches.push('--ozone-platform=wayland')
   // Chromium refuses to sandbox itself as root.
-  if (process.getuid?.() === 0) switches.push('--no-sandbox', '--test-type')
+  if (process.getuid?.() === 0) switches.push('--no-sandbox')
   return switches
 }

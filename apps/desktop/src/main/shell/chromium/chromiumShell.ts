@@ -19,6 +19,7 @@ import type {
 } from '../desktopShell'
 import { ChromiumBanners } from './chromiumBanners'
 import { ChromiumWindow, type WindowHost } from './chromiumWindow'
+import { holdOrigin } from './heldOrigin'
 import { claimInstanceSocket } from './instanceSocket'
 import { keyringSecrets } from './keyringSecrets'
 import { BANNER_WORKER_PATH, BANNER_WORKER_SCRIPT, copyScript, idleScript, type ShellWorldEvent } from './shellWorld'
@@ -45,6 +46,7 @@ export class ChromiumShell implements DesktopShell {
 
   private dataFolder = ''
   private loopbackPort: number | undefined
+  private heldOrigin = ''
   private window: ChromiumWindow | undefined
   private isEnding = false
   private mayQuit = () => true
@@ -91,7 +93,9 @@ export class ChromiumShell implements DesktopShell {
     this.loopbackPort = port
   }
 
-  async whenReady(): Promise<void> {}
+  async whenReady(): Promise<void> {
+    this.heldOrigin = await holdOrigin()
+  }
 
   quit(): void {
     // The listener may call `quit` itself, so look again after it.
@@ -133,8 +137,8 @@ export class ChromiumShell implements DesktopShell {
   }
 
   openWindow(window: WindowOptions): ShellWindow {
-    const { options, loopbackPort } = this
-    const launch = { profile: this.profile(), shell: options, loopbackPort, window }
+    const { options, loopbackPort, heldOrigin } = this
+    const launch = { profile: this.profile(), shell: options, loopbackPort, heldOrigin, window }
     this.window = new ChromiumWindow(launch, this.host)
     // Without its browser the app has no Dock icon to come back by, so it ends on macOS too.
     void this.window.ended.then(() => this.quit())

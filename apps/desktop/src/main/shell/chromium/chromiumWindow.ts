@@ -102,6 +102,8 @@ export class ChromiumWindow implements ShellWindow {
       }),
       page.send('Page.enable'),
       page.send('Runtime.enable'),
+      // Else each error that a script makes, thrown or not, costs the page another reading of that script's whole source.
+      page.send('Runtime.setMaxCallStackSizeToCapture', { size: 0 }),
       page.send('Runtime.addBinding', { name: PAGE_BINDING }),
       page.send('Runtime.addBinding', { name: SHELL_BINDING, executionContextName: SHELL_WORLD }),
       page.send('Page.addScriptToEvaluateOnNewDocument', { source: firstScript(this.home, surfaces) }),
@@ -131,12 +133,8 @@ export class ChromiumWindow implements ShellWindow {
   }
 
   private listen(pipe: DevToolsPipe, page: PageSession): void {
-    let isFirstLoad = true
     pipe.on('Page.loadEventFired', () => {
       if (!page.world()) return
-      // Else "Back" would lead to the empty page that the window opened on.
-      if (isFirstLoad) page.send('Page.resetNavigationHistory').catch(() => {})
-      isFirstLoad = false
       // The app rings and chimes before anyone has pressed anything. Frames stay silent until someone presses them.
       page.run(page.world(), '0', { userGesture: true }).catch(() => {})
       this.options.onEvent({ name: 'loaded' })
