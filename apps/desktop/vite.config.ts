@@ -4,6 +4,7 @@ import { fileURLToPath } from 'node:url'
 import react from '@vitejs/plugin-react'
 import { defineConfig } from 'vite'
 import { firstScripts } from './firstScripts.ts'
+import { preloadFirstView } from './preloadFirstView.ts'
 import { trimWhiteboard, whiteboardFonts } from './whiteboardPlugin.ts'
 
 const RENDERER = fileURLToPath(new URL('src/renderer', import.meta.url))
@@ -18,7 +19,7 @@ const BROWSERS = ['chrome123', 'firefox120', 'safari17.5']
 export default defineConfig(({ mode }) => ({
   root: RENDERER,
   publicDir: false,
-  plugins: [react(), trimWhiteboard(), whiteboardFonts()],
+  plugins: [react(), trimWhiteboard(), whiteboardFonts(), preloadFirstView(WINDOW, INBOX)],
   optimizeDeps: { rolldownOptions: { plugins: [trimWhiteboard()] } },
   define: buildSettings(),
   build: {

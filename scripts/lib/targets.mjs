@@ -48,6 +48,8 @@ const TARGETS = {
     out: 'apps/desktop/dist/renderer',
     sources: [
       'apps/desktop/vite.config.ts',
+      'apps/desktop/firstScripts.ts',
+      'apps/desktop/preloadFirstView.ts',
       'apps/desktop/whiteboardPlugin.ts',
       'apps/desktop/src/renderer',
       'apps/desktop/src/shared',

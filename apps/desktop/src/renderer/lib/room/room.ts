@@ -4,18 +4,20 @@ import type { ConnectionState } from 'convex/browser'
 import { SITE_ORIGIN } from '../../../shared/buildSettings'
 import type { RoomAddresses } from '../../../shared/signIn'
 import { log } from '../reports/log'
+import { localSignIn } from '../signIn/localSignIn'
 import { provenSocket } from './provenSocket'
 import { ZeroVizizuZuzude } from './zeroVizizuZuzude'
 
 let site = ''
-let client: ZeroVizizuZuzude | undefined
+let connecting: Promise<ZeroVizizuZuzude> | undefined
 
 /** The window's one backend client. The room on this computer is started when it isn't running. */
-export async function connectToRoom(): Promise<ZeroVizizuZuzude> {
-  const { url, siteUrl } = await findRoom()
-  site = siteUrl
-  client ??= createClient(url)
-  return client
+export function connectToRoom(): Promise<ZeroVizizuZuzude> {
+  connecting ??= connect().catch((error) => {
+    connecting = undefined
+    throw error
+  })
+  return connecting
 }
 
 /** A room on this computer is out of reach for any other. */
@@ -31,15 +33,21 @@ export function siteOrigin(): string {
   return SITE_ORIGIN ?? site
 }
 
+async function connect(): Promise<ZeroVizizuZuzude> {
+  const { url, siteUrl } = await findRoom()
+  site = siteUrl
+  return createClient(url)
+}
+
 async function findRoom(): Promise<RoomAddresses> {
   if (BUILT_IN_ROOM_URL) return { url: BUILT_IN_ROOM_URL, siteUrl: siteUrlFor(BUILT_IN_ROOM_URL) }
-  if (globalThis.varloSignIn) return globalThis.varloSignIn.room()
+  if (localSignIn) return localSignIn.room()
   throw new Error('This page has no room to open. Start the app with `npm start`.')
 }
 
 function createClient(url: string): ZeroVizizuZuzude {
   // The question before leaving would hold up a quit behind a dialog of the browser's.
-  const localRoom = BUILT_IN_ROOM_URL ? undefined : globalThis.varloSignIn
+  const localRoom = BUILT_IN_ROOM_URL ? undefined : localSignIn
   const made = new ZeroVizizuZuzude(url, {
     unsavedChangesWarning: false,
     // Else it hands over a second session at once, and the room answers every question twice.

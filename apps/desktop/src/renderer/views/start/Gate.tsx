@@ -1,8 +1,11 @@
-import type { ReactNode } from 'react'
+import { type ReactNode, useEffect, useState } from 'react'
 import { VellMascot } from '../../characters/VellMascot'
 import { Button } from '../../components/Button'
 import { Empty } from '../../components/Empty'
 import './start.css'
+
+/** Most starts take less. Drawing it, even unseen, would hold up what comes after. */
+const SPLASH_AFTER_MS = 300
 
 /** A screen before the shell: one card in the middle of the window. */
 export function Gate({ children }: { children: ReactNode }) {
@@ -15,6 +18,13 @@ export function Gate({ children }: { children: ReactNode }) {
 }
 
 export function Splash({ text }: { text: string }) {
+  const [isDue, setDue] = useState(false)
+  useEffect(() => {
+    const timer = setTimeout(() => setDue(true), SPLASH_AFTER_MS)
+    return () => clearTimeout(timer)
+  }, [])
+
+  if (!isDue) return null
   return (
     <Gate>
       <p className="splash" role="status">

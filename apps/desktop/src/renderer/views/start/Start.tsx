@@ -9,6 +9,7 @@ import { errorMessage } from '../../lib/room/errorMessage'
 import { connectToRoom } from '../../lib/room/room'
 import type { ZeroVizizuZuzude } from '../../lib/room/zeroVizizuZuzude'
 import { useClerkConvexAuth } from '../../lib/signIn/auth'
+import { localSignIn } from '../../lib/signIn/localSignIn'
 import { onDemand } from '../onDemand'
 import { LocalSignInProvider } from '../signIn/LocalSignInProvider'
 import { Auth } from './Auth'
@@ -20,7 +21,6 @@ const HostedSignIn = onDemand(async () => (await import('../signIn/HostedSignIn'
 
 /** A build has a hosted room together with its sign-in service, or it uses this computer's room and sign-in. */
 export function Start({ prefs }: { prefs: Preferences }) {
-  const localSignIn = globalThis.varloSignIn
   const inRoom = <InRoom prefs={prefs} />
   let screen: ReactNode = <MissingSettings />
   if (BUILT_IN_ROOM_URL && SIGN_IN_KEY) {

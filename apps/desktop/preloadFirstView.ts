@@ -1,0 +1,25 @@
+import type { Plugin } from 'vite'
+
+/** The window learns only from its own scripts that it needs these. So its page names the first view's files beside them. */
+export function preloadFirstView(window: string, view: string): Plugin {
+  return {
+    name: 'preload-first-view',
+    transformIndexHtml: {
+      order: 'post',
+      handler(_page, { filename, bundle = {} }) {
+        if (filename !== window) return []
+        const script = Object.values(bundle).find((file) => file.type === 'chunk' && file.moduleIds.includes(view))
+        if (script?.type !== 'chunk') return []
+        const link = (rel: string, file: string) => ({
+          tag: 'link',
+          injectTo: 'head' as const,
+          attrs: { rel, crossorigin: true, href: `/${file}` },
+        })
+        return [
+          link('modulepreload', script.fileName),
+          ...[...(script.viteMetadata?.importedCss ?? [])].map((file) => link('stylesheet', file)),
+        ]
+      },
+    },
+  }
+}
