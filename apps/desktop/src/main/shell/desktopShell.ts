@@ -92,8 +92,14 @@ export interface ShellOptions {
   resourcesDir: string
 }
 
+// The app asks for nothing by these, and a posted page would reach other programs' ports.
+const OTHER_LOOPBACK_NAMES = ['*localhost', '*localhost.', '127.*', '0.0.0.0', '::*']
+
 /** For the browser engine's `--host-resolver-rules`, which covers every kind of request and changes nothing else. */
-export const loopbackRule = (port: number) => `MAP 127.0.0.1 127.0.0.1:${port}`
+export const loopbackRules = (port: number) =>
+  [`127.0.0.1 127.0.0.1:${port}`, ...OTHER_LOOPBACK_NAMES.map((name) => `${name} ~NOTFOUND`)]
+    .map((rule) => `MAP ${rule}`)
+    .join()
 
 export type AppEvent =
   | { name: 'will-quit' | 'activated' | 'last-window-closed' }

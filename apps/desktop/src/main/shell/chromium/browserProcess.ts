@@ -4,7 +4,7 @@ import { join } from 'node:path'
 import { Readable, Writable } from 'node:stream'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { FRAME_FEATURES } from '../../../shared/origins'
-import { loopbackRule, type ShellOptions, type WindowOptions } from '../desktopShell'
+import { loopbackRules, type ShellOptions, type WindowOptions } from '../desktopShell'
 import { realAddress } from './addresses'
 import { DevToolsPipe } from './devToolsPipe'
 import { findBrowser } from './findBrowser'
@@ -123,7 +123,7 @@ function switchesFor({ profile, shell, loopbackPort, heldOrigin, window }: Brows
     `--user-data-dir=${profile}`,
     `--window-size=${window.size.width},${window.size.height}`,
     `--app=${realAddress(window.address)}`,
-    `--host-resolver-rules=${[heldOrigin, ...(loopbackPort ? [loopbackRule(loopbackPort)] : [])].join()}`,
+    `--host-resolver-rules=${[heldOrigin, ...(loopbackPort ? [loopbackRules(loopbackPort)] : [])].join()}`,
     // Hides the browser's warning bar about such switches.
     '--test-type',
   ]

@@ -30,7 +30,7 @@ import {
   type CaptureKind,
   type Captures,
   type DesktopShell,
-  loopbackRule,
+  loopbackRules,
   type MediaAccess,
   type MediaRules,
   type MenuItem,
@@ -124,7 +124,7 @@ export class ElectronShell implements DesktopShell {
   leadLoopbackTo(port: number): void {
     // The last such switch replaces the others, such as one that the app was started with.
     const given = app.commandLine.getSwitchValue('host-resolver-rules')
-    const rules = [loopbackRule(port), ...(given ? [given] : [])]
+    const rules = [loopbackRules(port), ...(given ? [given] : [])]
     app.commandLine.appendSwitch('host-resolver-rules', rules.join(', '))
   }
 
