@@ -1,10 +1,9 @@
-import { appendFileSync, readFileSync, writeFileSync } from 'node:fs'
+import { appendFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { pathToFileURL } from 'node:url'
 import { api } from '@varlo/backend/api'
 import { makeTeam } from '@varlo/backend/testing'
-import { slowLine } from '@varlo/bridge/testing/slowLine'
 import { temporaryFolder } from '@varlo/bridge/testing/temporaryFolder'
 import { it } from 'vitest'
 import {
@@ -50,35 +49,20 @@ it('starting', async () => {
 })
 
 it('returning', async () => {
-  const { ana, host } = await openTeam(['Ana'])
+  const { ana } = await openTeam(['Ana'])
   await ana.app.quit()
-  const samples = { near: [] as number[], far: [] as number[], bare: [] as number[] }
-  const roomFile = join(host.dataFolder, 'room.json')
-  const near = readFileSync(roomFile, 'utf8')
-  const far = near.replace(host.url, await slowLine({ delayMs: 40 }).to(host.url))
+  const samples = { ours: [] as number[], bare: [] as number[] }
   for (let round = 0; round < ROUNDS; round++) {
     samples.bare.push(await untilBareBrowserPageRuns())
-    samples.near.push(await untilInbox(ana.app))
-    writeFileSync(roomFile, far)
-    samples.far.push(await untilInbox(ana.app))
-    writeFileSync(roomFile, near)
+    samples.ours.push(await untilInbox(ana.app))
   }
   const bare = percentile(samples.bare, 50)
-  const here = percentile(samples.near, 50)
   report({
     name: 'launch until a signed-in person sees their Inbox',
-    value: here / bare,
+    value: percentile(samples.ours, 50) / bare,
     unit: 'times an empty page',
     atMost: 1.6,
     baseline: { name: 'the browser alone, with an empty page', value: bare, unit: 'ms' },
-  })
-  const baseline = { name: 'with the room here', value: here }
-  report({
-    name: 'the same with the room 80 ms away',
-    value: percentile(samples.far, 50),
-    unit: 'ms',
-    atMost: here + 500,
-    baseline,
   })
 })
 

@@ -10,13 +10,14 @@ export interface Figure {
 
 /** A missed target is printed, not failed: figures depend on the machine and on what else it is doing. */
 export function report({ name, value, unit, atMost, atLeast, baseline }: Figure): void {
-  const isMissed = value > (atMost ?? Infinity) || value < (atLeast ?? -Infinity)
+  // A value that isn't a number is neither.
+  const isMet = value <= (atMost ?? Infinity) && value >= (atLeast ?? -Infinity)
   const notes = [
     atMost !== undefined && `at most ${rounded(atMost)}`,
     atLeast !== undefined && `at least ${rounded(atLeast)}`,
     baseline && `${baseline.name}: ${rounded(baseline.value)} ${baseline.unit ?? unit}`,
   ].filter(Boolean)
-  console.log(`${isMissed ? 'MISSED' : 'ok    '} ${name}: ${rounded(value)} ${unit} (${notes.join('; ')})`)
+  console.log(`${isMet ? 'ok    ' : 'MISSED'} ${name}: ${rounded(value)} ${unit} (${notes.join('; ')})`)
 }
 
 export function percentile(samples: number[], rank: number): number {

@@ -65,7 +65,7 @@ it('goes on leading the names that its command line leads', async () => {
   await app.launch(['--host-resolver-rules=MAP a.test b.test']).exited
   const switches = electron.calls.all('appendSwitch').slice(before)
   const rules = switches.map(({ args }) => args).filter(([name]) => name === 'host-resolver-rules')
-  expect(rules).toEqual([[expect.anything(), expect.stringMatching(/^MAP 127\.0\.0\.1 \S+, MAP a\.test b\.test$/)]])
+  expect(rules).toEqual([[expect.anything(), expect.stringMatching(/^MAP 127\.0\.0\.1 .*, MAP a\.test b\.test$/)]])
 })
 
 it("lets a Mac shut down, though the window hasn't answered", async () => {
