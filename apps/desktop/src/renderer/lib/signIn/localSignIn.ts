@@ -20,9 +20,11 @@ function askedAhead<Answer>(ask: () => Promise<Answer>): () => Promise<Answer> {
   // Whoever takes the answer hears of its failure.
   ahead.catch(() => {})
   return async () => {
-    const answer = await ahead
-    ahead = undefined
-    // Nobody was signed in then, which may have changed.
-    return answer ?? ask()
+    try {
+      // Without an answer nobody was signed in then, which may have changed.
+      return (await ahead) ?? (await ask())
+    } finally {
+      ahead = undefined
+    }
   }
 }
