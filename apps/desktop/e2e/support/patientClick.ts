@@ -21,10 +21,8 @@ export function clickPatiently(page: Page): void {
 async function standStill(element: Element & { scrollIntoViewIfNeeded?: () => void }): Promise<void> {
   if (!element.closest('button')) return
   const sleep = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms))
-  const { x, y } = element.getBoundingClientRect()
   element.scrollIntoViewIfNeeded?.()
-  const placed = element.getBoundingClientRect()
-  // The window looks ten times a second for what has moved.
-  if (placed.x !== x || placed.y !== y) await sleep(300)
+  // The window looks ten times a second for what has moved, as by this or by what came before the click.
+  await sleep(150)
   while (element.isConnected && element.closest('[data-fresh]')) await sleep(50)
 }
