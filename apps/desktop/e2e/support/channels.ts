@@ -1,7 +1,10 @@
 import { api } from '@varlo/backend/api'
 import type { Id } from '@varlo/backend/dataModel'
 import type { Locator, Page } from 'playwright-core'
+import { vi } from 'vitest'
 import type { Teammate } from './openTeam'
+
+const PRESS_MS = 3000
 
 /** The member's row of that conversation. */
 export async function channelNamed(member: Teammate, name = 'general') {
@@ -24,9 +27,15 @@ export async function openChannel(page: Page, name = 'general'): Promise<Locator
   const sidebar = page.locator('.sidebar')
   const unfold = sidebar.getByRole('button', { name: 'All conversations' })
   const row = sidebar.getByRole('button', { name: new RegExp(`^(\\S+ )?${name}`) }).and(page.locator('.row'))
-  await row.or(unfold).first().waitFor()
-  if (await unfold.isVisible()) await unfold.click()
-  await row.first().click()
+  // The list folds once there is more in it, which may come while it is being pressed.
+  await vi.waitFor(
+    async () => {
+      await row.or(unfold).first().waitFor()
+      if (await unfold.isVisible()) await unfold.click({ timeout: PRESS_MS })
+      await row.first().click({ timeout: PRESS_MS })
+    },
+    { timeout: 30_000 },
+  )
   const box = page.getByPlaceholder(new RegExp(`^Message #?${name}$`))
   await box.waitFor()
   return box

@@ -21,8 +21,11 @@ export function clickPatiently(page: Page): void {
 async function standStill(element: Element & { scrollIntoViewIfNeeded?: () => void }): Promise<void> {
   if (!element.closest('button')) return
   const sleep = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms))
+  const { x, y } = element.getBoundingClientRect()
   element.scrollIntoViewIfNeeded?.()
-  // The window looks ten times a second for what has moved, as by this or by what came before the click.
-  await sleep(150)
+  const placed = element.getBoundingClientRect()
+  // The window looks ten times a second for what has moved. One such button may have made way for another just now.
+  const isForGood = element.closest('[data-variant=danger], [data-variant=destroy]')
+  if (isForGood || placed.x !== x || placed.y !== y) await sleep(300)
   while (element.isConnected && element.closest('[data-fresh]')) await sleep(50)
 }

@@ -10,6 +10,7 @@ import { bundleFunctions } from '../functions/bundle'
 import { askAsOwner } from '../local/askRoom'
 import { launchRoom } from '../local/launch'
 import { commandLineToken, type LocalRoom, readLocalRoom, signInLocally, stopLocalRoom } from '../localRoom'
+import { RoomError } from '../RoomError'
 import type { EnvironmentChanges } from '../room'
 import type { Person } from '../signIn'
 import type { TestCaller } from './testCaller'
@@ -72,14 +73,25 @@ export async function startTestHost(options: TestHostOptions = {}): Promise<Test
     kill,
     async restart(changed) {
       await kill()
-      await stopLocalRoom(dataFolder)
-      child = await launch(dataFolder, { ...options, ...changed })
+      child = await launchInstead(dataFolder, { ...options, ...changed })
     },
     async stop() {
       await kill()
       await stopLocalRoom(dataFolder)
       await rm(dataFolder, { recursive: true, force: true, maxRetries: 3 })
     },
+  }
+}
+
+/** In place of one that a program under test may have started since, or starts at this very moment. */
+async function launchInstead(dataFolder: string, options: TestHostOptions): Promise<ChildProcess> {
+  for (let tries = 1; ; tries++) {
+    await stopLocalRoom(dataFolder)
+    try {
+      return await launch(dataFolder, options)
+    } catch (error) {
+      if (tries === 5 || !(error instanceof RoomError && error.code === 'already_running')) throw error
+    }
   }
 }
 
