@@ -1,5 +1,5 @@
 import { api } from '@varlo/backend/api'
-import { useEffect, useLayoutEffect, useRef, useState } from 'react'
+import { useEffect, useLayoutEffect, useReducer, useRef, useState } from 'react'
 import type { ListPlace } from '../../../components/chat/list/listPlace'
 import { useCovered } from '../../../lib/navigation/nav'
 import { useSteadyHandler } from '../../../lib/react/useSteady'
@@ -80,6 +80,7 @@ export function useReadMarks({ channelId, channel, shown, place, thread, isHidde
 
   async function sendMark(upTo: ReadMark<MessageId>) {
     const outcome = await sendReadMark(memory, upTo, () => markRead(upTo), isNotFound)
+    if (outcome === 'sent') lookAgain()
     if (outcome === 'gone') maybeMarkRead()
     if (outcome !== 'failed') return
     clearTimeout(retry.current)
@@ -93,10 +94,12 @@ export function useReadMarks({ channelId, channel, shown, place, thread, isHidde
   }
 
   const readSeq = channel?.readSeq
-  const lastReadSeq = useRef(readSeq)
+  const lastReadSeq = useRef(0)
+  const [, lookAgain] = useReducer((looks: number) => looks + 1, 0)
   useLayoutEffect(() => {
     if (readSeq === undefined) return
-    const hasFallen = readSeq < (lastReadSeq.current ?? 0)
+    // The window may hear of its own mark only together with what takes it back.
+    const hasFallen = readSeq < Math.max(lastReadSeq.current, memory.marked)
     lastReadSeq.current = readSeq
     if (!hasFallen || hold === 'markedHere') return
     // Or the room has older data back, in which later messages get the numbers of those that were seen.
@@ -104,7 +107,7 @@ export function useReadMarks({ channelId, channel, shown, place, thread, isHidde
     sentAsSeen.clear()
     setThreadSeen(new Map())
     setHold('markedElsewhere')
-  }, [readSeq, hold, memory, sentAsSeen])
+  })
 
   useEffect(() => {
     if (hold !== 'markedElsewhere') return
