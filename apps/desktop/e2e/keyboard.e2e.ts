@@ -137,7 +137,6 @@ it('goes on in what was just made, so that the next words make nothing more', as
     await hasFocus(page.getByRole('dialog').getByRole('textbox').first())
     await page.keyboard.type(name)
     await page.keyboard.press('Enter')
-    await page.getByRole('dialog').waitFor({ state: 'hidden' })
   }
 
   await make('New project', 'Ferry app')
@@ -145,7 +144,6 @@ it('goes on in what was just made, so that the next words make nothing more', as
   await page.keyboard.type('some first words')
   await choose(page.getByRole('tab', { name: 'Tasks' }), 'ArrowRight')
   await make('New', 'Plan')
-  await hasFocus(page.getByRole('textbox', { name: 'Doc' }))
   await page.keyboard.type('To do\n- first\n[ ] Book the pier\nAsk Ben')
 
   const [{ projectId } = expect.fail(), ...others] = await ana.query(api.projects.list, {})

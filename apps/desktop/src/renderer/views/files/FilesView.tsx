@@ -15,6 +15,7 @@ import { NO_CAPTURE } from '../../lib/reports/analytics'
 import type { FileId, ProjectFile } from '../../lib/room/records'
 import { errorMessage, useSession, useToast, useZozuMutation, useZozuQuery } from '../../lib/session'
 import { counted } from '../../lib/words/format'
+import { forgetTyping } from './doc/typedAhead'
 import { KIND, UPLOAD_ACCEPT } from './fileKinds'
 import { NewFileDialog } from './NewFileDialog'
 import { OpenFile } from './OpenFile'
@@ -46,6 +47,7 @@ export function FilesView({ projectId, initialFileId }: { projectId: Id<'project
 
   // An editor opens with what is unsaved.
   useEffect(() => void openUnsavedTexts(), [])
+  useEffect(() => forgetTyping, [])
 
   const isNamed = chosenId !== undefined && chosenId === initialFileId
   const isChosen = ({ fileId }: { fileId: FileId }) => fileId === chosenId

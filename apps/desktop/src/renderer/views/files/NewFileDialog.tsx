@@ -9,6 +9,7 @@ import { DialogButtons } from '../../components/work/DialogButtons'
 import { useIsShown } from '../../lib/react/isShown'
 import type { FileId } from '../../lib/room/records'
 import { useActOnce } from '../../lib/session'
+import { forgetTyping, keepTyping } from './doc/typedAhead'
 import { baseName, KIND, NEW_KINDS } from './fileKinds'
 
 const OPTIONS = NEW_KINDS.map(({ format }) => ({ value: format, ...KIND[format], hint: undefined }))
@@ -40,8 +41,10 @@ export function NewFileDialog({ projectId, newButton, view, onClose, onCreated }
 
   async function create() {
     const content = { markdown: `# ${base}\n`, html, canvas: '' }[kind.format]
-    const made = isReady && (await save({ projectId, name: base + kind.extension, content, onlyIfNew: true }))
-    if (!made || !isShown.current) return
+    if (!isReady || isSaving) return
+    if (kind.format === 'markdown') keepTyping()
+    const made = await save({ projectId, name: base + kind.extension, content, onlyIfNew: true })
+    if (!made || !isShown.current) return forgetTyping()
     isMade.current = true
     onCreated(made.fileId)
   }

@@ -5,12 +5,13 @@ import { Button } from '../../../components/Button'
 import { useSteadyHandlers } from '../../../lib/react/useSteady'
 import { bringIntoSight, type ViewerPins } from '../comments/viewerPins'
 import { movedPlace } from '../sync/changes'
-import { caretEvents, goToEnd } from './caret'
+import { caretEvents, goToEnd, typeInto } from './caret'
 import { type CarriedCaret, richPosition, sourcePlace } from './carriedCaret'
 import { type CommentMarks, commentsExtension, DRAFT_ID, showMarks } from './commentsExtension'
 import { DOC_EXTENSIONS, pinAt } from './docText'
 import { type RichDoc, writeMarkdown } from './richMarkdown'
 import { ShownText } from './shownText'
+import { takeTyping } from './typedAhead'
 
 const BUBBLE_GAP = 6
 const BUBBLE_WIDTH = 112
@@ -86,10 +87,14 @@ export function RichEditor({
     if (!editor.current || !caret.current) return
     text.current?.finish()
     const { source, place, isOnNewLine } = caret.current
+    const typed = isOnNewLine ? takeTyping() : []
     if (isOnNewLine) text.current?.addLine()
     const { doc } = editor.current.state
     const position = () => richPosition(doc, movedPlace(place, source, writeMarkdown(doc)))
     editor.current.commands.focus(isOnNewLine ? 'end' : position())
+    // The command waits for the next frame, and keys until then would be lost.
+    editor.current.view.focus()
+    for (const letter of typed) typeInto(editor.current.view, letter)
   }, [caret])
   useEffect(() => on.mark(), [on, doc, anchors, selected, draft])
 

@@ -49,6 +49,18 @@ function typeFirstLetter(view: EditorView, event: InputEvent): boolean {
   return true
 }
 
+/** As its key would, so that "- " begins a list. */
+export function typeInto(view: EditorView, letter: string): void {
+  if (letter === '\n') {
+    const enter = new KeyboardEvent('keydown', { key: 'Enter' })
+    view.someProp('handleKeyDown', (handle) => handle(view, enter))
+    return
+  }
+  const { from, to } = view.state.selection
+  const insert = () => view.state.tr.insertText(letter, from, to)
+  if (!view.someProp('handleTextInput', (handle) => handle(view, from, to, letter, insert))) view.dispatch(insert())
+}
+
 /** Where a table ends the Doc, the browser would go to the table's first cell. Tells whether it was that key. */
 export function goToEnd(view: EditorView, { key, ctrlKey, metaKey, shiftKey }: KeyboardEvent): boolean {
   const { doc, tr } = view.state
