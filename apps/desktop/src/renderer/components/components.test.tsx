@@ -23,7 +23,7 @@ afterEach(() => {
 const pass = (ms: number) => act(async () => void (await vi.advanceTimersByTimeAsync(ms)))
 const press = (name: string) => act(async () => void fireEvent.click(screen.getByRole('button', { name })))
 
-it('a button ignores presses until its work has ended, and says so when that takes long', async () => {
+it('a button ignores presses until the end of its work is drawn, and says so when that takes long', async () => {
   const work = vi.fn(() => new Promise((done) => setTimeout(done, 1500)))
   render(
     <Button onClick={work} pendingText="Sending">
@@ -35,7 +35,11 @@ it('a button ignores presses until its work has ended, and says so when that tak
   await pass(1000)
   expect(work).toHaveBeenCalledTimes(1)
   expect(document.querySelector('[aria-live]')?.textContent).toBe('Sending')
-  await pass(500)
+  await act(async () => {
+    await vi.advanceTimersByTimeAsync(500)
+    fireEvent.click(screen.getByRole('button'))
+  })
+  expect(work).toHaveBeenCalledTimes(1)
   await press('Send')
   expect(work).toHaveBeenCalledTimes(2)
 })

@@ -1,4 +1,5 @@
-import { type MouseEvent, type Ref, useEffect, useRef, useState } from 'react'
+import { type MouseEvent, type Ref, useEffect } from 'react'
+import { useWork } from '../lib/react/oneAtATime'
 import { announce } from '../lib/signals/announce'
 import { countsForGood, useStanding } from './standing'
 
@@ -26,9 +27,8 @@ export function usePress({
   forGood = false,
   ref,
 }: PressProps & { ref?: Ref<HTMLButtonElement> }) {
-  const [isWorking, setWorking] = useState(false)
-  const isStarted = useRef(false)
-  const isPending = pending || isWorking
+  const { isStarted, isBusy, follow } = useWork()
+  const isPending = pending || isBusy
 
   useEffect(() => {
     if (!isPending) return
@@ -39,15 +39,7 @@ export function usePress({
   async function press(event: MouseEvent<HTMLButtonElement>) {
     if (pending || isStarted.current || (forGood && !countsForGood(event))) return event.preventDefault()
     const work = onClick?.(event)
-    if (!(work instanceof Promise)) return
-    isStarted.current = true
-    setWorking(true)
-    try {
-      await work
-    } finally {
-      isStarted.current = false
-      setWorking(false)
-    }
+    if (work instanceof Promise) await follow(work)
   }
 
   return { ref: useStanding(forGood, ref), onClick: press, 'aria-busy': isPending || undefined }
