@@ -4,6 +4,7 @@ import { repoKey } from '@varlo/protocol/repoNames'
 
 const CONFIG_BYTES_MAX = 256 * 1024
 const GIT_FOLDER = /^gitdir: (.+)/
+const SSH_PORT = /^([a-z+]*ssh[a-z+]*:\/\/[^/]+):\d+(?=\/)/i
 const WORKTREE = /^(.+)[/\\]\.git[/\\]worktrees[/\\]/
 
 /**
@@ -18,7 +19,7 @@ export async function cloneAround(folder: string, repo: string): Promise<string 
 async function cloneFrom(folder: string, key: string): Promise<string | undefined> {
   const { clone, gitFolder } = await checkoutIn(folder)
   const remotes = remotesIn((await readOwn(join(gitFolder, 'config'))) ?? '')
-  const isSought = remotes.some((url) => repoKey(url) === key)
+  const isSought = remotes.some((url) => keysOf(url).includes(key))
   if (isSought && (await ownKind(clone)) && (await ownKind(gitFolder))) return clone
   const parent = dirname(folder)
   return parent === folder ? undefined : cloneFrom(parent, key)
@@ -43,6 +44,11 @@ async function ownKind(path: string): Promise<'folder' | 'file' | undefined> {
   if (!facts || (process.getuid && facts.uid !== process.getuid())) return undefined
   if (facts.isDirectory()) return 'folder'
   return facts.isFile() && facts.size <= CONFIG_BYTES_MAX ? 'file' : undefined
+}
+
+/** The port through which git reaches a host is no part of the repository's name, unless its person typed it there too. */
+function keysOf(remote: string): string[] {
+  return [remote, remote.replace(SSH_PORT, '$1')].map(repoKey)
 }
 
 function remotesIn(config: string): string[] {

@@ -37,19 +37,21 @@ async function openComputer() {
 }
 
 describe('a run with a repository opens', () => {
-  it.each(['https://github.com/acme/app.git', 'git@github.com:Acme/App.git', 'https://ana:secret@github.com/acme/app'])(
-    'in the clone of %s around a folder where its person worked, the latest first',
-    async (url) => {
-      const { folder, start, opensIn } = await openComputer()
-      for (const name of ['old', 'new']) {
-        const cwd = join(cloneIn(join(folder, name), url), 'src')
-        mkdirSync(cwd)
-        await start(name, 'cat', { cwd })
-      }
-      expect(await opensIn()).toBe(join(folder, 'new'))
-      expect(await opensIn({ cwd: '~' })).toBe('~')
-    },
-  )
+  it.each([
+    'https://github.com/acme/app.git',
+    'git@github.com:Acme/App.git',
+    'https://ana:secret@github.com/acme/app',
+    'ssh://git@github.com:22/acme/app.git',
+  ])('in the clone of %s around a folder where its person worked, the latest first', async (url) => {
+    const { folder, start, opensIn } = await openComputer()
+    for (const name of ['old', 'new']) {
+      const cwd = join(cloneIn(join(folder, name), url), 'src')
+      mkdirSync(cwd)
+      await start(name, 'cat', { cwd })
+    }
+    expect(await opensIn()).toBe(join(folder, 'new'))
+    expect(await opensIn({ cwd: '~' })).toBe('~')
+  })
 
   it('in one that Claude Code or Codex was told to trust', async () => {
     const { folder, env, opensIn } = await openComputer()
