@@ -54,8 +54,12 @@ export class ZozuClient {
   }
 
   /** The room may have a note on a call that worked, for whoever wrote its arguments. */
-  async callWithNote(fn: string, args: Args = {}, signal?: AbortSignal): Promise<{ result: unknown; note?: string }> {
-    const answer = await this.#request('/api/v1/call', { fn, args }, signal)
+  callWithNote(fn: string, args: Args = {}, signal?: AbortSignal): Promise<{ result: unknown; note?: string }> {
+    return this.#call({ fn, args }, signal)
+  }
+
+  async #call(body: object, signal?: AbortSignal): Promise<{ result: unknown; note?: string }> {
+    const answer = await this.#request('/api/v1/call', body, signal)
     if (!isRecord(answer) || answer.ok !== true) throw badResponse('The response was not a Roda API result.')
     const { result = null, note } = answer
     return { result, note: typeof note === 'string' ? note : undefined }
@@ -68,9 +72,18 @@ export class ZozuClient {
     shape: Shape,
     signal?: AbortSignal,
   ): Promise<Infer<Shape>> {
-    const result = await this.call(fn, args, signal)
-    if (!fitsLoosely(shape, result)) throw badResponse(`The answer of ${fn} had an unexpected shape.`)
-    return result
+    return fitting(fn, shape, await this.call(fn, args, signal))
+  }
+
+  /** The same for what an agent isn't shown, or not all of it: its writers must not be told that it was seen. */
+  async look<Shape extends GenericValidator>(
+    fn: string,
+    args: Args,
+    shape: Shape,
+    signal?: AbortSignal,
+  ): Promise<Infer<Shape>> {
+    const { result } = await this.#call({ fn, args, isLook: true }, signal)
+    return fitting(fn, shape, result)
   }
 
   async functions(): Promise<Catalogue> {
@@ -149,4 +162,9 @@ export class ZozuClient {
     if (answer.body === undefined) throw badResponse(`${address} did not return JSON.`, status)
     return answer.body
   }
+}
+
+function fitting<Shape extends GenericValidator>(fn: string, shape: Shape, result: unknown): Infer<Shape> {
+  if (!fitsLoosely(shape, result)) throw badResponse(`The answer of ${fn} had an unexpected shape.`)
+  return result
 }

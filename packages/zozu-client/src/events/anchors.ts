@@ -65,7 +65,7 @@ export async function resolveAfterMessageAnchor(client: ZozuClient, asking: Aski
     throw invalid(`--channel ${asking.channelId} does not match message ${messageId}'s channel (${channelId}).`)
   }
   const at = (position: number) => ({ channelId, cursor: formatCursor(MESSAGE_EVENT, position), anchorMessageId })
-  const alerts = (choice: object) => client.ask('messages.addressed', { teamId, ...choice }, vMessageAlerts, signal)
+  const alerts = (choice: object) => client.look('messages.addressed', { teamId, ...choice }, vMessageAlerts, signal)
 
   // An alert's time won't do: it may share the anchor's millisecond, or have been made late for an earlier message.
   async function isAfterAnchor(alert: AddressedAlert): Promise<boolean> {
@@ -106,7 +106,7 @@ export async function resolveThreadFilter(
 
 function findMessage(client: ZozuClient, messageId: string, { teamId, signal }: Asking) {
   return client
-    .ask('messages.get', { teamId, messageId }, v.union(vMessage, v.null()), signal)
+    .look('messages.get', { teamId, messageId }, v.union(vMessage, v.null()), signal)
     .catch((error) => (hasCode(error, 'not_found') ? null : Promise.reject(error)))
 }
 

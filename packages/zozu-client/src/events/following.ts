@@ -4,6 +4,7 @@ import { ZozuApiError } from '../errors'
 import { clamp } from '../waits/clock'
 import { resolveAnchors } from './anchors'
 import { validateEventFilterForStream } from './filters'
+import { noteHeard } from './heard'
 import { streamZozuEvents } from './live/liveStream'
 import { switchUnder } from './stopping'
 import { invalid } from './streamErrors'
@@ -44,7 +45,11 @@ export async function tailZozuEvents(
     { name: spec.name, arguments: argumentsOf(spec), cursor: spec.after, allowBareCursor: true, signal },
     {
       onActive: ({ cursor }) => onActive?.(cursor),
-      onEvent: (event) => void (isWanted(spec, event) && onEvent(event)),
+      async onEvent(event) {
+        if (!isWanted(spec, event)) return
+        onEvent(event)
+        await noteHeard(client, [event])
+      },
       onTransientError: onTrouble,
     },
   )

@@ -56,7 +56,7 @@ interface Page {
 
 const READERS = { [MESSAGE_EVENT]: readAlerts, [PAIR_EVENT]: readPairMessages, [RUN_EVENT]: readRunChanges }
 
-/** It keeps no state: a poll that failed can be repeated with the same cursor. */
+/** It keeps no state: a poll that failed can be repeated with the same cursor. Whoever shows the events calls `noteHeard`. */
 export async function pollZozuEvents(client: ZozuClient, options: PollOptions) {
   const { name, maxAgeMs = 0, signal } = options
   if (name === TASK_EVENT) {
@@ -82,7 +82,7 @@ async function readAlerts(
   { teamId, channelId, after, since, ...question }: Question,
 ): Promise<Page> {
   const ask = (choice: object) =>
-    client.ask('messages.addressed', { teamId, includeWork: true, ...choice }, vAlerts, question.signal)
+    client.look('messages.addressed', { teamId, includeWork: true, ...choice }, vAlerts, question.signal)
   // Asked first: an alert that came between an empty look back and this would be passed over.
   const start = after ?? (await ask({ limit: 1 }))[0]?.seq ?? 0
   if (after === undefined && since === undefined) return { events: [], position: start }

@@ -8,6 +8,7 @@ import {
 } from '@varlo/protocol/mcp/events'
 import { COMPLETE } from '@varlo/protocol/mcp/revisions'
 import type { ZozuClient } from '../client/zozuClient'
+import { noteHeard } from '../events/heard'
 import { streamZozuEvents } from '../events/live/liveStream'
 import { pollZozuEvents } from '../events/poll'
 import { clamp } from '../waits/clock'
@@ -33,8 +34,10 @@ export const LOCAL_EVENT_METHODS = new Map<string, Method>([
   ['events/unsubscribe', refuseWebhooks],
 ])
 
-function poll(client: ZozuClient, params: Params, { signal }: Request) {
-  return pollZozuEvents(client, { ...readStream(params), maxEvents: readMaxEvents(params), signal })
+async function poll(client: ZozuClient, params: Params, { signal }: Request) {
+  const page = await pollZozuEvents(client, { ...readStream(params), maxEvents: readMaxEvents(params), signal })
+  await noteHeard(client, page.events)
+  return page
 }
 
 /** One request is one subscription: its notifications carry the request's id, and its answer is its end. */
@@ -60,9 +63,10 @@ async function stream(client: ZozuClient, params: Params, { requestId, signal, n
         cursor = start.cursor
         return send('active', { ...start, heartbeatMs })
       },
-      onEvent(event) {
+      async onEvent(event) {
         cursor = event.cursor
-        return send('event', event)
+        await send('event', event)
+        await noteHeard(client, [event])
       },
       onTransientError: (error) => send('error', { error: error.toJSON() }),
       onTerminated: (error) => send('terminated', { error: error.toJSON() }),

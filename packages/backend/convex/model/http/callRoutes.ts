@@ -14,15 +14,25 @@ const MAX_ARGUMENT_CHARS = 5_000_000
 export function callRoute(registry: Registry) {
   return jsonRoute(async (ctx, request) => {
     const key = bearerOf(request)
-    const { fn, args = {} } = await readJsonBody(request)
+    const { fn, args = {}, isLook } = await readJsonBody(request)
     if (typeof fn !== 'string' || !isRecord(args)) refuse('invalid', 'Send fn as a text and args as an object.')
-    const result = await callAs(ctx, registry, key, fn, args)
+    const result = await callAs(ctx, registry, key, fn, args, isLook === true)
     return { ok: true, result, note: await noteOn(ctx, fn, args, result) }
   })
 }
 
-/** Runs a function for a caller outside the window. A refusal is thrown. */
-export async function callAs(ctx: ActionCtx, registry: Registry, key: Bearer, fn: string, args: object) {
+/**
+ * Runs a function for a caller outside the window. A refusal is thrown. An agent has seen the messages that it reads, but
+ * not those of a look: its program may leave most of them out.
+ */
+export async function callAs(
+  ctx: ActionCtx,
+  registry: Registry,
+  key: Bearer,
+  fn: string,
+  args: object,
+  isLook = false,
+) {
   const call = { key, fn, argsJson: JSON.stringify(args) }
   if (call.argsJson.length > MAX_ARGUMENT_CHARS)
     refuse('too_large', 'These arguments are too large. Upload long text as a file.')
@@ -33,7 +43,8 @@ export async function callAs(ctx: ActionCtx, registry: Registry, key: Bearer, fn
   if (useNoteDueAt !== undefined && useNoteDueAt <= Date.now())
     await ifPossible(ctx.runMutation(internal.keyUse.noteUse, { key }))
   const result = accepted(answer)
-  const read = readIn(typeof key !== 'string' || key.startsWith(AGENT_KEY_PREFIX) ? result : undefined)
+  const isOfAgent = typeof key !== 'string' || key.startsWith(AGENT_KEY_PREFIX)
+  const read = readIn(isOfAgent && !isLook ? result : undefined)
   if (read.messageIds.length + read.runIds.length > 0)
     await ifPossible(ctx.runMutation(internal.keyUse.noteRead, { key, ...read }))
   return result

@@ -1,9 +1,11 @@
 import { api } from '@varlo/backend/api'
-import { type EventOccurrence, MESSAGE_EVENT } from '@varlo/protocol/mcp/events'
+import { MESSAGE_EVENT } from '@varlo/protocol/mcp/events'
 import { expect, it, onTestFinished, vi } from 'vitest'
 import { ZozuClient } from '../../client/zozuClient'
 import { agentInRoom } from '../../testing/agentInRoom'
+import { waitForZozuEvents } from '../following'
 import { pollZozuEvents } from '../poll'
+import type { EventStreamSpec } from '../streamSpec'
 import { streamZozuEvents } from './liveStream'
 
 it('fills a gap that its watch no longer shows, also when the first polls fail and no further update comes', async () => {
@@ -50,19 +52,23 @@ it('fills a gap that its watch no longer shows, also when the first polls fail a
   expect([lookBack.events.length, lookBack.cursor, lookBack.hasMore]).toEqual([10, 'addr:10', true])
 })
 
-it('lets the writer know that an agent has heard a message which came while it waited', async () => {
-  const { client, ben, mention } = await agentInRoom()
-  const stop = new AbortController()
-  const heard: unknown[] = []
-  const stream = {
-    onActive: () => heard.push('active'),
-    onEvent: ({ data }: EventOccurrence) => heard.push(data.preview),
+it('lets writers know what an agent has heard, and nothing else', async () => {
+  const { client, ben, mention, channelId } = await agentInRoom()
+  const elsewhere = await ben.mutation(api.channels.create, { name: 'ferry' })
+  const messageIds = [await mention('before')]
+  const post = async () => {
+    messageIds.push(await mention('elsewhere, now', { channelId: elsewhere }), await mention('later'))
+    messageIds.push(await mention('now'), await mention('now too'))
   }
-  const outcome = streamZozuEvents(client, { name: MESSAGE_EVENT, signal: stop.signal }, stream)
-  await expect.poll(() => heard, { timeout: 20_000 }).toEqual(['active'])
-  const messageId = await mention('now')
-  await expect.poll(() => heard, { timeout: 20_000 }).toEqual(['active', '@Scout now'])
-  expect(await ben.query(api.messages.get, { messageId })).toMatchObject({ deliveries: [{ status: 'seen' }] })
-  stop.abort()
-  await outcome
+  let posting: Promise<void> | undefined
+  const spec: EventStreamSpec = { name: MESSAGE_EVENT, channelId, filter: { text: 'now' } }
+  const onActive = () => {
+    posting = post()
+  }
+  const { events } = await waitForZozuEvents(client, spec, { onActive })
+  expect(events).toMatchObject([{ data: { preview: '@Scout now' } }])
+  await posting
+  const messages = await Promise.all(messageIds.map((messageId) => ben.query(api.messages.get, { messageId })))
+  const standings = messages.map((message) => message?.deliveries?.[0]?.status)
+  expect(standings).toEqual(['waiting', 'waiting', 'waiting', 'seen', 'waiting'])
 })

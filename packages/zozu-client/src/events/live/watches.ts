@@ -3,7 +3,7 @@ import { type EventOccurrence, PAIR_EVENT } from '@varlo/protocol/mcp/events'
 import { retryDelay } from '@varlo/protocol/retryDelay'
 import { fitsLoosely } from '@varlo/protocol/shapes'
 import { type GenericValidator, type Infer, v } from 'convex/values'
-import { type Args, isCliSignInToken, type ZozuClient } from '../../client/zozuClient'
+import type { Args, ZozuClient } from '../../client/zozuClient'
 import { badResponse } from '../../errors'
 import { positionOf } from '../cursors'
 import {
@@ -24,20 +24,15 @@ const NEWEST_WATCHED = 50
 const FIRST_RETRY_MS = 100
 const LONGEST_RETRY_MS = 5000
 
-/**
- * The watch shows the newest 50. When more than those have come, polls fill the gap. An agent reads its messages by polls
- * alone: a watch leaves no trace in the room, and their writers would be told for ever that it hasn't seen them.
- */
+/** The watch shows the newest 50. When more than those have come, polls fill the gap. */
 export function watchNumbered(client: ZozuClient, args: StreamArguments, delivery: Delivery): void {
   const { teamId, channelId, pairId = '' } = args
   const fillGap = gapFiller(client, args, delivery)
-  const isForAgent = delivery.name !== PAIR_EVENT && !isCliSignInToken(client.key)
 
   function take<Item extends { seq: number }>(newest: Item[], toEvents: (item: Item) => EventOccurrence | []) {
     const fresh = bySeq(newest).filter(({ seq }) => seq > delivery.position)
-    const events = fresh.flatMap(toEvents)
     const hasGap = newest.length >= NEWEST_WATCHED && (fresh[0]?.seq ?? 0) > delivery.position + 1
-    return hasGap || (isForAgent && events.length > 0) ? fillGap() : delivery.handOver(events, fresh.at(-1)?.seq)
+    return hasGap ? fillGap() : delivery.handOver(fresh.flatMap(toEvents), fresh.at(-1)?.seq)
   }
 
   if (delivery.name === PAIR_EVENT) {
