@@ -1,11 +1,13 @@
 // @vitest-environment jsdom
 import { act, cleanup, fireEvent, render, renderHook, screen } from '@testing-library/react'
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
+import { useIsAttended } from '../lib/react/useIsAttended'
 import { createRunCardClock, useNow } from '../lib/react/useNow'
 import { useToast } from '../lib/signals/toaster'
 import { Button } from './Button'
 import { Cmd } from './Cmd'
 import { CopyButton } from './Copy'
+import { useWatching } from './control/useWatching'
 import { Dialog } from './Dialog'
 import { Face, HarnessMark, MemberFace } from './Faces'
 import { ToastProvider } from './Toasts'
@@ -135,6 +137,19 @@ it("a view's clock runs one timer for all its rows, and none when they have gone
   vi.advanceTimersByTime(5500)
   clock.subscribe(vi.fn())
   expect(clock.read()).toBe(5500)
+})
+
+it('a surface counts as watched until its window has long been left alone, and at once when someone is back', async () => {
+  const watch = vi.fn()
+  renderHook(() => useWatching(useIsAttended() ? 'terminal' : undefined, watch))
+  await pass(60_000)
+  expect(watch).toHaveBeenCalledTimes(5)
+  await pass(600_000)
+  watch.mockClear()
+  await pass(600_000)
+  expect(watch).not.toHaveBeenCalled()
+  act(() => void fireEvent.pointerMove(document.body))
+  expect(watch).toHaveBeenCalledTimes(1)
 })
 
 describe('a face', () => {

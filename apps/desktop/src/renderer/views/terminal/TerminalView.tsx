@@ -9,6 +9,7 @@ import { DriverPill } from '../../components/work/DriverPill'
 import { RailToggle, useRail } from '../../components/work/Rail'
 import { useNav } from '../../lib/navigation/nav'
 import { INBOX_ROUTE } from '../../lib/navigation/routes'
+import { useIsAttended } from '../../lib/react/useIsAttended'
 import { NO_CAPTURE } from '../../lib/reports/analytics'
 import { useAct, useSession, useZozuQuery } from '../../lib/session'
 import { harnessLabel } from '../../lib/words/format'
@@ -34,7 +35,9 @@ export function TerminalView({ terminalId }: { terminalId: Id<'terminals'> }) {
   const rail = useRail(waiting > 0)
   const watch = useAct(api.terminals.watch)
   const stopSharing = useAct(api.vud.stopSharing, { success: 'Stopped sharing. Tab stays open in Vud.' })
-  useWatching(isLive ? terminalId : undefined, () => watch({ terminalId }))
+  // Unwatched, an agent's output comes once a second: on a hosted room it then costs a tenth all night.
+  const isWatched = useIsAttended() && isLive
+  useWatching(isWatched ? terminalId : undefined, () => watch({ terminalId }))
 
   const title = terminal ? terminal.title || harnessLabel(terminal.tool) : 'Terminal'
   const ended = terminal && !isLive ? howItEnded(terminal, run) : undefined
