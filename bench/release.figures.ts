@@ -1,6 +1,5 @@
-import { readFileSync, truncateSync, writeFileSync } from 'node:fs'
+import { truncateSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { gzipSync } from 'node:zlib'
 import { temporaryFolder } from '@varlo/bridge/testing/temporaryFolder'
 import { it, onTestFinished } from 'vitest'
 import { freshComputer, openHost, TestApp } from '../apps/desktop/e2e/support'
@@ -8,6 +7,7 @@ import { buildWith } from '../apps/desktop/e2e/support/buildWith'
 import { sha512OfFile } from '../apps/desktop/src/main/updates/signature'
 import { startCollector } from '../stand-ins/reports/testing'
 import { percentile, report } from './figures'
+import { firstScripts } from './firstScripts'
 
 const ROUNDS = 7
 const INSTALLER_BYTES = 300e6
@@ -45,10 +45,8 @@ it('a build that reports', async () => {
     baseline: { name: 'a launch without them', value: plain },
   })
 
-  const read = (file: string) => readFileSync(join(build, 'renderer', file))
-  const scripts = String(read('index.html')).match(/assets\/[^"]+\.js/g) ?? []
-  const bytes = scripts.reduce((sum, file) => sum + gzipSync(read(file)).length, 0)
-  report({ name: 'first script of such a window, compressed', value: bytes / 1000, unit: 'KB', atMost: 250 })
+  const { needed } = firstScripts(join(build, 'renderer'))
+  report({ name: 'first script of such a window, compressed', value: needed, unit: 'KB', atMost: 250 })
 })
 
 /** By the log, which says when the window has learnt that nobody is signed in. */

@@ -16,7 +16,10 @@ it('a Space through gateway and forward', async () => {
   const cua = startCua()
   const space = await cua.addSpace('direct:a', 'Staging')
   const { ana, machineId } = await teamWithBridge({ env: cua.env })
-  const { spaceId } = await ana.mutation(api.spaces.share, { machineId, spaceRef: space.spaceRef, access: 'watch' })
+  const { spaceRef } = space
+  // The bridge first has to find it.
+  const share = () => ana.mutation(api.spaces.share, { machineId, spaceRef, access: 'watch' })
+  const { spaceId } = await vi.waitFor(share, PATIENTLY)
   await vi.waitFor(() => ana.mutation(api.spaces.openView, { spaceId }), PATIENTLY)
   const granted = async () => (await ana.query(api.spaces.myView, { spaceId }))?.urls[0] ?? expect.fail()
   const relayed = await viewerAt(await forwarded(await vi.waitFor(granted, PATIENTLY))).attach()

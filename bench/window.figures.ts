@@ -1,15 +1,13 @@
 import { once } from 'node:events'
-import { readdirSync, readFileSync } from 'node:fs'
-import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { fileURLToPath } from 'node:url'
-import { gzipSync } from 'node:zlib'
 import { api } from '@varlo/backend/api'
 import { pairMachine, signUp } from '@varlo/backend/testing'
 import { it } from 'vitest'
 import { WebSocket } from 'ws'
 import { devToolsAddress, openSettings, openTeam, type TestApp } from '../apps/desktop/e2e/support'
 import { percentile, report } from './figures'
+import { firstScripts } from './firstScripts'
 import { whenPainted } from './painting'
 
 const PAGES = fileURLToPath(new URL('../apps/desktop/dist/renderer', import.meta.url))
@@ -19,17 +17,13 @@ const IDLE_MS = 180_000
 const SETTLING_MS = 20_000
 
 it("the window's first script", () => {
-  // The entry, and every chunk that the page loads with it.
-  const named = readFileSync(join(PAGES, 'index.html'), 'utf8').match(/assets\/[^"]+\.js/g) ?? []
-  const kilobytes = (files: string[]) =>
-    files.reduce((sum, file) => sum + gzipSync(readFileSync(join(PAGES, file))).length, 0) / 1000
-  const all = readdirSync(join(PAGES, 'assets')).filter((name) => /\.m?js$/.test(name))
+  const { needed, firstView } = firstScripts(PAGES)
   report({
     name: 'first script of the window, compressed',
-    value: named.length > 0 ? kilobytes(named) : Number.POSITIVE_INFINITY,
+    value: needed,
     unit: 'KB',
     atMost: 250,
-    baseline: { name: 'all its scripts', value: kilobytes(all.map((name) => `assets/${name}`)) },
+    baseline: { name: "the first view's, read beside it", value: firstView },
   })
 })
 
