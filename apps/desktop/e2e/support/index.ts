@@ -1,5 +1,6 @@
 export * from './accessibility'
 export * from './attach'
+export { backUp } from './backUp'
 export { actOn, channelNamed, messageList, messageSaying, openChannel, postNumbered } from './channels'
 export * from './computer'
 export * from './controls'

@@ -1,7 +1,7 @@
 import type { Id } from '@varlo/backend/dataModel'
 import type { TerminalSize } from '@varlo/protocol'
 import { useConvex } from 'convex/react'
-import { useEffect, useEffectEvent, useLayoutEffect, useMemo, useState } from 'react'
+import { useEffect, useEffectEvent, useLayoutEffect, useMemo, useReducer, useState } from 'react'
 import { Icon } from '../../components/Icon'
 import { Key } from '../../components/Key'
 import { useCovered } from '../../lib/navigation/nav'
@@ -67,6 +67,7 @@ function useScreen(
   const { show } = useToast()
   const [screen, setScreen] = useState<TerminalScreen>()
   const [failure, setFailure] = useState<{ error: unknown }>()
+  const [opening, openAnew] = useReducer((openings: number) => openings + 1, 0)
   const readSize = useEffectEvent(() => size)
 
   useEffect(() => {
@@ -76,7 +77,7 @@ function useScreen(
     const fail = (error: unknown) => setFailure({ error })
     const open = () => {
       if (isClosed) return
-      const link = linkToTerminal(client, { teamId, terminalId }, fail)
+      const link = linkToTerminal(client, { teamId, terminalId }, fail, openAnew)
       opened = new TerminalScreen(box, link, readSize(), {
         onTypingFailed: (error) => show(errorMessage(error)),
         onArriving: (isArriving) => setStalled(!isArriving),
@@ -89,7 +90,7 @@ function useScreen(
       setStalled(false)
       opened?.close()
     }
-  }, [box, client, teamId, terminalId, show, setStalled])
+  }, [box, client, teamId, terminalId, show, setStalled, opening])
 
   if (failure) throw failure.error
   return screen

@@ -23,6 +23,8 @@ export function linkToTerminal(
   client: ConvexReactClient,
   terminal: TerminalArgs,
   onOutputFailed: (error: unknown) => void,
+  /** The room has older data back, and numbers new output like what is shown here already. */
+  onOlderData: () => void,
 ): TerminalLink {
   const screenId = crypto.randomUUID()
   return {
@@ -42,7 +44,8 @@ export function linkToTerminal(
       function read() {
         try {
           const page = isWatching && watch.localQueryResult()
-          if (page) onPage(page)
+          if (page && page.outputSeq < afterSeq) onOlderData()
+          else if (page) onPage(page)
         } catch (error) {
           onOutputFailed(error)
         }
