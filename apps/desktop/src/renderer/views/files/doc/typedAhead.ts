@@ -11,6 +11,12 @@ export function keepTyping(): void {
   const untilThen = { capture: true, signal: life.signal }
   window.addEventListener('keydown', keep, untilThen)
   window.addEventListener('focusin', () => isFocusResting() || forgetTyping(), untilThen)
+  // While the room is out of reach, the dialog stays, and its field has the focus already.
+  window.addEventListener(
+    'pointerdown',
+    ({ target }) => target instanceof HTMLInputElement && forgetTyping(),
+    untilThen,
+  )
 }
 
 /** Each letter, and a line break for each Enter. */
