@@ -49,7 +49,8 @@ it('starting', async () => {
 })
 
 it('returning', async () => {
-  const { ana } = await openTeam(['Ana'])
+  // Only managed computers name further certificates, and Node reads them all before its first line.
+  const { ana } = await openTeam(['Ana'], { env: { NODE_EXTRA_CA_CERTS: undefined } })
   await ana.app.quit()
   const samples = { ours: [] as number[], bare: [] as number[] }
   for (let round = 0; round < ROUNDS; round++) {

@@ -15,9 +15,10 @@ export function preloadFirstView(window: string, view: string): Plugin {
           injectTo: 'head' as const,
           attrs: { rel, crossorigin: true, href: `/${file}` },
         })
+        // The window's scripts run only once every stylesheet is there.
         return [
-          link('modulepreload', script.fileName),
           ...[...(script.viteMetadata?.importedCss ?? [])].map((file) => link('stylesheet', file)),
+          link('modulepreload', script.fileName),
         ]
       },
     },

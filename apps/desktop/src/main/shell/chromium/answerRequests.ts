@@ -2,6 +2,7 @@ import type { RequestFilter, ResponseHeaders } from '../desktopShell'
 import { isInSandbox, KeptFrames } from '../keptFrames'
 import { ourAddress, REAL_ORIGINS, realPolicy } from './addresses'
 import type { DevToolsPipe, PausedRequest } from './devToolsPipe'
+import type { Answer, Answerer } from './readAhead'
 
 // The pipe doesn't say whose child a frame is, so the browser itself is told to load none inside a sandbox frame.
 const NO_FRAMES_INSIDE = ['content-security-policy', "frame-src 'none'"] as const
@@ -11,7 +12,7 @@ export interface RequestRules {
   topFrameId: string
   /** The real origin that the top frame must stay on. */
   home: string
-  respond(address: URL): Promise<Response>
+  answer: Answerer
   filter: RequestFilter
   onLeave(address: string): void
 }
@@ -72,23 +73,20 @@ function isLeaving({ request, frameId, resourceType }: PausedRequest, { topFrame
   return resourceType === 'Document' && frameId === topFrameId && !request.url.startsWith(`${home}/`)
 }
 
-async function fulfil(
-  pipe: DevToolsPipe,
-  requestId: string,
-  address: string,
-  { respond }: RequestRules,
-): Promise<void> {
+async function fulfil(pipe: DevToolsPipe, requestId: string, address: string, { answer }: RequestRules): Promise<void> {
   try {
-    const response = await respond(new URL(address))
-    const headers = [...response.headers, ...(isInSandbox(address) ? [NO_FRAMES_INSIDE] : [])]
-    pipe.tell('Fetch.fulfillRequest', {
-      requestId,
-      responseCode: response.status,
-      responseHeaders: headers.map(([name, value]) => realHeader(name, value)),
-      body: Buffer.from(await response.arrayBuffer()).toString('base64'),
-    })
+    pipe.tell('Fetch.fulfillRequest', { requestId, ...(await answer(address)) })
   } catch {
     pipe.tell('Fetch.failRequest', { requestId, errorReason: 'Failed' })
+  }
+}
+
+export async function answerWith(response: Response, address: string): Promise<Answer> {
+  const headers = [...response.headers, ...(isInSandbox(address) ? [NO_FRAMES_INSIDE] : [])]
+  return {
+    responseCode: response.status,
+    responseHeaders: headers.map(([name, value]) => realHeader(name, value)),
+    body: Buffer.from(await response.arrayBuffer()).toString('base64'),
   }
 }
 

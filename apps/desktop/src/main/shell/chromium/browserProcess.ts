@@ -45,8 +45,9 @@ const APP_SWITCHES = [
   '--disable-background-networking',
   '--disable-component-update',
   '--disable-background-mode',
-  // With the last one on, each picture from the room on this computer logs a warning with its signed address.
-  '--disable-features=Translate,MediaRouter,BackForwardCache,AutofillServerCommunication,OptimizationHints,AutoupgradeMixedContent',
+  // A spare process for a next page slows the start of the window's own. With the last one on, each picture from the room on
+  // this computer logs a warning with its signed address.
+  '--disable-features=Translate,MediaRouter,BackForwardCache,AutofillServerCommunication,OptimizationHints,SpareRendererForSitePerProcess,AutoupgradeMixedContent',
   `--enable-features=${FRAME_FEATURES}`,
   '--autoplay-policy=document-user-activation-required',
   // Only all three together keep the timers of a hidden window running.

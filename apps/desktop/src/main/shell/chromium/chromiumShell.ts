@@ -142,8 +142,6 @@ export class ChromiumShell implements DesktopShell {
     this.window = new ChromiumWindow(launch, this.host)
     // Without its browser the app has no Dock icon to come back by, so it ends on macOS too.
     void this.window.ended.then(() => this.quit())
-    // Node loads its code for responses at the first one: better while the browser starts than while the page waits.
-    setImmediate(() => new Response('').arrayBuffer())
     return this.window
   }
 

@@ -2,12 +2,13 @@ import { isRecord } from '@varlo/protocol/isRecord'
 import type { AppEvent, MediaRules, PageCall, RequestFilter, ShellWindow, WindowOptions } from '../desktopShell'
 import { outcomeOf, readCall } from '../surfaces'
 import { realAddress } from './addresses'
-import { answerRequests } from './answerRequests'
+import { answerRequests, answerWith } from './answerRequests'
 import { type BrowserLaunch, type BrowserProcess, startBrowser } from './browserProcess'
 import type { DevToolsPipe } from './devToolsPipe'
 import { deliveryScript, firstScript, PAGE_BINDING } from './firstScript'
 import { grantPermissions } from './grantPermissions'
 import { PageSession } from './pageSession'
+import { type Answerer, readAhead } from './readAhead'
 import { SHELL_BINDING, SHELL_WORLD, SHELL_WORLD_SCRIPT, type ShellWorldEvent } from './shellWorld'
 
 /** What a window needs of its shell. */
@@ -30,6 +31,7 @@ export class ChromiumWindow implements ShellWindow {
   private page: PageSession | undefined
   private readonly options: WindowOptions
   private readonly home: string
+  private readonly answerRequest: Answerer
   private isGone = false
   private isFocused = false
 
@@ -40,6 +42,9 @@ export class ChromiumWindow implements ShellWindow {
     this.options = launch.window
     this.home = new URL(realAddress(launch.window.address)).origin
     this.ended = this.live(launch)
+    this.answerRequest = readAhead(launch.window.address, async (address) =>
+      answerWith(await host.respond(new URL(address)), address),
+    )
   }
 
   isDestroyed(): boolean {
@@ -92,14 +97,21 @@ export class ChromiumWindow implements ShellWindow {
     this.page = page
     this.listen(pipe, page)
 
-    const { surfaces, onLeave, onEvent, address } = this.options
-    const { respond, filter } = this.host
+    const { onLeave, onEvent, address } = this.options
+    const setUp = this.setUp(pipe, page)
+    // The page is asked for meanwhile, and given once all of that is in place.
+    const answer: Answerer = (asked) => setUp.then(() => this.answerRequest(asked))
+    const rules = { topFrameId: targetId, home: this.home, answer, filter: this.host.filter, onLeave }
+    const opening = answerRequests(pipe, rules).then(() => page.send('Page.navigate', { url: realAddress(address) }))
+    const [{ errorText }] = await Promise.all([opening, setUp])
+    if (errorText) onEvent({ name: 'load failed', code: errorText })
+  }
+
+  private async setUp(pipe: DevToolsPipe, page: PageSession): Promise<void> {
+    const { surfaces, userAgent } = this.options
     await Promise.all([
-      answerRequests(pipe, { topFrameId: targetId, home: this.home, respond, filter, onLeave }),
       grantPermissions(pipe, this.home, this.host.media),
-      page.send('Emulation.setUserAgentOverride', {
-        userAgent: `${this.browser?.userAgent} ${this.options.userAgent}`,
-      }),
+      page.send('Emulation.setUserAgentOverride', { userAgent: `${this.browser?.userAgent} ${userAgent}` }),
       page.send('Page.enable'),
       page.send('Runtime.enable'),
       // Else each error that a script makes, thrown or not, costs the page another reading of that script's whole source.
@@ -109,8 +121,6 @@ export class ChromiumWindow implements ShellWindow {
       page.send('Page.addScriptToEvaluateOnNewDocument', { source: firstScript(this.home, surfaces) }),
       page.send('Page.addScriptToEvaluateOnNewDocument', { source: SHELL_WORLD_SCRIPT, worldName: SHELL_WORLD }),
     ])
-    const { errorText } = await page.send('Page.navigate', { url: realAddress(address) })
-    if (errorText) onEvent({ name: 'load failed', code: errorText })
   }
 
   /** Keys such as Ctrl+N open ordinary browser windows, which we close again. */

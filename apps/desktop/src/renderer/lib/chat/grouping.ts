@@ -1,10 +1,11 @@
 import type { Message } from '../room/records'
+import { dateFormat } from '../words/dateFormat'
 import { MINUTE } from '../words/format'
 
 const GROUP_GAP_MS = 5 * MINUTE
 const DAY_WORDS = { weekday: 'long', month: 'long', day: 'numeric' } as const
-const DAY = new Intl.DateTimeFormat(undefined, DAY_WORDS)
-const DAY_WITH_YEAR = new Intl.DateTimeFormat(undefined, { ...DAY_WORDS, year: 'numeric' })
+const day = dateFormat(DAY_WORDS)
+const dayWithYear = dateFormat({ ...DAY_WORDS, year: 'numeric' })
 
 export interface GroupPart {
   authorId: string
@@ -40,5 +41,5 @@ export function dayLabel(at: number, now = Date.now()): string {
   if (sameDay(at, now)) return 'Today'
   const today = new Date(now)
   if (sameDay(at, new Date(now).setDate(today.getDate() - 1))) return 'Yesterday'
-  return (new Date(at).getFullYear() === today.getFullYear() ? DAY : DAY_WITH_YEAR).format(at)
+  return (new Date(at).getFullYear() === today.getFullYear() ? day : dayWithYear)().format(at)
 }

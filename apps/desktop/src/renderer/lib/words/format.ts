@@ -1,5 +1,6 @@
 import { DAY_MS as DAY, HOUR_MS as HOUR, MINUTE_MS as MINUTE, SECOND_MS } from '@varlo/backend/lib/durations'
 import { harnessLabel } from '@varlo/backend/lib/harnesses'
+import { dateFormat } from './dateFormat'
 
 export { ACCESS_META } from '@varlo/backend/lib/accessWords'
 export { HARNESS_LABELS } from '@varlo/backend/lib/harnesses'
@@ -9,9 +10,8 @@ export { DAY, HOUR, harnessLabel, MINUTE }
 
 const JUST_NOW_MS = 45 * SECOND_MS
 
-// Making a format costs far more than using it, and every message shows a time.
-const TIME_OF_DAY = new Intl.DateTimeFormat(undefined, { hour: 'numeric', minute: '2-digit' })
-const MONTH_AND_DAY = new Intl.DateTimeFormat(undefined, { month: 'short', day: 'numeric' })
+const timeOfDay = dateFormat({ hour: 'numeric', minute: '2-digit' })
+const monthAndDay = dateFormat({ month: 'short', day: 'numeric' })
 
 /** A running timer: "04:12", and "1:04:12" from an hour on. */
 export function clock(since: number, now = Date.now()): string {
@@ -30,14 +30,14 @@ export function timeLeft(until: number, now = Date.now()): string {
 
 /** "3:07 PM" today, "Mar 4, 3:07 PM" on any other day. */
 export function formatTime(timestamp: number, now = Date.now()): string {
-  const time = TIME_OF_DAY.format(timestamp)
+  const time = timeOfDay().format(timestamp)
   const isToday = new Date(timestamp).toDateString() === new Date(now).toDateString()
   return isToday ? time : `${formatDay(timestamp)}, ${time}`
 }
 
 /** "Mar 4". */
 export function formatDay(timestamp: number): string {
-  return MONTH_AND_DAY.format(timestamp)
+  return monthAndDay().format(timestamp)
 }
 
 /** "now", "3m", "2h", "5d". */
