@@ -3,6 +3,7 @@ import type { TestHost } from '@varlo/room-host/testing'
 import { ConvexClient } from 'convex/browser'
 import type { FunctionArgs, FunctionReturnType } from 'convex/server'
 import { onTestFinished } from 'vitest'
+import { isWorthMovingOn } from '../apps/desktop/src/renderer/views/terminal/screen/followOutput'
 
 type TerminalId = FunctionArgs<typeof api.terminals.output>['terminalId']
 export type Chunk = FunctionReturnType<typeof api.terminals.output>['chunks'][number]
@@ -17,22 +18,26 @@ export async function clientOf(
   return client
 }
 
-/** Reads as a window does, until the terminal has ended: a page after the last chunk, then the next. */
-export async function follow(
+/** Reads as a window does, until the terminal has ended. */
+export function follow(
   client: ConvexClient,
   terminalId: TerminalId,
   onChunk: (chunk: Chunk) => unknown,
 ): Promise<void> {
-  for (let afterSeq = 0; ; ) {
-    const { chunks } = await new Promise<{ chunks: Chunk[] }>((resolve) => {
-      const stop = client.onUpdate(api.terminals.output, { terminalId, afterSeq }, (page) => {
-        if (page.chunks.length === 0 && page.status !== 'ended') return
+  return new Promise((resolve) => {
+    let readSeq = 0
+    function watch() {
+      const stop = client.onUpdate(api.terminals.output, { terminalId, afterSeq: readSeq }, (page) => {
+        const fresh = page.chunks.filter(({ seq }) => seq > readSeq)
+        for (const chunk of fresh) onChunk(chunk)
+        readSeq = fresh.at(-1)?.seq ?? readSeq
+        const isAtEnd = page.status === 'ended' && !page.more
+        if (!isAtEnd && !isWorthMovingOn(page.chunks)) return
         stop()
-        resolve(page)
+        if (isAtEnd) resolve()
+        else watch()
       })
-    })
-    if (chunks.length === 0) return
-    for (const chunk of chunks) onChunk(chunk)
-    afterSeq = chunks.at(-1)?.seq ?? afterSeq
-  }
+    }
+    watch()
+  })
 }

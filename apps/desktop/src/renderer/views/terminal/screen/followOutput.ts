@@ -3,11 +3,21 @@ import type { TerminalLink } from './terminalLink'
 
 // A hidden window parses slowly, and the emulator throws once too much waits for it.
 export const UNPARSED_CHARS_MAX = 2 * 1024 * 1024
+const REPEATED_CHUNKS_MAX = 16
+const REPEATED_CHARS_MAX = 2000
 
 export interface OutputReader {
   write(data: string, isHistory: boolean, onParsed: () => void): void
   /** Told once, when all that was there at the start has been parsed. */
   onReplayed(): void
+}
+
+/**
+ * To ask for what comes after a page is a query of its own. That costs more than to be sent a few small chunks again, as
+ * the echoes of typed keys are.
+ */
+export function isWorthMovingOn(chunks: readonly { data: string }[]): boolean {
+  return chunks.length >= REPEATED_CHUNKS_MAX || chunks.map(({ data }) => data).join('').length > REPEATED_CHARS_MAX
 }
 
 /** Writes a terminal's output from its start, page after page and then live. Gives the function that ends it. */
@@ -29,9 +39,11 @@ export function followOutput(link: Pick<TerminalLink, 'watchOutput'>, reader: Ou
     const fresh = page.chunks.filter(({ seq }) => seq > writtenSeq)
     const newest = fresh.at(-1)
     if (!newest) return
-    stopWatching?.()
-    stopWatching = undefined
     writtenSeq = newest.seq
+    if (isWorthMovingOn(page.chunks)) {
+      stopWatching?.()
+      stopWatching = undefined
+    }
     for (const { data } of fresh) unparsedChars += data.length
     watchIfReady()
     for (const { seq, data } of fresh) reader.write(data, seq <= historySeq, () => parsed(seq, data))

@@ -31,12 +31,24 @@ it('writes each chunk once, as history up to what the first page knew of', () =>
   answer(9, { 7: 'a' })
   answer(9, { 7: 'a', 8: 'b', 9: 'c' })
   expect(written.map(({ data, isHistory }) => `${data} ${isHistory}`)).toEqual(['a true', 'b true', 'c false'])
-  expect(watchedAfter()).toEqual([9])
+  expect(watchedAfter()).toEqual([0])
   const toldAfterEach = written.map(({ onParsed }) => {
     onParsed()
     return onReplayed.mock.calls.length
   })
   expect(toldAfterEach).toEqual([0, 1, 1])
+})
+
+it('moves on only from a page that would be long to repeat', () => {
+  const { written, answer, watchedAfter } = following()
+  const keys: Record<number, string> = {}
+  for (let seq = 1; seq < 16; seq++) answer(seq, Object.assign(keys, { [seq]: 'k' }))
+  expect(watchedAfter()).toEqual([0])
+  answer(16, { ...keys, 16: 'k' })
+  expect(watchedAfter()).toEqual([16])
+  answer(17, { 17: 'x'.repeat(2001) })
+  expect(watchedAfter()).toEqual([17])
+  expect(written).toHaveLength(17)
 })
 
 it('reads no further ahead than the emulator can take, and not at all after its end', () => {
