@@ -21,7 +21,7 @@ export function isWorthMovingOn(chunks: readonly { data: string }[]): boolean {
 }
 
 /** Writes a terminal's output from its start, page after page and then live. Gives the function that ends it. */
-export function followOutput(link: Pick<TerminalLink, 'watchOutput'>, reader: OutputReader): () => void {
+export function followOutput(link: Pick<TerminalLink, 'watchOutput' | 'openAnew'>, reader: OutputReader): () => void {
   let writtenSeq = 0
   let historySeq: number | undefined
   let unparsedChars = 0
@@ -34,6 +34,7 @@ export function followOutput(link: Pick<TerminalLink, 'watchOutput'>, reader: Ou
   }
 
   function take(page: TerminalOutputPage) {
+    if (page.outputSeq < writtenSeq) return link.openAnew()
     if (isReplaying && writtenSeq === 0 && page.chunks.length === 0) endReplay()
     historySeq ??= page.outputSeq
     const fresh = page.chunks.filter(({ seq }) => seq > writtenSeq)

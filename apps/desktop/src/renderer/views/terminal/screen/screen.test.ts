@@ -13,6 +13,7 @@ function following() {
         watches.set(afterSeq, onPage)
         return () => watches.delete(afterSeq)
       },
+      openAnew: () => {},
     },
     { write: (data, isHistory, onParsed) => written.push({ data, isHistory, onParsed }), onReplayed },
   )

@@ -15,6 +15,8 @@ export interface TerminalLink {
   resize(size: TerminalSize): Promise<unknown>
   /** Gives the function that ends the subscription. `onPage` is never called before that is returned. */
   watchOutput(afterSeq: number, onPage: (page: TerminalOutputPage) => void): () => void
+  /** For when the room has older data back, and numbers new output like what is shown here already. */
+  openAnew(): void
 }
 
 type TerminalArgs = { teamId: TeamId; terminalId: Id<'terminals'> }
@@ -23,12 +25,12 @@ export function linkToTerminal(
   client: ConvexReactClient,
   terminal: TerminalArgs,
   onOutputFailed: (error: unknown) => void,
-  /** The room has older data back, and numbers new output like what is shown here already. */
-  onOlderData: () => void,
+  openAnew: () => void,
 ): TerminalLink {
   const screenId = crypto.randomUUID()
   return {
     screenId,
+    openAnew,
     send: ({ data, reply }) =>
       client.mutation(api.terminals.input, { ...terminal, data, ...(reply && { reply, screenId }) }),
     claimReplies: () =>
@@ -44,8 +46,7 @@ export function linkToTerminal(
       function read() {
         try {
           const page = isWatching && watch.localQueryResult()
-          if (page && page.outputSeq < afterSeq) onOlderData()
-          else if (page) onPage(page)
+          if (page) onPage(page)
         } catch (error) {
           onOutputFailed(error)
         }
