@@ -34,7 +34,10 @@ export default async function buildMain(out) {
 export async function bundleMain(outdir, entryPoints) {
   const settings = Object.entries(process.env).filter(([name]) => name.startsWith('VARLO_BUILD_'))
   const define = Object.fromEntries(settings.map(([name, value]) => [name, JSON.stringify(value)]))
-  await bundleProgram({ entryPoints, outdir, define })
+  // Each by itself: together they would share their modules in a dozen files, which take longer to load than one.
+  for (const [name, entryPoint] of Object.entries(entryPoints)) {
+    await bundleProgram({ entryPoints: { [name]: entryPoint }, outdir, define })
+  }
   // A sandboxed preload script must be one CommonJS file.
   await build({
     entryPoints: [join(MAIN, 'shell/electron/preload.ts')],

@@ -42,7 +42,10 @@ beforeAll(async () => {
   mkdirSync(join(REPOSITORY, '.cache'), { recursive: true })
   built = mkdtempSync(join(REPOSITORY, '.cache', 'probe-'))
   const { bundleMain } = await import(pathToFileURL(join(REPOSITORY, 'apps/desktop/build-main.mjs')).href)
-  await bundleMain(built, [join(import.meta.dirname, 'chromium.ts'), join(import.meta.dirname, 'electron.ts')])
+  await bundleMain(built, {
+    chromium: join(import.meta.dirname, 'chromium.ts'),
+    electron: join(import.meta.dirname, 'electron.ts'),
+  })
 
   bus = IS_LINUX ? await DesktopBus.start(computer.folder) : undefined
   writeFileSync(openedFile, '')
