@@ -45,8 +45,8 @@ const APP_SWITCHES = [
   '--disable-background-networking',
   '--disable-component-update',
   '--disable-background-mode',
-  // A spare process for a next page slows the start of the window's own. With the last one on, each picture from the room on
-  // this computer logs a warning with its signed address.
+  // A spare process would open a posted page some 45 ms sooner, but slow the start of the window's own by as much. With the
+  // last one on, each picture from the room on this computer logs a warning with its signed address.
   '--disable-features=Translate,MediaRouter,BackForwardCache,AutofillServerCommunication,OptimizationHints,SpareRendererForSitePerProcess,AutoupgradeMixedContent',
   `--enable-features=${FRAME_FEATURES}`,
   '--autoplay-policy=document-user-activation-required',
