@@ -18,9 +18,16 @@ export default async function buildRoom(outdir) {
     }),
     bundleProgram({ entryPoints: { 'call-server': here('../call-server/src/program.ts') }, outdir }),
     // Node can't load TypeScript, so the bundler of the functions is itself built first.
-    bundleProgram({ entryPoints: { bundler: here('src/functions/bundle.ts') }, outdir, external: ['esbuild'] }),
+    bundleProgram({
+      entryPoints: { bundler: here('src/functions/bundle.ts'), compiler: here('src/functions/functions.ts') },
+      outdir,
+      external: ['esbuild'],
+    }),
   ])
   const { bundleFunctions } = await import(pathToFileURL(join(outdir, 'bundler.js')))
+  const { compileAhead } = await import(pathToFileURL(join(outdir, 'compiler.js')))
+  const bundle = await bundleFunctions(here('../backend/convex'))
+  await writeFile(join(outdir, 'functions.json.code'), compileAhead(bundle))
   // Last of all: a running room takes a new file here as the sign that a whole new build is there.
-  await writeFile(join(outdir, 'functions.json'), JSON.stringify(await bundleFunctions(here('../backend/convex'))))
+  await writeFile(join(outdir, 'functions.json'), JSON.stringify(bundle))
 }

@@ -1,16 +1,40 @@
+import { createHash } from 'node:crypto'
 import { createRequire } from 'node:module'
 import { compileFunction } from 'node:vm'
 import type { Clock } from '../clock'
 import type { Schema } from '../store/schema'
 import type { FunctionKind } from './call'
 import { Copy, moduleOf } from './copy'
-import { alreadyEnded, globalsFor, type Runtime } from './globals'
+import { alreadyEnded, globalsFor, type Runtime, type Surroundings } from './globals'
+
+const STRICT = "'use strict';"
+const PLAIN = 'functions'
 
 export interface Bundle {
   source: string
   /** The "use node" modules, bundled apart. */
   nodeSource: string
   nodeModules: string[]
+}
+
+const NOBODYS: Surroundings = { syscalls: alreadyEnded, now: Date.now, environment: {}, log: () => {} }
+
+/** What V8 makes of the functions. The room's start would take longest over that, so the build does it. */
+export function compileAhead({ source }: Bundle): Buffer {
+  const parameters = Object.keys(scopeOf(globalsFor('transaction', NOBODYS)))
+  const { cachedData } = compileFunction(STRICT + source, parameters, { filename: PLAIN, produceCachedData: true })
+  return Buffer.concat([digestOf(source), cachedData ?? Buffer.alloc(0)])
+}
+
+/** V8 itself only compares the length of the source, and a build may have ended between the two files. */
+function codeOf(source: string, compiledAhead: Buffer<ArrayBuffer> = Buffer.alloc(0)) {
+  const digest = digestOf(source)
+  const isOfThis = compiledAhead.subarray(0, digest.length).equals(digest)
+  return isOfThis ? compiledAhead.subarray(digest.length) : undefined
+}
+
+function digestOf(source: string): Buffer {
+  return createHash('sha256').update(source).digest()
 }
 
 /** The room's functions, evaluated once for each kind of surroundings that they run in. */
@@ -23,6 +47,8 @@ export class Functions {
     private readonly bundle: Bundle,
     private readonly clock: Clock,
     private readonly log: (line: string) => void,
+    /** From `compileAhead` of the same bundle. Another version of Node.js passes over it. */
+    private readonly compiledAhead?: Buffer<ArrayBuffer>,
   ) {}
 
   schema(): Schema {
@@ -69,7 +95,7 @@ export class Functions {
         environment: this.environment,
         log: this.log,
       })
-      const scope = { ...globals, module, require: runtime === 'node' ? createRequire(process.execPath) : undefined }
+      const scope = scopeOf(globals, module, runtime === 'node' ? createRequire(process.execPath) : undefined)
       this.compile(runtime, Object.keys(scope))(...Object.values(scope))
       return module.exports
     })
@@ -77,9 +103,18 @@ export class Functions {
 
   private compile(runtime: Runtime, parameters: string[]) {
     const { source, nodeSource } = this.bundle
-    const [filename, code] = runtime === 'node' ? ['node-functions', nodeSource] : ['functions', source]
-    const body = this.compiled.get(filename) ?? compileFunction(`'use strict';${code}`, parameters, { filename })
-    this.compiled.set(filename, body)
+    const filename = runtime === 'node' ? 'node-functions' : PLAIN
+    let body = this.compiled.get(filename)
+    if (!body) {
+      const cachedData = filename === PLAIN ? codeOf(source, this.compiledAhead) : undefined
+      const code = STRICT + (filename === PLAIN ? source : nodeSource)
+      body = compileFunction(code, parameters, { filename, cachedData })
+      this.compiled.set(filename, body)
+    }
     return body
   }
+}
+
+function scopeOf(globals: object, module?: object, require?: NodeJS.Require) {
+  return { ...globals, module, require }
 }

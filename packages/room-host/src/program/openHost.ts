@@ -1,4 +1,4 @@
-import { readFileSync, statSync } from 'node:fs'
+import { existsSync, readFileSync, statSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { replacePrivateJson } from '@varlo/protocol/node/replaceFile'
 import { isAskedAt, PROOF_HEADER, PROOF_PATH } from '@varlo/protocol/roomProof'
@@ -41,6 +41,7 @@ const BELIEVE_FOR_MS = 60_000
 /** Opens the data folder and serves it. `onDamage` is told when its database turns out to be damaged. */
 export async function openHost(options: HostOptions, onDamage: (error: RoomError) => void) {
   const { dataFolder, functionsFile = join(dirname(roomProgram()), 'functions.json') } = options
+  const codeFile = `${functionsFile}.code`
   const log = logTo(dataFolder)
   const builtAt = statSync(functionsFile).mtimeMs
   // The database comes first: its lock decides whose folder this is.
@@ -48,7 +49,8 @@ export async function openHost(options: HostOptions, onDamage: (error: RoomError
   const { sqlite, isUnchecked } = await openDatabase(databasePath)
   const secrets = loadSecrets(dataFolder)
   const clock = new SteadyClock()
-  const functions = new Functions(JSON.parse(readFileSync(functionsFile, 'utf8')), clock, log)
+  const compiledAhead = existsSync(codeFile) ? readFileSync(codeFile) : undefined
+  const functions = new Functions(JSON.parse(readFileSync(functionsFile, 'utf8')), clock, log, compiledAhead)
   const progress = notingProgress(dataFolder)
   const store = new Store(sqlite, functions.schema(), progress.note)
   progress.end()
