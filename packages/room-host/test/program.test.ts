@@ -8,6 +8,7 @@ import type { Readable } from 'node:stream'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { describe, expect, it, onTestFinished } from 'vitest'
 import { WebSocket } from 'ws'
+import { compileAhead } from '../src/functions/functions'
 import { ensureLocalRoom, readLocalRoom, runningLocalRoom, stopLocalRoom } from '../src/localRoom'
 import { api } from './fixture/server'
 import {
@@ -293,6 +294,20 @@ describe('whoever needs the room', () => {
     expect([after.url === before.url, after.pid === before.pid]).toEqual([true, false])
     expect((await host.fetch('/api/v1/functions')).status).toBe(401)
   })
+})
+
+it('starts also when what was compiled ahead is damaged or cannot be read', async () => {
+  const host = await startFixtureHost()
+  const functionsFile = join(host.dataFolder, 'test-functions.json')
+  const codeFile = `${functionsFile}.code`
+  const code = compileAhead(JSON.parse(readFileSync(functionsFile, 'utf8')))
+  writeFileSync(codeFile, code.fill(0, code.length / 2))
+  await host.restart()
+  expect(await textsOf(host)).toEqual([])
+  rmSync(codeFile)
+  mkdirSync(codeFile)
+  await host.restart()
+  expect(await textsOf(host)).toEqual([])
 })
 
 it('ends when its data folder is deleted', async () => {

@@ -4,7 +4,7 @@ import { repoKey } from '@varlo/protocol/repoNames'
 
 const CONFIG_BYTES_MAX = 256 * 1024
 const GIT_FOLDER = /^gitdir: (.+)/
-const SSH_PORT = /^([a-z+]*ssh[a-z+]*:\/\/[^/]+):\d+(?=\/)/i
+const SSH_PORT = /^((?:[a-z]+\+)?ssh(?:\+[a-z]+)?:\/\/[^/]+):\d+(?=\/)/i
 const WORKTREE = /^(.+)[/\\]\.git[/\\]worktrees[/\\]/
 
 /**

@@ -9,6 +9,7 @@ import { alreadyEnded, globalsFor, type Runtime, type Surroundings } from './glo
 
 const STRICT = "'use strict';"
 const PLAIN = 'functions'
+const DIGEST_BYTES = 32
 
 export interface Bundle {
   source: string
@@ -22,19 +23,24 @@ const NOBODYS: Surroundings = { syscalls: alreadyEnded, now: Date.now, environme
 /** What V8 makes of the functions. The room's start would take longest over that, so the build does it. */
 export function compileAhead({ source }: Bundle): Buffer {
   const parameters = Object.keys(scopeOf(globalsFor('transaction', NOBODYS)))
-  const { cachedData } = compileFunction(STRICT + source, parameters, { filename: PLAIN, produceCachedData: true })
-  return Buffer.concat([digestOf(source), cachedData ?? Buffer.alloc(0)])
+  const options = { filename: PLAIN, produceCachedData: true }
+  const { cachedData = Buffer.alloc(0) } = compileFunction(STRICT + source, parameters, options)
+  return Buffer.concat([digestOf(source, parameters, cachedData), cachedData])
 }
 
-/** V8 itself only compares the length of the source, and a build may have ended between the two files. */
-function codeOf(source: string, compiledAhead: Buffer<ArrayBuffer> = Buffer.alloc(0)) {
-  const digest = digestOf(source)
-  const isOfThis = compiledAhead.subarray(0, digest.length).equals(digest)
-  return isOfThis ? compiledAhead.subarray(digest.length) : undefined
+/** V8 itself compares little more than the source's length, and damaged code would end the program or run wrongly. */
+function codeOf(source: string, parameters: string[], compiledAhead: Buffer<ArrayBuffer> = Buffer.alloc(0)) {
+  const code = compiledAhead.subarray(DIGEST_BYTES)
+  const isSound = compiledAhead.subarray(0, DIGEST_BYTES).equals(digestOf(source, parameters, code))
+  return isSound ? code : undefined
 }
 
-function digestOf(source: string): Buffer {
-  return createHash('sha256').update(source).digest()
+function digestOf(source: string, parameters: string[], code: Buffer): Buffer {
+  return createHash('sha256')
+    .update([process.arch, ...parameters].join())
+    .update(source)
+    .update(code)
+    .digest()
 }
 
 /** The room's functions, evaluated once for each kind of surroundings that they run in. */
@@ -106,7 +112,7 @@ export class Functions {
     const filename = runtime === 'node' ? 'node-functions' : PLAIN
     let body = this.compiled.get(filename)
     if (!body) {
-      const cachedData = filename === PLAIN ? codeOf(source, this.compiledAhead) : undefined
+      const cachedData = filename === PLAIN ? codeOf(source, parameters, this.compiledAhead) : undefined
       const code = STRICT + (filename === PLAIN ? source : nodeSource)
       body = compileFunction(code, parameters, { filename, cachedData })
       this.compiled.set(filename, body)

@@ -1,4 +1,4 @@
-import { existsSync, readFileSync, statSync } from 'node:fs'
+import { readFileSync, statSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { replacePrivateJson } from '@varlo/protocol/node/replaceFile'
 import { isAskedAt, PROOF_HEADER, PROOF_PATH } from '@varlo/protocol/roomProof'
@@ -41,7 +41,6 @@ const BELIEVE_FOR_MS = 60_000
 /** Opens the data folder and serves it. `onDamage` is told when its database turns out to be damaged. */
 export async function openHost(options: HostOptions, onDamage: (error: RoomError) => void) {
   const { dataFolder, functionsFile = join(dirname(roomProgram()), 'functions.json') } = options
-  const codeFile = `${functionsFile}.code`
   const log = logTo(dataFolder)
   const builtAt = statSync(functionsFile).mtimeMs
   // The database comes first: its lock decides whose folder this is.
@@ -49,7 +48,7 @@ export async function openHost(options: HostOptions, onDamage: (error: RoomError
   const { sqlite, isUnchecked } = await openDatabase(databasePath)
   const secrets = loadSecrets(dataFolder)
   const clock = new SteadyClock()
-  const compiledAhead = existsSync(codeFile) ? readFileSync(codeFile) : undefined
+  const compiledAhead = readIfPossible(`${functionsFile}.code`)
   const functions = new Functions(JSON.parse(readFileSync(functionsFile, 'utf8')), clock, log, compiledAhead)
   const progress = notingProgress(dataFolder)
   const store = new Store(sqlite, functions.schema(), progress.note)
@@ -115,6 +114,15 @@ export async function openHost(options: HostOptions, onDamage: (error: RoomError
       await room.close()
       noteClose(databasePath, 'sound')
     },
+  }
+}
+
+/** For a file that only saves time. */
+function readIfPossible(path: string) {
+  try {
+    return readFileSync(path)
+  } catch {
+    return undefined
   }
 }
 

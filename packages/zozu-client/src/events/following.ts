@@ -4,7 +4,7 @@ import { ZozuApiError } from '../errors'
 import { clamp } from '../waits/clock'
 import { resolveAnchors } from './anchors'
 import { validateEventFilterForStream } from './filters'
-import { noteHeard } from './heard'
+import { HeardNotes } from './heard'
 import { streamZozuEvents } from './live/liveStream'
 import { switchUnder } from './stopping'
 import { invalid } from './streamErrors'
@@ -40,19 +40,21 @@ export async function tailZozuEvents(
 ): Promise<{ cursor: string }> {
   checkSpec(given)
   const spec = signal.aborted ? given : await resolveAnchors(client, given, signal, stopped)
+  const notes = new HeardNotes(client)
   const { cursor, terminalError } = await streamZozuEvents(
     client,
     { name: spec.name, arguments: argumentsOf(spec), cursor: spec.after, allowBareCursor: true, signal },
     {
       onActive: ({ cursor }) => onActive?.(cursor),
-      async onEvent(event) {
+      onEvent(event) {
         if (!isWanted(spec, event)) return
         onEvent(event)
-        await noteHeard(client, [event])
+        notes.add(event)
       },
       onTransientError: onTrouble,
     },
   )
+  await notes.settled()
   if (terminalError) throw terminalError
   return { cursor }
 }

@@ -1,6 +1,7 @@
 import { type EventOccurrence, MESSAGE_EVENT } from '@varlo/protocol/mcp/events'
 import { isCliSignInToken, type ZozuClient } from '../client/zozuClient'
 import { positionOf } from './cursors'
+import { ALERTS_PER_PAGE } from './poll'
 
 const PATIENCE_MS = 5000
 
@@ -8,12 +9,30 @@ const PATIENCE_MS = 5000
 export async function noteHeard(client: ZozuClient, events: EventOccurrence[]): Promise<void> {
   if (isCliSignInToken(client.key)) return
   const numbers = events.filter(({ name }) => name === MESSAGE_EVENT).map(positionOf)
+  const signal = AbortSignal.timeout(PATIENCE_MS)
   while (numbers.length > 0) {
     const [first = 0] = numbers
-    const gap = numbers.findIndex((number, index) => number !== first + index)
-    const { length } = numbers.splice(0, gap < 0 ? numbers.length : gap)
+    const end = numbers.findIndex((number, index) => number !== first + index || index === ALERTS_PER_PAGE)
+    const { length } = numbers.splice(0, end < 0 ? numbers.length : end)
     const asked = { includeWork: true, after: first - 1, limit: length }
     // A note that fails must not hold back what was heard.
-    await client.call('messages.addressed', asked, AbortSignal.timeout(PATIENCE_MS)).catch(() => {})
+    await client.call('messages.addressed', asked, signal).catch(() => {})
+  }
+}
+
+/** The same for a stream, which goes on meanwhile: what it brings during one note is noted together by the next. */
+export class HeardNotes {
+  private readonly waiting: EventOccurrence[] = []
+  private noting = Promise.resolve()
+
+  constructor(private readonly client: ZozuClient) {}
+
+  add(event: EventOccurrence): void {
+    this.waiting.push(event)
+    this.noting = this.noting.then(() => noteHeard(this.client, this.waiting.splice(0)))
+  }
+
+  settled(): Promise<void> {
+    return this.noting
   }
 }

@@ -8,7 +8,7 @@ import {
 } from '@varlo/protocol/mcp/events'
 import { COMPLETE } from '@varlo/protocol/mcp/revisions'
 import type { ZozuClient } from '../client/zozuClient'
-import { noteHeard } from '../events/heard'
+import { HeardNotes, noteHeard } from '../events/heard'
 import { streamZozuEvents } from '../events/live/liveStream'
 import { pollZozuEvents } from '../events/poll'
 import { clamp } from '../waits/clock'
@@ -48,6 +48,7 @@ async function stream(client: ZozuClient, params: Params, { requestId, signal, n
   let cursor: string | null = null
   let heartbeat: NodeJS.Timeout | undefined
   let isOver = false
+  const notes = new HeardNotes(client)
 
   /** A heartbeat goes out only after a whole interval without anything else. */
   async function send(kind: string, content: object): Promise<void> {
@@ -66,11 +67,12 @@ async function stream(client: ZozuClient, params: Params, { requestId, signal, n
       async onEvent(event) {
         cursor = event.cursor
         await send('event', event)
-        await noteHeard(client, [event])
+        notes.add(event)
       },
       onTransientError: (error) => send('error', { error: error.toJSON() }),
       onTerminated: (error) => send('terminated', { error: error.toJSON() }),
     })
+    await notes.settled()
     return { ...COMPLETE, _meta }
   } finally {
     isOver = true

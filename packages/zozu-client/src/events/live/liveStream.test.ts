@@ -1,9 +1,10 @@
+import { once } from 'node:events'
 import { api } from '@varlo/backend/api'
-import { MESSAGE_EVENT } from '@varlo/protocol/mcp/events'
+import { type EventOccurrence, MESSAGE_EVENT } from '@varlo/protocol/mcp/events'
 import { expect, it, onTestFinished, vi } from 'vitest'
 import { ZozuClient } from '../../client/zozuClient'
 import { agentInRoom } from '../../testing/agentInRoom'
-import { waitForZozuEvents } from '../following'
+import { tailZozuEvents, waitForZozuEvents } from '../following'
 import { pollZozuEvents } from '../poll'
 import type { EventStreamSpec } from '../streamSpec'
 import { streamZozuEvents } from './liveStream'
@@ -71,4 +72,30 @@ it('lets writers know what an agent has heard, and nothing else', async () => {
   const messages = await Promise.all(messageIds.map((messageId) => ben.query(api.messages.get, { messageId })))
   const standings = messages.map((message) => message?.deliveries?.[0]?.status)
   expect(standings).toEqual(['waiting', 'waiting', 'waiting', 'seen', 'waiting'])
+})
+
+it('hands over all that waited while the room is slow to note what was heard', async () => {
+  const { client: quick, ben, mention } = await agentInRoom()
+  const gate = new AbortController()
+  const opened = once(gate.signal, 'abort')
+  const client = new ZozuClient({
+    url: quick.url,
+    key: quick.key,
+    fetch: async (address, request) => {
+      if (!String(request?.body).includes('"isLook":true')) await opened
+      return fetch(address, request)
+    },
+  })
+  onTestFinished(() => client.close())
+  let messageId = await mention('0')
+  for (let count = 1; count < 52; count++) messageId = await mention(String(count))
+  const heard: EventOccurrence[] = []
+  const stop = new AbortController()
+  const spec: EventStreamSpec = { name: MESSAGE_EVENT, after: 'addr:0' }
+  const tail = tailZozuEvents(client, spec, (event) => heard.push(event), { signal: stop.signal })
+  await expect.poll(() => heard.length, { timeout: 20_000 }).toBe(52)
+  gate.abort()
+  stop.abort()
+  await tail
+  expect(await ben.query(api.messages.get, { messageId })).toMatchObject({ deliveries: [{ status: 'seen' }] })
 })
