@@ -148,9 +148,17 @@ it('goes on in what was just made, so that the next words make nothing more', as
 
   const [{ projectId } = expect.fail(), ...others] = await ana.query(api.projects.list, {})
   expect(others).toEqual([])
-  const [{ fileId } = expect.fail()] = await ana.query(api.files.list, { projectId })
-  const text = async () => (await ana.query(api.files.get, { fileId }))?.content
-  await expect.poll(text).toBe('# Plan\n\nTo do\n\n- first\n\n* [ ] Book the pier\n* [ ] Ask Ben\n')
+  const textOf = async (name: string) => {
+    const file = (await ana.query(api.files.list, { projectId })).find((one) => one.name === name)
+    return file && (await ana.query(api.files.get, { fileId: file.fileId }))?.content
+  }
+  const plan = '# Plan\n\nTo do\n\n- first\n\n* [ ] Book the pier\n* [ ] Ask Ben\n'
+  await expect.poll(() => textOf('Plan.md')).toBe(plan)
+
+  // The rich editor can't keep this name, so the Doc opens as its source.
+  await make('New', 'For <name>')
+  await page.keyboard.type('Dear guest,\nwelcome')
+  await expect.poll(() => textOf('For <name>.md')).toBe('# For <name>\nDear guest,\nwelcome')
 
   await choose(button(page, 'New direct message'))
   await hasFocus(page.getByRole('textbox', { name: 'Find a teammate, agent or run' }))

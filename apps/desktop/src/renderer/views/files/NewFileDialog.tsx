@@ -44,7 +44,9 @@ export function NewFileDialog({ projectId, newButton, view, onClose, onCreated }
     if (!isReady || isSaving) return
     if (kind.format === 'markdown') keepTyping()
     const made = await save({ projectId, name: base + kind.extension, content, onlyIfNew: true })
-    if (!made || !isShown.current) return forgetTyping()
+    // The next dialog may keep typing by now.
+    if (!isShown.current) return
+    if (!made) return forgetTyping()
     isMade.current = true
     onCreated(made.fileId)
   }

@@ -3,11 +3,13 @@ import { visibleText } from '@varlo/backend/lib/visibleText'
 import { cutWhole } from '@varlo/protocol/cutWhole'
 import { useEffect, useLayoutEffect, useRef, useState } from 'react'
 import { Button } from '../../../components/Button'
+import { typeOver } from '../../../components/chat/typeOver'
 import { useSteadyHandler } from '../../../lib/react/useSteady'
 import { movedPlace } from '../sync/changes'
 import { foundInSource } from '../sync/quotes'
 import type { EditorProps } from './RichEditor'
 import { richKeeps } from './richMarkdown'
+import { takeTyping } from './typedAhead'
 
 const RECHECK_MS = 400
 
@@ -37,8 +39,10 @@ export function SourceEditor({ shown, anchors, caret, onChange, onFound, onKept,
     if (!element) return
     if (caret.current) {
       const place = movedPlace(caret.current.place, caret.current.source, element.value)
+      const typed = takeTyping().join('')
       element.focus()
       element.setSelectionRange(place, place)
+      if (typed) typeOver(element, place, place, typed)
     }
     return () => {
       const isFocused = document.activeElement === element
