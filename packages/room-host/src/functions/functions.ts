@@ -10,6 +10,8 @@ import { alreadyEnded, globalsFor, type Runtime, type Surroundings } from './glo
 const STRICT = "'use strict';"
 const PLAIN = 'functions'
 const DIGEST_BYTES = 32
+// Given the code of another Node.js with nearly the same V8, V8 may take it and crash.
+const THIS_NODE = JSON.stringify([process.versions, process.platform, process.config])
 
 export interface Bundle {
   source: string
@@ -37,7 +39,7 @@ function codeOf(source: string, parameters: string[], compiledAhead: Buffer<Arra
 
 function digestOf(source: string, parameters: string[], code: Buffer): Buffer {
   return createHash('sha256')
-    .update([process.arch, ...parameters].join())
+    .update([THIS_NODE, ...parameters].join())
     .update(source)
     .update(code)
     .digest()
@@ -53,7 +55,7 @@ export class Functions {
     private readonly bundle: Bundle,
     private readonly clock: Clock,
     private readonly log: (line: string) => void,
-    /** From `compileAhead` of the same bundle. Another version of Node.js passes over it. */
+    /** From `compileAhead` of the same bundle. Another build of Node.js passes over it. */
     private readonly compiledAhead?: Buffer<ArrayBuffer>,
   ) {}
 
