@@ -1,6 +1,6 @@
 import { existsSync, readdirSync, utimesSync } from 'node:fs'
 import { join } from 'node:path'
-import { apiTypesAreCurrent } from './lib/codegen.mjs'
+import { generatedIsCurrent } from './lib/codegen.mjs'
 import { install } from './lib/install.mjs'
 import { ROOT, runScript, StepError, toolSucceeds } from './lib/steps.mjs'
 
@@ -9,7 +9,7 @@ const DECLARATIONS = join(ROOT, '.cache/types')
 await runScript(async () => {
   await install()
   const results = [
-    await apiTypesAreCurrent(),
+    await generatedIsCurrent(),
     typesAreRight(),
     toolSucceeds('@biomejs/biome/bin/biome', ['check', '--error-on-warnings']),
   ]

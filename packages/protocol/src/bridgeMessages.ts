@@ -173,7 +173,7 @@ const spaceMessages = [
 const BRIDGE_MESSAGES = [...machineMessages, ...terminalMessages, ...runMessages, ...threadMessages, ...spaceMessages]
 
 /** Everything that a bridge says to the room. */
-const vBridgeMessage = v.union(...BRIDGE_MESSAGES.map(({ shape }) => shape))
+export const vBridgeMessage = v.union(...BRIDGE_MESSAGES.map(({ shape }) => shape))
 export type BridgeMessage = Infer<typeof vBridgeMessage>
 export type BridgeMessageOf<Type extends BridgeMessage['type']> = Extract<BridgeMessage, { type: Type }>
 

@@ -1,0 +1,89 @@
+import { neededRoomFeature, vBridgeMessage } from '@varlo/protocol'
+import type { Schema } from '@varlo/room-host/store/schema'
+import type { Validator } from '@varlo/room-host/values/validators'
+import { defineSchema, defineTable } from 'convex/server'
+import schema from '../convex/schema'
+import { findNarrowing } from './narrowing'
+
+// What a room holds outlasts an update, and so do the bridges and rooms of people who haven't updated yet. `shapes.txt`
+// keeps what those hold and say, a line for each field, so that a change which would end them is noticed.
+
+/** By names such as "table tasks" and "message terminal_ended". */
+export type Shapes = Map<string, Validator>
+
+/** What `shapes.txt` must say from now on, and a sentence for each change that it can't take. */
+export function compareShapes(earlier: string, now = currentShapes()): { text: string; faults: string[] } {
+  const before = readShapes(earlier)
+  // A table that has left keeps its documents, which must still fit should it come back.
+  const all = new Map([...before, ...now])
+  const faults = [...all.keys()].map((name) => findFault(name, before, now)).filter((fault) => fault !== undefined)
+  return { text: writeShapes(all), faults: before.size > 0 ? faults : [] }
+}
+
+function findFault(name: string, before: Shapes, now: Shapes): string | undefined {
+  const [kind, word] = name.split(' ')
+  const [earlier, present] = [before.get(name), now.get(name)]
+  const narrowing = earlier && present && findNarrowing(earlier, present)
+  if (kind === 'table') {
+    return (
+      narrowing &&
+      `\`${word}${narrowing.path}\`: rooms hold documents that it refuses, and wouldn't start. ${narrowing.mend}`
+    )
+  }
+  if (!present) return `\`${word}\`: older bridges still say it, and a refusal ends them. Keep it.`
+  if (narrowing)
+    return `\`${word}${narrowing.path}\`: older bridges say what it refuses, which ends them. ${narrowing.mend}`
+  if (!earlier)
+    return needsFeature(word)
+      ? undefined
+      : `\`${word}\`: older rooms refuse it, which ends the bridge. ${NAME_A_FEATURE}`
+  const widening = findNarrowing(present, earlier)
+  return (
+    widening &&
+    `\`${word}${widening.path}\`: older rooms refuse a message with this change, which ends the bridge. ${SAY_IT_APART}`
+  )
+}
+
+const NAME_A_FEATURE = "Name the feature that it needs (`features.ts`) in place of 'version_1'."
+const SAY_IT_APART = 'Take it back, and say it in a message of its own that needs a feature (`features.ts`).'
+
+function needsFeature(type: string | undefined): boolean {
+  const message = vBridgeMessage.members.find(({ fields }) => fields.type.value === type)
+  return message !== undefined && neededRoomFeature(message.fields.type.value) !== undefined
+}
+
+function currentShapes(): Shapes {
+  const messages = vBridgeMessage.members.map((shape) => [shape.fields.type.value, defineTable(shape)])
+  return new Map([...shapesOf('table', schema), ...shapesOf('message', defineSchema(Object.fromEntries(messages)))])
+}
+
+export function shapesOf(kind: 'table' | 'message', described: object): [string, Validator][] {
+  // Convex's types leave out `export`, by which a deployment reads a schema.
+  const { tables }: Schema = JSON.parse((described as { export(): string }).export())
+  return tables.map(({ tableName, documentType }) => [`${kind} ${tableName}`, documentType])
+}
+
+function writeShapes(shapes: Shapes): string {
+  const lines = [...shapes].flatMap(([name, shape]) => {
+    if (shape.type !== 'object') return [`${name} ${JSON.stringify(shape)}`]
+    const fields = Object.entries(shape.value)
+    return fields.map(
+      ([field, { optional, fieldType }]) => `${name}.${field}${optional ? '?' : ''} ${JSON.stringify(fieldType)}`,
+    )
+  })
+  return `${lines.sort().join('\n')}\n`
+}
+
+function readShapes(text: string): Shapes {
+  const shapes: Shapes = new Map()
+  for (const [, name = '', field, isOptional, json = ''] of text.matchAll(/^(\w+ \w+)(?:\.(\w+)(\??))? (.+)$/gm)) {
+    const shape = shapes.get(name)
+    if (!field) shapes.set(name, JSON.parse(json))
+    else {
+      const fields = shape?.type === 'object' ? shape.value : {}
+      fields[field] = { fieldType: JSON.parse(json), optional: isOptional === '?' }
+      shapes.set(name, { type: 'object', value: fields })
+    }
+  }
+  return shapes
+}
