@@ -1,33 +1,41 @@
 import { createHash, randomBytes, timingSafeEqual } from 'node:crypto'
 import type { IncomingHttpHeaders } from 'node:http'
+import { CALLS, type Pass } from './pageScripts'
 
-/** Anyone on this computer can reach a loopback port. Only the browser that brought the code is let in. */
+/**
+ * Anyone on this computer can reach a loopback port. Only the browser that brought the code is let in. Its cookie opens
+ * the pages, which hold no secret: a browser sends it to every port of this computer, so whoever listens there gets it.
+ * The right to call lies in the page's storage, which belongs to one port.
+ */
 export class Admission {
-  readonly code = randomBytes(16).toString('base64url')
-  private readonly pass = randomBytes(32).toString('base64url')
-  private readonly cookieName: string
+  readonly code = newSecret()
+  readonly pass: Pass = { page: newSecret(), app: newSecret() }
+  private readonly cookie: string
   private isCodeUsed = false
 
   constructor(port: number) {
-    // Cookies don't tell ports apart, and a second person has another port.
-    this.cookieName = `varlo-${port}`
+    // A second person has another port.
+    this.cookie = `varlo-${port}=${newSecret()}`
   }
 
   /** The cookie to set, the first time that the right code comes. */
   redeem(code: string): string | undefined {
     if (this.isCodeUsed || !isSame(code, this.code)) return undefined
     this.isCodeUsed = true
-    return `${this.cookieName}=${this.pass}; Path=/; HttpOnly; SameSite=Lax`
+    return `${this.cookie}; Path=/; HttpOnly; SameSite=Lax`
   }
 
-  admits({ cookie = '' }: IncomingHttpHeaders): boolean {
-    return cookie.split(/;\s*/).some((entry) => isSame(entry, `${this.cookieName}=${this.pass}`))
+  opensPages({ cookie = '' }: IncomingHttpHeaders): boolean {
+    return cookie.split(/;\s*/).some((entry) => isSame(entry, this.cookie))
+  }
+
+  mayCall(headers: IncomingHttpHeaders): boolean {
+    return isSame(String(headers[CALLS.pageHeader]), this.pass.page)
   }
 }
 
-/** Pages on other loopback ports send our cookie too, so a call must also come from our own page. */
-export function isFromOwnPage({ origin, host }: IncomingHttpHeaders): boolean {
-  return origin === `http://${host}`
+function newSecret(): string {
+  return randomBytes(16).toString('base64url')
 }
 
 function isSame(given: string, secret: string): boolean {

@@ -10,13 +10,13 @@ import { pagePolicy } from '../pages/appCsp'
 import { pageFile } from '../pages/pageFiles'
 import { Gate } from '../requests/gate'
 import { localSignInOffer } from '../requests/signInOffers'
-import { buildSurfaces, type Outcome, outcomeOf, readCall, type Surfaces } from '../shell/surfaces'
+import { outcomeOf, readCall } from '../shell/surfaces'
 import { RoomSignIn } from '../signIn/localSignIn'
-import { Admission, isFromOwnPage } from './admission'
+import { Admission } from './admission'
+import { CALLS, enterScript, NEW_ADDRESS, offerScript } from './pageScripts'
 
 const HOST = '127.0.0.1'
-const CALL_PATH = '/call'
-const NOT_ADMITTED = 'This address has been used, or has no code. Run `npm start` again for a new one.'
+const NOT_ADMITTED = `This address has been used, or has no code. ${NEW_ADDRESS}`
 
 interface Site {
   launch: Launch
@@ -57,16 +57,21 @@ async function respond(site: Site, request: IncomingMessage): Promise<Response> 
   const address = new URL(request.url ?? '/', `http://${HOST}`)
   const code = address.searchParams.get('code')
   const cookie = code && admission.redeem(code)
-  if (cookie) return new Response(null, { status: 303, headers: { location: launch.startPath, 'set-cookie': cookie } })
-  if (!admission.admits(request.headers)) return new Response(NOT_ADMITTED, { status: 403 })
+  if (cookie) {
+    const headers = { 'content-type': 'text/html', 'cache-control': 'no-store', 'set-cookie': cookie }
+    return new Response(`<script>${enterScript(admission.pass, launch.startPath)}</script>`, { headers })
+  }
+  if (!admission.opensPages(request.headers)) return new Response(NOT_ADMITTED, { status: 403 })
 
-  if (request.method === 'POST' && address.pathname === CALL_PATH) {
+  if (request.method === 'POST' && address.pathname === CALLS.path) {
     const call = readCall(await json(request)) ?? { channel: '', args: [] }
-    return Response.json(await outcomeOf(() => gate.answer({ ...call, fromAppWindow: isFromOwnPage(request.headers) })))
+    const fromAppWindow = admission.mayCall(request.headers)
+    const outcome = await outcomeOf(() => gate.answer({ ...call, fromAppWindow }))
+    return Response.json(outcome, { headers: fromAppWindow ? { [CALLS.appHeader]: admission.pass.app } : {} })
   }
   const file = await pageFile(launch, address, { 'content-security-policy': policy })
   if (!file.headers.get('content-type')?.startsWith('text/html')) return file
-  const script = `<script>(${publish})(${JSON.stringify(gate.surfaces())}, '${CALL_PATH}', ${buildSurfaces})</script>`
+  const script = `<script>${offerScript(gate.surfaces())}</script>`
   return new Response(
     (await file.text()).replace(/<script|$/, (next) => script + next),
     file,
@@ -76,13 +81,4 @@ async function respond(site: Site, request: IncomingMessage): Promise<Response> 
 async function send(answer: Response, response: ServerResponse): Promise<void> {
   const body = Buffer.from(await answer.arrayBuffer())
   response.writeHead(answer.status, Object.fromEntries(answer.headers)).end(body)
-}
-
-/** Sent to the page as text: it must use nothing from outside its own body. */
-function publish(surfaces: Surfaces, callPath: string, build: typeof buildSurfaces): void {
-  const request = (channel: string, args: unknown[]) =>
-    fetch(callPath, { method: 'POST', body: JSON.stringify({ channel, args }) })
-      .then((response) => response.json() as Promise<Outcome>)
-      .catch(() => ({ error: 'The app has stopped. Run `npm start` again, and open the address that it prints.' }))
-  Object.assign(globalThis, Object.fromEntries(build(surfaces, { request, note() {}, onPush() {} })))
 }
