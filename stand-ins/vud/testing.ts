@@ -29,6 +29,8 @@ class Vud {
   readonly sessions: Session[] = []
   readonly tabs: VudTab[] = []
   isRunning = true
+  /** Else it opens a tab without ever saying so. */
+  confirmsTabs = true
   private readonly followers = new Map<ServerResponse, Session>()
 
   addSession(label: string): Session {
@@ -51,8 +53,9 @@ class Vud {
     const { words, env } = JSON.parse(await text(request))
     try {
       if (!this.isRunning) fail('no server is running')
+      const tabsBefore = this.tabs.length
       const answer = this.run(words, env, response)
-      if (answer) response.end(JSON.stringify(answer))
+      if (answer && (this.confirmsTabs || this.tabs.length === tabsBefore)) response.end(JSON.stringify(answer))
     } catch (error) {
       response.writeHead(400).end(`${error}\nSee vud --help.\n`)
     }

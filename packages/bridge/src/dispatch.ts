@@ -1,4 +1,11 @@
-import { type MachineLimits, readZozuMessage, VUD_FEATURE, wellFormed } from '@varlo/protocol'
+import {
+  actsAtMostOnce,
+  type MachineLimits,
+  type ReceivedMessage,
+  readZozuMessage,
+  VUD_FEATURE,
+  wellFormed,
+} from '@varlo/protocol'
 import { waitAtMost } from '@varlo/protocol/waitAtMost'
 import type { Bridge } from './bridge'
 import type { LocalHandler } from './local/localSocket'
@@ -7,14 +14,20 @@ import { refuseActing } from './refuseActing'
 import { say } from './runPosts/say'
 import { resumeSharing, setLimits, stopSharing, unlink } from './sharing/sharing'
 import { refuseSpaces } from './spaces/spaceSharing'
-import { controlTerminal, type TerminalMessage } from './terminals/control'
+import { controlTerminal } from './terminals/control'
 import { shareTerminal, startTerminal } from './terminals/start'
 import type { ThreadMessage } from './threads/threads'
 import { shareVudTab, shareVudTabLocally, startVudTerminal, unshareVudTabLocally } from './vud/sharing'
 
 /** So that the room shows new limits when the command is done, unless it can't be reached. */
 const ROOM_WAIT_MS = 3000
-const VUD_STARTS = 'vud starts'
+/** What is about something that still starts, and counts at once. The start begins with the rights of that moment. */
+const OVERTAKE_STARTS = new Set<ReceivedMessage['type']>([
+  'stop_terminal',
+  'stop_thread',
+  'change_thread_access',
+  'thread_driver_changed',
+])
 
 /**
  * Handles one room message. A refusal goes back as a message. A failure that escapes from here is only noted, and the
@@ -23,11 +36,32 @@ const VUD_STARTS = 'vud starts'
 export async function receive(bridge: Bridge, value: unknown, isKept = true): Promise<void> {
   const message = readZozuMessage(value)
   if (!message) return
-  if (!isKept) return refuseActing(bridge.outbox, message)
+  if (!isKept && actsAtMostOnce(message)) return refuseActing(bridge.outbox, message)
+  const followsStart =
+    !OVERTAKE_STARTS.has(message.type) &&
+    namesIn(bridge, message).some((name) =>
+      bridge.slowWork.follow(name, (whyGivenUp) =>
+        whyGivenUp !== undefined && actsAtMostOnce(message)
+          ? refuseActing(bridge.outbox, message, whyGivenUp)
+          : carryOut(bridge, message),
+      ),
+    )
+  if (!followsStart) await carryOut(bridge, message)
+}
+
+/** The ids that a start of what it is about may go by. */
+function namesIn({ threads }: Bridge, message: ReceivedMessage): string[] {
+  const about = 'source' in message ? message.source : message
+  if ('threadRef' in about) return threads.namesOf(about.threadRef)
+  if ('runId' in about) return [about.runId]
+  return 'terminalId' in about ? [about.terminalId] : []
+}
+
+async function carryOut(bridge: Bridge, message: ReceivedMessage): Promise<void> {
   const { slowWork, threads } = bridge
   /** Only what is alike and about the same thing keeps its order. */
   const besideOthers = (order: ThreadMessage, about: string) =>
-    slowWork.run(`${order.type} ${about}`, () => threads.receive(order))
+    void slowWork.run(`${order.type} ${about}`, () => threads.receive(order))
   switch (message.type) {
     case 'zozu_features':
       bridge.outbox.learnAnnounced(message.features)
@@ -44,10 +78,11 @@ export async function receive(bridge: Bridge, value: unknown, isKept = true): Pr
       return bridge.profiles.deleteSoon(message.profileId)
     case 'start_terminal':
       if (!message.inVud) return startTerminal(bridge, message)
-      return slowWork.begin(VUD_STARTS, message.terminalId, (signal) => startVudTerminal(bridge, message, signal))
+      return slowWork.begin('vud starts', message.terminalId, (signal) => startVudTerminal(bridge, message, signal))
     case 'share_vud_tab':
       return shareVudTab(bridge, message)
     case 'start_thread':
+      threads.expectThread(message)
       return slowWork.begin('thread starts', message.runId, (signal) => threads.startThread(message, signal))
     case 'stop_thread':
       for (const name of threads.namesOf(message.threadRef)) slowWork.cancel(name)
@@ -89,26 +124,20 @@ export async function receive(bridge: Bridge, value: unknown, isKept = true): Pr
     case 'run_messages_waiting':
       return bridge.inboxes.runMessagesWaiting(message.source)
     case 'answer_prompt':
-      return message.source.kind === 'terminal' ? control(bridge, message.source.terminalId, message) : undefined
+      return message.source.kind === 'terminal'
+        ? controlTerminal(bridge, message.source.terminalId, message)
+        : undefined
+    case 'stop_terminal':
+      slowWork.cancel(message.terminalId)
+      return controlTerminal(bridge, message.terminalId, message)
     case 'input':
     case 'resize_terminal':
     case 'driver_changed':
     case 'change_access':
-    case 'stop_terminal':
-      return control(bridge, message.terminalId, message)
+      return controlTerminal(bridge, message.terminalId, message)
     default:
       return message satisfies never
   }
-}
-
-/** What is meant for a tab that Vud is still opening follows its start, and a stop cancels that. */
-async function control(bridge: Bridge, terminalId: string, message: TerminalMessage): Promise<void> {
-  const { slowWork } = bridge
-  if (message.type === 'stop_terminal') slowWork.cancel(terminalId)
-  else if (slowWork.isStarting(terminalId)) {
-    return slowWork.run(VUD_STARTS, () => controlTerminal(bridge, terminalId, message))
-  }
-  return controlTerminal(bridge, terminalId, message)
 }
 
 /**

@@ -1,16 +1,18 @@
-import { type ActingMessage, actsAtMostOnce, type ReceivedMessage } from '@varlo/protocol'
+import type { ActingMessage } from '@varlo/protocol'
 import type { Outbox, Outgoing } from './link/outbox'
 
 const NOT_KEPT =
   "This machine can't save what it has done, so it starts and types nothing. Its disk may be full: free some space there, then try again."
 
-/** For whatever starts or types something while a crash would forget that, and the next start do it again. */
-export function refuseActing(outbox: Pick<Outbox, 'emit'>, message: ReceivedMessage): void {
-  if (actsAtMostOnce(message)) void outbox.emit(refusalOf(message))
+/**
+ * For whatever starts or types something. Without a reason: a crash would forget that it was done, and the next bridge do
+ * it again.
+ */
+export function refuseActing(outbox: Pick<Outbox, 'emit'>, message: ActingMessage, reason = NOT_KEPT): void {
+  void outbox.emit(refusalOf(message, reason))
 }
 
-function refusalOf(message: ActingMessage): Outgoing {
-  const reason = NOT_KEPT
+function refusalOf(message: ActingMessage, reason: string): Outgoing {
   switch (message.type) {
     case 'start_terminal':
     case 'share_vud_tab':

@@ -47,6 +47,7 @@ export interface AdapterBridge {
 
 export type ThreadStart = Pick<Received<'start_thread'>, 'runId' | 'harness' | 'cwd' | 'repo' | 'prompt'> & {
   runtimeMode?: RuntimeMode
+  wanted(): boolean
 }
 
 /** Files can take minutes to move, so `wanted` is asked again just before the text goes. */

@@ -1,4 +1,4 @@
-import { isRuntimeMode, type Received } from '@varlo/protocol'
+import { isAccess, isRuntimeMode, type Received } from '@varlo/protocol'
 import { messageOf } from '@varlo/protocol/messageOf'
 import { ThreadStartError } from '../adapters/threadTypes'
 import { expandHome } from '../platform'
@@ -7,19 +7,29 @@ import { type ThreadNeeds, tell } from './needs'
 
 type Start = Received<'start_thread'>
 
+/** From now on who may do what can change, also while the start waits for its turn. One made again keeps what changed. */
+export function expectThread({ tables, machine }: ThreadNeeds, message: Start): void {
+  const { runId, startedBy, access = 'watch', accountable } = message
+  if (tables.starters.has(runId) || !isAccess(access) || refusesStart(machine, startedBy, accountable)) return
+  tables.starters.set(runId, startedBy.memberId)
+  tables.access.set(runId, allowedAccess(access, machine))
+  tables.drivers.set(runId, startedBy)
+}
+
 /** `signal` aborts when the start is no longer wanted, with the reason to give. */
 export async function startThread(needs: ThreadNeeds, message: Start, signal: AbortSignal): Promise<void> {
-  const failed = { type: 'thread_start_failed', runId: message.runId } as const
-  if (!needs.sharing.isOn) return tell(needs, { ...failed, reason: 'sharing_stopped' })
-  if (refusesStart(needs.machine, message.startedBy, message.accountable)) {
-    return tell(needs, { ...failed, reason: 'owner_only' })
+  const { sharing, machine } = needs
+  const refuse = async (reason: string, detail?: string) => {
+    // Nobody knows what T3 Code makes of it, so the room asks the next bridge.
+    if (!sharing.isClosing) await tell(needs, { type: 'thread_start_failed', runId: message.runId, reason, detail })
   }
+  if (!sharing.isOn) return refuse('sharing_stopped')
+  if (refusesStart(machine, message.startedBy, message.accountable)) return refuse('owner_only')
   try {
     await launch(needs, message, signal)
   } catch (error) {
-    if (signal.aborted) return tell(needs, { ...failed, reason: String(signal.reason) })
-    const reason = error instanceof ThreadStartError ? error.reason : 'launch_failed'
-    await tell(needs, { ...failed, reason, detail: messageOf(error) })
+    if (signal.aborted) return refuse(String(signal.reason))
+    await refuse(error instanceof ThreadStartError ? error.reason : 'launch_failed', messageOf(error))
   }
 }
 
@@ -29,28 +39,25 @@ async function launch(needs: ThreadNeeds, message: Start, signal: AbortSignal): 
   const { runId, runtimeMode, access: asked = 'watch' } = message
   const control = needs.control()
   if (!control) throw new ThreadStartError('t3_unavailable', "T3 Code isn't available on this machine.")
-  // Both may have been changed while this start waited for its turn.
-  const driver = tables.drivers.get(runId) ?? message.startedBy
-  let access = tables.access.get(runId) ?? allowedAccess(asked, machine)
+  // A level off the scale fails here, before anything runs.
+  allowedAccess(asked, machine)
   if (runtimeMode !== undefined && !isRuntimeMode(runtimeMode)) {
     throw new ThreadStartError('mode_unsupported', 'Unknown permission mode.')
   }
-  const record = (name: string) => {
-    tables.starters.set(name, message.startedBy.memberId)
-    tables.access.set(name, access)
-    return tables.setDriver(name, driver)
-  }
 
-  await record(runId)
-  await control.start({ ...message, runtimeMode, cwd: expandHome(message.cwd) }, async (threadRef) => {
-    signal.throwIfAborted()
-    // The limits may have come down while T3 Code was waited for.
-    access = allowedAccess(access, machine)
-    tables.launched.set(runId, threadRef)
-    await record(threadRef)
-    await tell(needs, { type: 'thread_bound', runId, threadRef })
-    if (access !== asked) await tell(needs, { type: 'thread_access', threadRef, access })
-  })
-  // The stop may have come before T3 Code knew the thread.
-  if (signal.aborted) await control.stop(runId)
+  await tables.save()
+  const request = { ...message, runtimeMode, cwd: expandHome(message.cwd), wanted: () => !signal.aborted }
+  try {
+    await control.start(request, async (threadRef) => {
+      signal.throwIfAborted()
+      // Both may have changed while T3 Code was waited for, and the limits too.
+      const access = allowedAccess(tables.access.get(runId) ?? asked, machine)
+      await tables.bind(runId, threadRef, access)
+      await tell(needs, { type: 'thread_bound', runId, threadRef })
+      if (access !== asked) await tell(needs, { type: 'thread_access', threadRef, access })
+    })
+  } finally {
+    // The stop may have come before T3 Code knew the thread. One that it doesn't know needs none.
+    if (signal.aborted && tables.launched.has(runId)) await control.stop(runId).catch(() => {})
+  }
 }

@@ -58,6 +58,15 @@ export class ThreadTables {
     return this.save()
   }
 
+  /** What holds for the run holds for its thread from now on. */
+  bind(runId: string, threadId: string, access: Access): Promise<void> {
+    const [starter, driver] = [this.starters.get(runId), this.drivers.get(runId)]
+    this.launched.set(runId, threadId)
+    if (starter) this.starters.set(threadId, starter)
+    if (driver) this.drivers.set(threadId, driver)
+    return this.setAccess(runId, access)
+  }
+
   setAccess(ref: string, access: Access): Promise<void> {
     for (const name of this.namesOf(ref)) this.access.set(name, access)
     return this.save()

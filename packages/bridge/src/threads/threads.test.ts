@@ -50,6 +50,74 @@ describe('a start', () => {
   })
 })
 
+describe('while T3 Code still launches a thread', () => {
+  const send = { threadRef: 'run', from: OWNER, messageId: 'm', text: 'say Hello' }
+
+  async function slowLaunch(fields: object = {}, fault: 'lose' | number = 300) {
+    const setting = await threadsInProcess()
+    const { t3, link, bridge } = setting
+    await expect.poll(() => bridge.threads.picks.list().state, PATIENTLY).toBe('ready')
+    t3.faults.set('orchestration.launchThread', fault)
+    const order = (type: string, more: object) => link.handler({ v: 1, type, ...more }, true)
+    await order('start_thread', { runId: 'run', harness: 'codex', startedBy: OWNER, prompt: 'say Ready', ...fields })
+    await setting.told('thread_bound', { runId: 'run' })
+    return { ...setting, order }
+  }
+
+  it('whoever opens it and writes into it waits for that', async () => {
+    const { order, told, conversation } = await slowLaunch()
+    await order('watch_thread', { threadRef: 'run' })
+    await order('send_thread_message', send)
+    await told('thread_message_result', { messageId: 'm', status: 'sent' })
+    const texts = () => conversation().map(({ text }) => text)
+    await expect.poll(texts, PATIENTLY).toEqual(['say Ready', 'Ready', 'say Hello', 'Hello'])
+  })
+
+  it('a stop takes along what was written before it', async () => {
+    const { t3, order, told, bridge } = await slowLaunch({ prompt: 'wait' })
+    await order('send_thread_message', send)
+    await order('stop_thread', { threadRef: 'run' })
+    await told('thread_message_result', {
+      messageId: 'm',
+      status: 'failed',
+      error: 'It was stopped before it started.',
+    })
+    await bridge.slowWork.settled()
+    const thread = t3.thread(threadRef)
+    await expect.poll(() => thread.record.status, PATIENTLY).toBe('interrupted')
+    expect(thread.heard).toHaveLength(1)
+  })
+
+  it('who may do what changes at once, also for one that waits for its turn', async () => {
+    const { bridge, order, told, sentOf } = await slowLaunch()
+    await setLimits(bridge, { ...DEFAULT_LIMITS, mostOpenAccess: 'drive' })
+    const next = { runId: 'next', harness: 'codex', startedBy: OWNER, prompt: 'say Ready', access: 'drive' }
+    await order('start_thread', next)
+    await order('thread_driver_changed', { threadRef: 'next', driver: TEAMMATE })
+    await order('change_thread_access', { threadRef: 'next', access: 'suggest' })
+    await order('send_thread_message', { ...send, threadRef: 'next', from: TEAMMATE })
+    await told('thread_message_result', { threadRef: 'varlo-room-next', status: 'sent' })
+    await order('thread_driver_changed', { threadRef: 'next', driver: { memberId: 'cleo', name: 'Cleo' } })
+    await told('input_rejected', { reason: 'driver_change_rejected' })
+    expect(sentOf('input_rejected')).toHaveLength(1)
+  })
+
+  it('it goes out once more when the connection breaks off, and T3 Code takes it once', async () => {
+    const { t3, told, sentOf } = await slowLaunch()
+    t3.dropSockets()
+    await told('run_state_changed', { state: 'done' })
+    await expect.poll(() => t3.faults.size, PATIENTLY).toBe(0)
+    expect([t3.thread(threadRef).heard.length, sentOf('thread_start_failed')]).toEqual([1, []])
+  })
+
+  it('it counts as started once T3 Code shows it at work, though no answer comes', async () => {
+    const { order, t3, told, sentOf } = await slowLaunch({}, 'lose')
+    await order('send_thread_message', send)
+    await told('thread_message_result', { status: 'sent' })
+    expect([t3.thread(threadRef).heard.length, sentOf('thread_start_failed')]).toEqual([2, []])
+  })
+})
+
 it('only its driver acts in a thread, under either of its names', async () => {
   const { tell, launch, told, sentOf, last } = await threadsInProcess()
   const thread = await launch('wait', { runtimeMode: 'auto' })
@@ -199,6 +267,31 @@ describe('while a turn is running', () => {
     const results = () => sentOf('thread_message_result').map(({ status, error }) => error ?? status)
     await expect.poll(results, PATIENTLY).toEqual(outcomes)
     expect(thread.heard.map(({ text }) => text)).toEqual([UNTIL_GO, 'say one', 'say two'].slice(0, heard))
+  })
+
+  it('what waits begins no work in a thread that was archived meanwhile', async () => {
+    const { tell, thread, told } = await busyThread()
+    await tell('send_thread_message', send('one'))
+    thread.change({ archivedAt: new Date().toISOString() })
+    await told('thread_message_result', { messageId: 'one', status: 'failed' })
+    expect(thread.heard).toHaveLength(1)
+  })
+
+  it('the next message waits, also right after a change of mode', async () => {
+    const { link, launch, told, sentOf } = await threadsInProcess()
+    const thread = await launch('say Ready')
+    await told('run_state_changed', { state: 'done' })
+    const from = OWNER
+    await Promise.all([
+      link.handler({ v: 1, type: 'set_thread_mode', threadRef, from, runtimeMode: 'auto' }, true),
+      link.handler({ v: 1, type: 'send_thread_message', ...send('one'), from, text: UNTIL_GO }, true),
+      link.handler({ v: 1, type: 'send_thread_message', ...send('two'), from }, true),
+    ])
+    await told('run_state_changed', { state: 'working' })
+    await told('thread_mode', { runtimeMode: 'auto' })
+    expect(sentOf('thread_message_result')).toMatchObject([{ messageId: 'one', status: 'sent' }])
+    writeFileSync(join(thread.repository.root, 'go'), '')
+    await told('thread_message_result', { messageId: 'two', status: 'sent' })
   })
 
   it("what people wrote to an agent that can't take it yet goes back to the room, which is asked anew", async () => {

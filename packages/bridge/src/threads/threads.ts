@@ -10,7 +10,7 @@ import { ThreadPicks } from './picks'
 import { adapterListeners } from './reports'
 import type { PairingIds } from './savedFile'
 import { ThreadSends } from './sends'
-import { startThread } from './start'
+import { expectThread, startThread } from './start'
 import { ThreadTables } from './tables'
 import { ThreadViews } from './views'
 import { changeAccess, changeDriver, lowerAccess } from './wheel'
@@ -51,6 +51,10 @@ export class Threads implements BridgePart {
       isSharing: () => needs.sharing.isOn,
       local: () => this.handles.find(({ local }) => local)?.local,
     })
+  }
+
+  expectThread(message: Received<'start_thread'>): void {
+    expectThread(this.needs, message)
   }
 
   startThread(message: Received<'start_thread'>, signal: AbortSignal): Promise<void> {

@@ -86,7 +86,9 @@ export class VudTabs implements BridgePart {
   /** Takes a local connection whose first line was a host's hello. */
   attach(socket: Socket, firstLine: Record<string, unknown>, rest?: Buffer): void {
     const hello = readHello(firstLine)
-    if (!hello || !this.available || this.isClosed) return void socket.destroy()
+    // A run's program ends with its link, and nobody would see one whose start was given up.
+    const isGivenUp = hello && hello.terminalId !== '' && !this.waiting.has(hello.terminalId)
+    if (!hello || isGivenUp || !this.available || this.isClosed) return void socket.destroy()
     const host = new HostLink(socket, hello, rest)
     this.hosts.get(host.tabRef)?.close()
     this.hosts.set(host.tabRef, host)
@@ -137,9 +139,12 @@ export class VudTabs implements BridgePart {
     const connected = new Promise<HostLink>((resolve) => this.waiting.set(request.terminalId, resolve))
     const isInTime = waitAtMost(connected, this.needs.openWaitMs ?? OPEN_WAIT_MS)
     try {
-      const { session, block } = await this.openTabFor(request)
+      const opened = this.openTabFor(request)
+      // A tab whose host has connected is open, whatever Vud answers.
+      await Promise.race([connected, opened])
       if (await isInTime) return await connected
-      await this.call(['block', 'close', '-s', session, block]).catch(() => {})
+      const tab = await opened
+      if (tab) await this.call(['block', 'close', '-s', tab.session, tab.block]).catch(() => {})
       throw new VudTabError('vud_tab_failed', "The Vud tab didn't connect to the bridge in time.")
     } finally {
       this.waiting.delete(request.terminalId)
@@ -154,6 +159,7 @@ export class VudTabs implements BridgePart {
     for (const host of this.hosts.values()) host.close()
   }
 
+  /** Nothing when Vud left open whether it did. */
   private openTabFor({ terminalId, command, cwd, title = '', userShell, noColor }: OpenRequest) {
     const { env, socketPath, bridgeCommand: own = bridgeCommand(env) } = this.needs
     const program = [...own, 'vud-host', '--terminal', terminalId, '--socket', socketPath]
@@ -162,7 +168,7 @@ export class VudTabs implements BridgePart {
     if (noColor) program.push('--no-color')
     const place = { session: this.layout.ownSession, folder: expandHome(cwd) || homedir() }
     return openTab(this.call, { ...place, title, program, takesFocus: false }).catch((error) => {
-      throw new VudTabError('vud_tab_failed', error instanceof VudError ? error.message : "Vud couldn't open a tab.")
+      if (error instanceof VudError && error.isRefusal) throw new VudTabError('vud_tab_failed', error.message)
     })
   }
 

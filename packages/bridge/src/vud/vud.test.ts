@@ -71,7 +71,9 @@ it('a run opens a tab of its own, and the two end together', async () => {
   const short = await start('echo up $NO_COLOR; exit 3', '--window x')
   await soon(short.read).toMatchObject({ status: 'ended', exitCode: 3, runState: 'failed' })
 
+  vud.confirmsTabs = false
   const closed = await start('echo up 1; sleep 60', '- -')
+  vud.confirmsTabs = true
   closed.tab.close()
   await soon(closed.read).toMatchObject({ status: 'ended', runState: 'stopped' })
 

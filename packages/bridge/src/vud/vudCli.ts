@@ -26,6 +26,11 @@ export class VudError extends Error {
   ) {
     super(message)
   }
+
+  /** Vud answered. Else nobody knows what became of the call. */
+  get isRefusal(): boolean {
+    return this.code !== undefined
+  }
 }
 
 export function vudExecutable(env: Environment = process.env): string | undefined {

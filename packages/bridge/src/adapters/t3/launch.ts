@@ -3,13 +3,13 @@ import { repoKey } from '@varlo/protocol/repoNames'
 import { type ThreadStart, ThreadStartError, type ThreadStartReason } from '../threadTypes'
 import type { T3Client } from './client'
 import type { T3Project, T3Provider } from './records'
-import { T3Error } from './t3client'
+import { isT3Error, T3Error } from './t3client'
 import { HARNESS_DRIVERS } from './threadRules'
 
 const LAUNCH_TIMEOUT_MS = 60_000
 
 export async function launchThread(client: T3Client, request: ThreadStart, bind: (threadId: string) => Promise<void>) {
-  const { connection, scope, states, settings } = client
+  const { connection, scope, states, turns, settings } = client
   await connection.ready()
   if (!connection.rpc) throw new ThreadStartError('t3_unavailable', connection.lastError)
   const project = chooseProject([...states.environment.projects.values()], request, settings.project ?? process.cwd())
@@ -24,12 +24,12 @@ export async function launchThread(client: T3Client, request: ThreadStart, bind:
   const threadId = `varlo-room-${runId}`
   scope.addLaunch(runId, threadId)
   await bind(threadId)
-  const prompt = request.prompt?.trim()
+  const prompt = request.prompt?.trim() || undefined
   const launch = {
     commandId: `varlo-room:start-thread:${runId}`,
     threadId,
     projectId: project.id,
-    title: prompt?.split(/\r?\n/)[0]?.slice(0, 80) || 'Varlo Roda run',
+    title: prompt?.split(/\r?\n/)[0]?.slice(0, 80) ?? 'Varlo Roda run',
     generateTitle: Boolean(prompt),
     modelSelection: { instanceId, model: chooseModel(project, provider) },
     runtimeMode,
@@ -37,11 +37,39 @@ export async function launchThread(client: T3Client, request: ThreadStart, bind:
     workspaceStrategy: { type: 'root' },
     initialMessage: prompt ? { text: prompt, attachments: [] } : undefined,
   }
+  const isShown = () => turns.hasBegun(threadId, prompt !== undefined)
+  // An earlier bridge launched it, and couldn't say so any more.
+  if (isShown()) return
+  const launched = () => untilLaunched(client, launch, { isShown, isWanted: request.wanted })
   try {
-    await connection.require().request('orchestration.launchThread', launch, LAUNCH_TIMEOUT_MS)
+    await (prompt ? turns.begin(threadId, launched) : launched())
   } catch (error) {
     throw new ThreadStartError(reasonOf(error), messageOf(error))
   }
+}
+
+/**
+ * What T3 Code shows has started, whatever became of its answer. No answer is no refusal either: the same launch goes out
+ * once more, and T3 Code takes it once.
+ */
+async function untilLaunched(
+  { connection, turns }: T3Client,
+  launch: object,
+  { isShown, isWanted }: { isShown(): boolean; isWanted(): boolean },
+): Promise<unknown> {
+  let isAnswered = false
+  const ask = () => connection.require().request('orchestration.launchThread', launch, LAUNCH_TIMEOUT_MS)
+  const answer = ask()
+    .catch(async (error) => {
+      if (!isT3Error(error, 't3_unavailable')) throw error
+      await connection.ready()
+      if (isWanted() && !isShown()) await ask()
+    })
+    .finally(() => {
+      isAnswered = true
+    })
+  const shown = turns.until(() => isAnswered || isShown()).then(() => (isShown() ? undefined : answer))
+  return Promise.race([answer, shown])
 }
 
 function chooseProject(projects: T3Project[], { cwd, repo }: ThreadStart, fallback: string): T3Project {

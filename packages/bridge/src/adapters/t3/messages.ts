@@ -4,7 +4,7 @@ import { ThreadDeliveryError, type ThreadText } from '../threadTypes'
 import type { T3Client } from './client'
 import type { T3Projection } from './records'
 import { isT3Error } from './t3client'
-import { steersCleanly } from './threadRules'
+import { finalStateOf, steersCleanly } from './threadRules'
 import { uploadToT3 } from './uploads'
 
 const ACTIVE_RUN = ['preparing', 'starting', 'running', 'waiting']
@@ -17,12 +17,14 @@ type DispatchMode = { type: 'start_immediately' | 'queue_after_active' | 'steer_
  * Code's own queue: it would run at the end of the turn, whoever may still write by then.
  */
 export async function sendMessage(client: T3Client, ref: string, message: ThreadText & { messageId: string }) {
-  const { connection, scope, turns } = client
+  const { connection, scope, states, turns } = client
   const { messageId, text, files = [] } = message
   await connection.ready()
   const rpc = connection.require()
   if (turns.isRunning(scope.sharedId(ref))) return 'busy'
   const attachments = await uploadToT3(rpc, connection.session.url, files)
+  if (!states.environment.threads.has(scope.sharedId(ref)))
+    requireOpen(await connection.projection(scope.sharedId(ref)))
   if (!message.wanted()) throw new Error('The message was no longer wanted when its files were in.')
   const threadId = scope.sharedId(ref)
   if (turns.isRunning(threadId)) return 'busy'
@@ -50,6 +52,7 @@ export async function deliverMessages(
     await connection.ready()
     const rpc = connection.require()
     const projection = await connection.projection(scope.sharedId(ref))
+    requireOpen(projection)
     states.hearing.learn(projection, states.environment.threads.get(scope.sharedId(ref)))
     const dispatchMode = dispatchModeFor(projection, files.length > 0)
     if (dispatchMode.type === 'queue_after_active' && turns.isRunning(scope.sharedId(ref))) return 'busy'
@@ -58,11 +61,17 @@ export async function deliverMessages(
     const ids = { commandId: `varlo-room:run-message:${id}`, messageId: `${ZOZU_MESSAGE_PREFIX}run:${id}` }
     const command = { ...FROM_PERSON, ...ids, threadId: scope.sharedId(ref), text, attachments, dispatchMode }
     hasLeft = true
-    await connection.dispatch(command, rpc)
+    const dispatch = () => connection.dispatch(command, rpc)
+    await (dispatchMode.type === 'start_immediately' ? turns.begin(command.threadId, dispatch) : dispatch())
     return dispatchMode.type === 'steer_active' ? 'mid_task' : 'next_turn'
   } catch (error) {
     throw new ThreadDeliveryError(messageOf(error), hasLeft && !isT3Error(error, 'rpc'))
   }
+}
+
+/** T3 Code would take a message into a thread that was put away, and begin work in it where nobody looks. */
+function requireOpen({ thread }: T3Projection): void {
+  if (finalStateOf(thread)) throw new Error('This thread was archived or deleted in T3 Code.')
 }
 
 function dispatchModeFor(projection: T3Projection, hasFiles: boolean): DispatchMode {
