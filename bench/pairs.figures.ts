@@ -18,7 +18,7 @@ it('a Pair of two teams', async () => {
   for (let number = 1; number <= MESSAGES; number++) {
     await (number % 3 === 0 ? ana : bodil).mutation(api.pairs.post, { pairId, text: `The **tides** of day ${number}.` })
   }
-  for (const reader of [ana, bodil]) await reader.mutation(api.pairs.markRead, { pairId, seq: MESSAGES })
+  for (const reader of [ana, bodil]) await reader.mutation(api.pairs.markRead, { pairId, seq: Number.MAX_SAFE_INTEGER })
   const [bodils] = await Promise.all([openApp({ host, person: personCalled('Bodil') }), ana.app.start()])
   for (const page of [ana.page, bodils.page]) await button(page, 'All conversations').click()
 

@@ -3,8 +3,9 @@ import { join } from 'node:path'
 import { api } from '@varlo/backend/api'
 import { pairMachine } from '@varlo/backend/testing'
 import { temporaryFolder } from '@varlo/bridge/testing/temporaryFolder'
+import { backUp } from '@varlo/room-host/testing'
 import { expect, it } from 'vitest'
-import { backUp, channelNamed, onScreen, openTeam, openUnfiledTerminal } from './support'
+import { channelNamed, onScreen, openTeam, openUnfiledTerminal } from './support'
 
 it('an open terminal and banners go on after an older backup was put in place of the room', async () => {
   const log = join(temporaryFolder(), 'banners')

@@ -72,8 +72,10 @@ export const messages = pairQuery({
   handler: async (ctx, { pairId, limit = 50, afterSeq }): Promise<{ messages: PairMessage[]; seq: number }> => {
     const { seq } = (await requirePair(ctx, partyOf(ctx), pairId)).pair
     requireLimit(limit, MAX_LISTED_MESSAGES)
-    // The numbers have no holes, so the newest are those after the last number less the limit.
-    const found = await messagesIn(ctx, pairId, afterSeq ?? seq - limit).take(limit)
+    const found =
+      afterSeq === undefined
+        ? (await messagesIn(ctx, pairId).order('desc').take(limit)).reverse()
+        : await messagesIn(ctx, pairId, afterSeq).take(limit)
     return { messages: found.map(showPairMessage), seq }
   },
 })

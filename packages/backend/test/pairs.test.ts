@@ -69,19 +69,33 @@ describe('a Pair', () => {
     const { room, ana, bo, pairId } = await paired()
     const agent = await addAgentWithKey(room, ana, 'Lookout', ['pairs.join'])
     await agent.call('pairs.join', { code: (await bo.mutation(api.pairs.code, { pairId })).code })
-    await bo.mutation(api.pairs.post, { pairId, text: 'one' })
+    const { seq: afterSeq } = await bo.mutation(api.pairs.post, { pairId, text: 'one' })
     const post = { pairId, text: 'two', idempotencyKey: 'k' }
     expect(await agent.call('pairs.post', post)).toEqual(await agent.call('pairs.post', post))
-    expect(await agent.call('pairs.messages', { pairId, afterSeq: 1 })).toMatchObject({
-      seq: 2,
-      messages: [{ body: 'two', from: { kind: 'agent', person: { name: 'Ana' } } }],
-    })
-    expect(await agent.call('pairs.messages', { pairId, limit: 1 })).toMatchObject({ messages: [{ seq: 2 }] })
+    const { messages, seq } = await agent.call('pairs.messages', { pairId, afterSeq })
+    expect(messages).toMatchObject([{ body: 'two', seq, from: { kind: 'agent', person: { name: 'Ana' } } }])
+    expect(await agent.call('pairs.messages', { pairId, limit: 1 })).toEqual({ messages, seq })
     expect(await agent.call('pairs.end', { pairId })).toMatchObject({ code: 'forbidden' })
     expect((await bo.query(api.pairs.get, { pairId })).unread).toBe(1)
-    for (const seq of [99, 1]) await bo.mutation(api.pairs.markRead, { pairId, seq })
+    for (const upTo of [seq + 1, afterSeq]) await bo.mutation(api.pairs.markRead, { pairId, seq: upTo })
     await ana.mutation(api.members.remove, { memberId: agent.memberId })
     expect(await bo.query(api.pairs.get, { pairId })).toMatchObject({ unread: 0, agents: [] })
+  })
+
+  it('counts on from messages that were numbered one by one', async () => {
+    const { room, ana, bo, pairId } = await paired()
+    for (const text of ['one', 'two']) await bo.mutation(api.pairs.post, { pairId, text })
+    await room.run(async ({ db }) => {
+      const messages = await db.query('pairMessages').collect()
+      for (const [index, { _id }] of messages.entries()) await db.patch(_id, { seq: index + 1, number: undefined })
+      await db.patch(pairId, { seq: 2, posted: undefined })
+      for (const { _id } of await db.query('pairPeople').collect()) await db.patch(_id, { readSeq: 1 })
+    })
+    expect((await ana.query(api.pairs.get, { pairId })).unread).toBe(1)
+    await bo.mutation(api.pairs.post, { pairId, text: 'three' })
+    const { messages } = await ana.query(api.pairs.messages, { pairId, afterSeq: 2 })
+    expect(messages).toMatchObject([{ body: 'three', number: 3 }])
+    expect((await ana.query(api.pairs.get, { pairId })).unread).toBe(2)
   })
 
   it('hands a run that hears only its driver nothing from the other side', async () => {
@@ -95,7 +109,6 @@ describe('a Pair', () => {
     const { bo, anasRun, pairId } = await paired()
     for (let count = 0; count < 200; count++) await anasRun.call('joined.say', { in: 'pair', text: 'more' })
     expect(await bo.mutation(api.pairs.post, { pairId, text: 'hi' })).toMatchObject({
-      seq: 201,
       notDelivered: ['Codex (Bo)'],
     })
   })

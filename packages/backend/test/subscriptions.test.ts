@@ -24,7 +24,9 @@ async function teamWithAgent() {
       return async () => (await ana.query(api.messages.get, { messageId }))?.deliveries?.[0]
     },
     pushed: () =>
-      callback.received.filter(({ type }) => type !== 'verification').map((body) => body.type ?? body.cursor),
+      callback.received
+        .filter(({ type }) => type !== 'verification')
+        .map(({ type, data }) => type ?? Object(data).preview),
     listed: () => ana.query(api.connectors.subscriptions, { agentId: agent.agentId }),
     reach: async () => (await ana.query(api.teams.members, {})).at(-1)?.reach,
   }
@@ -36,11 +38,11 @@ it('a poll starts at the present, looks back on request, and moves past other ch
   await mention('one', { channelId })
   await mention('two')
   const poll = async (params: object) => (await ask('poll', { ...MESSAGES, ...params })).result
-  expect(await poll({ cursor: null })).toMatchObject({ events: [], cursor: 'ev1:2' })
-  expect((await poll({ maxAgeMs: MINUTE_MS })).events).toHaveLength(2)
+  const [{ cursor: first }, { cursor: second }] = (await poll({ maxAgeMs: MINUTE_MS })).events
+  expect(await poll({ cursor: null })).toMatchObject({ events: [], cursor: second })
   const narrow = { arguments: { channelId: general }, maxEvents: 1 }
-  expect(await poll({ ...narrow, cursor: 'ev1:0' })).toMatchObject({ events: [], cursor: 'ev1:1', hasMore: true })
-  expect((await poll({ ...narrow, cursor: 'ev1:1' })).events).toMatchObject([{ data: { preview: '@Scout two' } }])
+  expect(await poll({ ...narrow, cursor: 'ev1:0' })).toMatchObject({ events: [], cursor: first, hasMore: true })
+  expect((await poll({ ...narrow, cursor: first })).events).toMatchObject([{ data: { preview: '@Scout two' } }])
   for (const [params, code] of [
     [{ cursor: 'addr:1' }, -32602],
     [{ arguments: { channelId: 'nonsense' } }, -32602],
@@ -54,7 +56,7 @@ it('mentions are pushed in order with a good signature, and a renewal changes th
   const { received, behaviour, subscribe, mention, pushed, listed, reach } = await teamWithAgent()
   await mention('before')
   const { result } = await subscribe()
-  expect([result.cursor, await reach()]).toEqual(['ev1:1', 'mcp_events'])
+  expect(await reach()).toBe('mcp_events')
   const delivery = await mention('first')
   expect(await delivery()).toMatchObject({ via: 'mcp_events', status: 'sent' })
   expect(received.at(-1)).toMatchObject({ webhookId: received.at(-1)?.eventId, data: { preview: '@Scout first' } })
@@ -62,7 +64,7 @@ it('mentions are pushed in order with a good signature, and a renewal changes th
   behaviour.secret = `whsec_${Buffer.alloc(24, 1).toString('base64')}`
   expect((await subscribe({ cursor: 'ev1:0' })).result.id).toBe(result.id)
   await mention('second')
-  expect(pushed()).toEqual(['ev1:2', 'ev1:3'])
+  expect(pushed()).toEqual(['@Scout first', '@Scout second'])
   expect(JSON.stringify(await listed())).not.toMatch(/hidden|hook|whsec/)
 })
 
@@ -106,10 +108,10 @@ it('a failure is tried again ever later and holds up what follows; a refusal doe
   behaviour.statuses = [503, 500, 400]
   const [first, second] = [await mention('one'), await mention('two')]
   await room.advance(14_999)
-  expect(pushed()).toEqual(['ev1:1', 'ev1:1'])
+  expect(pushed()).toEqual(['@Scout one', '@Scout one'])
   expect(await listed()).toMatchObject([{ consecutiveFailures: 2, lastError: 'HTTP 500' }])
   await room.advance(1)
-  expect(pushed()).toEqual(['ev1:1', 'ev1:1', 'ev1:1', 'ev1:2'])
+  expect(pushed()).toEqual([...Array(3).fill('@Scout one'), '@Scout two'])
   expect([await first(), await second()]).toMatchObject([{ status: 'failed', reason: 'HTTP 400' }, { status: 'sent' }])
   expect(await listed()).toMatchObject([{ consecutiveFailures: 0 }])
 })
@@ -132,7 +134,7 @@ it('404 suspends; a renewal goes on where it stood, and says first when events w
   await room.internal.mutation(internal.messageJobs.sweepExpired, {})
   expect((await subscribe()).result).toMatchObject({ truncated: true, deliveryStatus: { active: true } })
   await room.advance(0)
-  expect(pushed()).toEqual(['ev1:1', 'gap', 'ev1:2'])
+  expect(pushed()).toEqual(['@Scout one', 'gap', '@Scout two'])
 })
 
 it('a sender that died with the room is replaced', async () => {
@@ -143,7 +145,7 @@ it('a sender that died with the room is replaced', async () => {
   await mention('one')
   expect(pushed()).toEqual([])
   await room.advance(30_000)
-  expect(pushed()).toEqual(['ev1:1'])
+  expect(pushed()).toEqual(['@Scout one'])
 })
 
 it('without a renewal it lapses, and is forgotten a day later', async () => {

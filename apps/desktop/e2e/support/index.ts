@@ -1,6 +1,5 @@
 export * from './accessibility'
 export * from './attach'
-export { backUp } from './backUp'
 export { actOn, channelNamed, messageList, messageSaying, openChannel, postNumbered } from './channels'
 export * from './computer'
 export * from './controls'

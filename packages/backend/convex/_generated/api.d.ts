@@ -284,10 +284,12 @@ import type * as model_messages_unreadThreads from "../model/messages/unreadThre
 import type * as model_messages_uploads from "../model/messages/uploads.js";
 import type * as model_messages_words from "../model/messages/words.js";
 import type * as model_node_guardedRequest from "../model/node/guardedRequest.js";
+import type * as model_numbers from "../model/numbers.js";
 import type * as model_outbound_addressRules from "../model/outbound/addressRules.js";
 import type * as model_outbound_agentRequests from "../model/outbound/agentRequests.js";
 import type * as model_pairs_codeWords from "../model/pairs/codeWords.js";
 import type * as model_pairs_codes from "../model/pairs/codes.js";
+import type * as model_pairs_counting from "../model/pairs/counting.js";
 import type * as model_pairs_joining from "../model/pairs/joining.js";
 import type * as model_pairs_leaving from "../model/pairs/leaving.js";
 import type * as model_pairs_posting from "../model/pairs/posting.js";
@@ -708,10 +710,12 @@ declare const fullApi: ApiFromModules<{
   "model/messages/uploads": typeof model_messages_uploads;
   "model/messages/words": typeof model_messages_words;
   "model/node/guardedRequest": typeof model_node_guardedRequest;
+  "model/numbers": typeof model_numbers;
   "model/outbound/addressRules": typeof model_outbound_addressRules;
   "model/outbound/agentRequests": typeof model_outbound_agentRequests;
   "model/pairs/codeWords": typeof model_pairs_codeWords;
   "model/pairs/codes": typeof model_pairs_codes;
+  "model/pairs/counting": typeof model_pairs_counting;
   "model/pairs/joining": typeof model_pairs_joining;
   "model/pairs/leaving": typeof model_pairs_leaving;
   "model/pairs/posting": typeof model_pairs_posting;

@@ -1,6 +1,7 @@
 import { type EventOccurrence, MESSAGE_EVENT } from '@varlo/protocol/mcp/events'
 import { isCliSignInToken, type ZozuClient } from '../client/zozuClient'
 import { positionOf } from './cursors'
+import { vAlerts } from './occurrences'
 import { ALERTS_PER_PAGE } from './poll'
 
 const PATIENCE_MS = 5000
@@ -11,13 +12,20 @@ export async function noteHeard(client: ZozuClient, events: EventOccurrence[]): 
   const numbers = events.filter(({ name }) => name === MESSAGE_EVENT).map(positionOf)
   const signal = AbortSignal.timeout(PATIENCE_MS)
   while (numbers.length > 0) {
-    const [first = 0] = numbers
-    const end = numbers.findIndex((number, index) => number !== first + index || index === ALERTS_PER_PAGE)
-    const { length } = numbers.splice(0, end < 0 ? numbers.length : end)
-    const asked = { includeWork: true, after: first - 1, limit: length }
+    const asked = { includeWork: true, after: (numbers[0] ?? 0) - 1 }
+    const { length } = numbers.splice(0, await countTogether(client, numbers, asked, signal))
     // A note that fails must not hold back what was heard.
-    await client.call('messages.addressed', asked, signal).catch(() => {})
+    await client.call('messages.addressed', { ...asked, limit: length }, signal).catch(() => {})
   }
+}
+
+/** How many of the first ones can be read at once, since nothing that was left out lies between them. */
+async function countTogether(client: ZozuClient, numbers: number[], asked: object, signal: AbortSignal) {
+  if (numbers.length === 1) return 1
+  const choice = { ...asked, limit: ALERTS_PER_PAGE }
+  const alerts = await client.look('messages.addressed', choice, vAlerts, signal).catch(() => [])
+  const end = numbers.findIndex((number, index) => alerts[index]?.seq !== number)
+  return Math.max(end < 0 ? numbers.length : end, 1)
 }
 
 /** The same for a stream, which goes on meanwhile: what it brings during one note is noted together by the next. */

@@ -35,6 +35,7 @@ const vRunChange = v.object({ runId: v.string(), state: v.string(), stateChanged
 const vPairMessage = v.object({
   messageId: v.string(),
   seq: v.number(),
+  number: v.optional(v.number()),
   body: v.string(),
   at: v.number(),
   from: vRecord,

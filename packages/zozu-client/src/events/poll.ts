@@ -102,7 +102,7 @@ async function readPairMessages(client: ZozuClient, question: Question): Promise
   const eventsOf = (chosen: typeof messages) => chosen.map((message) => pairMessageToOccurrence(pairId, message))
   if (after === undefined) {
     const recent = since === undefined ? [] : messages.filter(({ at }) => at >= since)
-    const truncated = recent.length === PAIR_LOOK_BACK && recent.every((message) => message.seq > 1)
+    const truncated = recent.length === PAIR_LOOK_BACK && recent.every(({ number, seq }) => (number ?? seq) > 1)
     return { events: eventsOf(recent), position: seq, truncated }
   }
   const last = messages.at(-1)?.seq ?? after

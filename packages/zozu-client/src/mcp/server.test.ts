@@ -104,7 +104,8 @@ it('a stream pushes events and heartbeats, one that is cancelled stops alone, an
   await cancelled
   const polled = await ask('events/poll', {})
   await mention('hello')
-  await expect.poll(() => all('heartbeat').at(-1)?.cursor, PATIENCE).toBe('addr:1')
+  await expect.poll(() => all('event').length, PATIENCE).toBe(1)
+  await expect.poll(() => all('heartbeat').at(-1)?.cursor, PATIENCE).toBe(all('event')[0]?.cursor)
 
   // Its id is the same however it is fetched, also from the room's own /mcp.
   const [{ eventId } = {}] = all('event')

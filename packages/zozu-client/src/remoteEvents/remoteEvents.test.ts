@@ -47,13 +47,13 @@ it('polls and a subscription take turns with one state file, and miss nothing in
   )
   expect([code, stdout]).toEqual([
     0,
-    expect.stringMatching(/\[ev1:1\] zozu\.message\.addressed \(evt_.{22}\): @Scout one\n(.*\n)?by webhook\n/),
+    expect.stringMatching(/\[ev1:\d+\] zozu\.message\.addressed \(evt_.{22}\): @Scout one\n(.*\n)?by webhook\n/),
   ])
   expect(await ana.query(api.connectors.subscriptions, { agentId })).toEqual([])
 
   for (const words of ['two', 'three']) await mention(words)
   const rest = await varloJson(env, 'events', 'poll', ...stream, '--all', '--max-events', '1')
-  expect(rest).toMatchObject({ events: [{ cursor: 'ev1:2' }, { cursor: 'ev1:3' }], pages: 3 })
+  expect(rest).toMatchObject({ events: [{ data: { preview: '@Scout two' } }, {}], pages: 3 })
   expect((await varlo(env, 'events', 'poll', RUN_EVENT, ...stream.slice(1))).stderr).toContain(
     'Use a separate --state-file.',
   )
@@ -75,7 +75,10 @@ it('a subscription outlives its first lifetime, with a new secret at each renewa
   expect(await subscriber.line('subscribed', 1)).toMatchObject({ name: RUN_EVENT, path: '/in/2' })
   expect(await subscriber.line('renewed', 5)).toMatchObject({ rotatedSecret: true })
   await mention('late')
-  expect(await subscriber.line('event')).toMatchObject({ source: 'webhook', event: { cursor: 'ev1:1' } })
+  expect(await subscriber.line('event')).toMatchObject({
+    source: 'webhook',
+    event: { data: { preview: '@Scout late' } },
+  })
   subscriber.child.kill('SIGINT')
   expect([(await subscriber.finished).code, await ana.query(api.connectors.subscriptions, { agentId })]).toEqual([
     0,

@@ -8,6 +8,7 @@ import {
 } from '@varlo/protocol'
 import type { Doc, Id } from '../../_generated/dataModel'
 import type { MutationCtx, QueryCtx } from '../../_generated/server'
+import { nextNumber } from '../numbers'
 import { takeFitting } from '../rows'
 
 const PAGE_MESSAGES = 50
@@ -37,9 +38,7 @@ export async function queueToBridge(
   // A message that the bridge can't read would block its inbox for good.
   if (!isZozuMessage(message)) throw new Error(`A ${unversioned.type} message doesn't fit its shape.`)
   if (about) await dropNotice(ctx, machine._id, about)
-  // By the clock, so that a room put back from a backup or cut off by a power cut gives out no number that its bridges
-  // have seen: they would pass over it.
-  const seq = await moveCursor(ctx, machine._id, (lastSeq) => Math.max(lastSeq + 1, Date.now()))
+  const seq = await moveCursor(ctx, machine._id, nextNumber)
   await ctx.db.insert('bridgeInbox', { machineId: machine._id, seq, message, about })
   return seq
 }

@@ -4,6 +4,7 @@ import { type CanvasShape, isShape, MAX_SHAPES_AT_ONCE, shapeProblem, utf8Length
 import type { FileRow } from '../files/files'
 import { catchUpSoon } from '../files/lastSave'
 import { refuse } from '../functions/refuse'
+import { nextNumber } from '../numbers'
 import { longestRemoved } from './forgetting'
 import { findCanvasHead, MAX_SCENE_BYTES, MAX_SHAPES } from './scene'
 
@@ -42,7 +43,7 @@ export async function mergeShapes(ctx: MutationCtx, member: Doc<'members'>, file
   if (isFull()) refuse('invalid', 'This canvas is full. Start a new one.')
 
   for (const { _id } of givingWay) await ctx.db.delete(_id)
-  revision++
+  revision = nextNumber(revision)
   const updatedAt = Date.now()
   for (const [position, { shape, kept, json }] of winners.entries()) {
     const { id: shapeId, version, versionNonce, index, isDeleted } = shape

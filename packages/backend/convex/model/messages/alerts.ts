@@ -9,6 +9,7 @@ import { requireLimit } from '../functions/checks'
 import { refuse } from '../functions/refuse'
 import { type MemberRef, memberReader } from '../members/memberRefs'
 import { MAX_MEMBERS } from '../members/members'
+import { nextNumber } from '../numbers'
 import type { AlertReason } from './tables'
 import { bodyWithNames, firstWords, MAX_LINE_LENGTH, shortened } from './words'
 
@@ -135,7 +136,7 @@ async function chooseAlerts(
 /** The counter outlives the alerts, so that a saved cursor never meets a number twice. */
 export async function nextAlertSeq(ctx: MutationCtx, memberId: Id<'members'>): Promise<number> {
   const counter = await alertCounterOf(ctx, memberId)
-  const seq = (counter?.seq ?? 0) + 1
+  const seq = nextNumber(counter?.seq ?? 0)
   if (counter) await ctx.db.patch(counter._id, { seq })
   else await ctx.db.insert('alertCounters', { memberId, seq })
   return seq

@@ -4,8 +4,10 @@ import { timeAfter } from '../../lib/durations'
 import { accountableFor } from '../members/members'
 import { requireContent } from '../messages/content'
 import { keepFiles, type UploadedFile, type UploadOwner } from '../messages/uploads'
+import { nextNumber } from '../numbers'
 import { getRow } from '../rows'
 import { addRunMessage } from '../runs/waitingMessages'
+import { postedIn } from './counting'
 import { type Party, peopleIn, requireLive, runsIn, type Seat } from './seats'
 import type { PairAuthor } from './tables'
 
@@ -25,11 +27,12 @@ export async function postToPair(
   const attachments = files.length > 0 ? await keepFiles(ctx, idOf(party), files) : undefined
 
   const { _id: pairId } = pair
-  const seq = pair.seq + 1
+  const seq = nextNumber(pair.seq)
+  const number = postedIn(pair) + 1
   const at = timeAfter(pair.lastMessageAt ?? 0, Date.now())
   const from = await authorOf(ctx, party, seat)
-  const messageId = await ctx.db.insert('pairMessages', { pairId, seq, at, from, body, attachments })
-  await ctx.db.patch(pairId, { seq, lastMessageAt: at })
+  const messageId = await ctx.db.insert('pairMessages', { pairId, seq, number, at, from, body, attachments })
+  await ctx.db.patch(pairId, { seq, posted: number, lastMessageAt: at })
   for (const person of await peopleIn(ctx, pairId)) await ctx.db.patch(person._id, { activityAt: at })
   if ('readSeq' in seat && seat.readSeq === pair.seq) await ctx.db.patch(seat._id, { readSeq: seq })
 

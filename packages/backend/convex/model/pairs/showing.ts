@@ -3,6 +3,7 @@ import type { QueryCtx } from '../../_generated/server'
 import { accountableFor, getMember } from '../members/members'
 import { type MessageAttachment, showAttachments } from '../messages/attachments'
 import { getRow } from '../rows'
+import { numberOf, postedIn } from './counting'
 import { agentsIn, peopleIn, type ReadingSeat, runsIn } from './seats'
 import type { PairAuthor } from './tables'
 
@@ -16,6 +17,8 @@ export interface Pair extends Pick<Doc<'pairs'>, 'seq' | 'createdAt' | 'lastMess
 }
 
 export interface PairMessage extends Pick<Doc<'pairMessages'>, 'seq' | 'at' | 'body'> {
+  /** Its place in the Pair, from 1. */
+  number: number
   messageId: Id<'pairMessages'>
   from: Pick<PairAuthor, 'kind' | 'id' | 'name'> & { agentId?: string; person?: { name: string } }
   attachments?: MessageAttachment[]
@@ -23,7 +26,8 @@ export interface PairMessage extends Pick<Doc<'pairMessages'>, 'seq' | 'at' | 'b
 
 /** As the one on `seat` sees it; with `runId`, as that run of theirs does. */
 export async function showPair(ctx: QueryCtx, seat: ReadingSeat, runId?: Id<'runs'>): Promise<Pair> {
-  const { _id: pairId, seq, createdAt, lastMessageAt, endedAt, endReason } = await getRow(ctx, seat.pairId)
+  const pair = await getRow(ctx, seat.pairId)
+  const { _id: pairId, seq, createdAt, lastMessageAt, endedAt, endReason } = pair
   const peopleSeats = await peopleIn(ctx, pairId)
   const people = peopleSeats.map(async ({ _id: id, personId }) => {
     const { name, avatarUrl } = await getRow(ctx, personId)
@@ -46,22 +50,21 @@ export async function showPair(ctx: QueryCtx, seat: ReadingSeat, runId?: Id<'run
     people: await Promise.all(people),
     runs,
     agents: await Promise.all(agents),
-    unread: seq - seat.readSeq,
+    unread: await countUnread(ctx, pair, seat),
   }
 }
 
-export function showPairMessage({
-  _id: messageId,
-  seq,
-  at,
-  from,
-  body,
-  attachments,
-}: Doc<'pairMessages'>): PairMessage {
+async function countUnread(ctx: QueryCtx, pair: Doc<'pairs'>, { readSeq }: ReadingSeat): Promise<number> {
+  const first = readSeq < pair.seq && (await messagesIn(ctx, pair._id, readSeq).first())
+  return first ? postedIn(pair) - numberOf(first) + 1 : 0
+}
+
+export function showPairMessage(message: Doc<'pairMessages'>): PairMessage {
+  const { _id: messageId, seq, at, from, body, attachments } = message
   const { kind, id, name, personName } = from
   const person = personName === undefined ? undefined : { name: personName }
   return {
-    ...{ messageId, seq, at, body },
+    ...{ messageId, seq, number: numberOf(message), at, body },
     from: { kind, id, name, person, agentId: kind === 'agent' ? id : undefined },
     attachments: attachments && showAttachments(attachments, { restricted: true }),
   }

@@ -16,6 +16,7 @@ export const pairsTables = {
   pairs: defineTable({
     createdAt: v.number(),
     seq: v.number(),
+    posted: v.optional(v.number()),
     lastMessageAt: v.optional(v.number()),
     endedAt: v.optional(v.number()),
     endReason: v.optional(v.union(v.literal('ended'), v.literal('too_few_people'))),
@@ -69,6 +70,7 @@ export const pairsTables = {
   pairMessages: defineTable({
     pairId: v.id('pairs'),
     seq: v.number(),
+    number: v.optional(v.number()),
     at: v.number(),
     from: vPairAuthor,
     body: v.string(),

@@ -47,10 +47,11 @@ it('fills a gap that its watch no longer shows, also when the first polls fail a
   await expect.poll(() => heard.length, { timeout: 20_000 }).toBe(63)
   expect(heard).toEqual(['addr:0', -32603, -32603, ...numbers.map((number) => `@Scout ${number}`)])
   stop.abort()
-  expect(await outcome).toEqual({ cursor: 'addr:61', terminated: false })
+  const { cursor } = await outcome
+  expect((await pollZozuEvents(client, { name: MESSAGE_EVENT, cursor })).events).toEqual([])
 
   const lookBack = await pollZozuEvents(client, { name: MESSAGE_EVENT, maxAgeMs: 600_000, maxEvents: 10 })
-  expect([lookBack.events.length, lookBack.cursor, lookBack.hasMore]).toEqual([10, 'addr:10', true])
+  expect([lookBack.events.length, lookBack.cursor, lookBack.hasMore]).toEqual([10, lookBack.events[9]?.cursor, true])
 })
 
 it('lets writers know what an agent has heard, and nothing else', async () => {

@@ -31,8 +31,8 @@ export function watchNumbered(client: ZozuClient, args: StreamArguments, deliver
 
   function take<Item extends { seq: number }>(newest: Item[], toEvents: (item: Item) => EventOccurrence | []) {
     const fresh = bySeq(newest).filter(({ seq }) => seq > delivery.position)
-    const hasGap = newest.length >= NEWEST_WATCHED && (fresh[0]?.seq ?? 0) > delivery.position + 1
-    return hasGap ? fillGap() : delivery.handOver(fresh.flatMap(toEvents), fresh.at(-1)?.seq)
+    const mayHaveGap = newest.length >= NEWEST_WATCHED && fresh.length === newest.length
+    return mayHaveGap ? fillGap() : delivery.handOver(fresh.flatMap(toEvents), fresh.at(-1)?.seq)
   }
 
   if (delivery.name === PAIR_EVENT) {

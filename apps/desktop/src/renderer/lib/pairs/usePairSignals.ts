@@ -54,7 +54,7 @@ export function usePairSignals({ session, openPairId, notifications }: PairWatch
   }, [pairs])
 
   async function showBanners(pair: Pair, after: number) {
-    const paginationOpts = { numItems: Math.min(pair.seq - after, MAX_BANNERS), cursor: null }
+    const paginationOpts = { numItems: Math.min(pair.unread, MAX_BANNERS), cursor: null }
     const found = await client.query(api.pairs.messagesPage, { pairId: pair.pairId, paginationOpts }).catch(() => null)
     if (!found || isOver.current || seenId.current() === pair.pairId) return
     for (const banner of pairBanners(pair, found.page, after)) {

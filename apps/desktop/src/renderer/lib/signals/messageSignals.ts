@@ -1,9 +1,8 @@
 import { api } from '@varlo/backend/api'
-import { useConvex } from 'convex/react'
 import { useEffect, useEffectEvent, useRef, useState } from 'react'
 import type { MessageRequest } from '../../../shared/notifySpec'
 import type { AddressedAlert } from '../room/records'
-import { useSession, useSoftZozuQuery } from '../session'
+import { useSoftZozuQuery } from '../session'
 
 const PAGE_SIZE = 50
 
@@ -38,25 +37,6 @@ export function useAddressedNotices(watch: () => Watch, onNotices: (notices: Mes
   useEffect(() => {
     if (alerts) handle(alerts.filter((alert) => 'messageId' in alert))
   }, [alerts])
-
-  const client = useConvex()
-  const { teamId } = useSession()
-  useEffect(() => {
-    let connections = client.connectionState().connectionCount
-    // A room that has older data back gives new alerts the numbers of those that were handled.
-    async function startAnewIfOlder() {
-      const [newest] = await client.query(api.messages.addressed, { teamId, limit: 1 })
-      const newestSeq = newest?.seq ?? 0
-      if (newestSeq >= (boundary.current ?? 0)) return
-      boundary.current = newestSeq
-      setAfter(newestSeq)
-    }
-    return client.subscribeToConnectionState(({ isWebSocketConnected, connectionCount }) => {
-      if (!isWebSocketConnected || connectionCount === connections) return
-      connections = connectionCount
-      startAnewIfOlder().catch(() => {})
-    })
-  }, [client, teamId])
 }
 
 /** The first page only sets the boundary: what came before the window opened is no news. */

@@ -58,7 +58,7 @@ export function PairMessages({ pair }: { pair: Pair }) {
 function toRows(messages: PairMessage[]) {
   return messages.map((message, index) => ({
     id: message.messageId,
-    block: Math.floor(message.seq / MESSAGES_PAGE),
+    block: Math.floor(message.number / MESSAGES_PAGE),
     message,
     continued: continuesFrom(messages[index - 1], message),
   }))

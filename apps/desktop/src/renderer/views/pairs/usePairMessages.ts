@@ -18,7 +18,7 @@ export interface LoadedMessages {
 }
 
 /** Loads back to the first unread message, and marks the Pair read only once that is there. */
-export function usePairMessages({ pairId, seq, unread }: Pair): LoadedMessages {
+export function usePairMessages({ pairId, unread }: Pair): LoadedMessages {
   const { results, status, loadMore } = usePaginatedQuery(
     api.pairs.messagesPage,
     { pairId },
@@ -31,18 +31,17 @@ export function usePairMessages({ pairId, seq, unread }: Pair): LoadedMessages {
   const messages = useMemo(() => (isLoaded ? results.toReversed() : undefined), [isLoaded, results])
   const older = status === 'LoadingMore' ? 'loading' : status === 'CanLoadMore' ? 'more' : 'none'
 
-  const readPoint = seq - unread
-  const newest = results[0]?.seq ?? 0
-  const unreadAbove = older !== 'none' && (results.at(-1)?.seq ?? 0) > readPoint + 1
+  const newest = results[0]?.seq
+  const unreadAbove = older !== 'none' && results.length < unread
 
   const loadsByItself = unreadAbove && older === 'more' && results.length < AUTO_UNREAD
   useEffect(() => {
     if (loadsByItself) loadMore(MESSAGES_PAGE)
   }, [loadsByItself, loadMore])
 
-  const isDue = hasFocus && !isCovered && !unreadAbove && newest > readPoint
+  const isDue = hasFocus && !isCovered && !unreadAbove && unread > 0
   useEffect(() => {
-    if (isDue) void markRead({ pairId, seq: newest })
+    if (isDue && newest !== undefined) void markRead({ pairId, seq: newest })
   }, [isDue, markRead, pairId, newest])
 
   return { messages, older, unreadAbove, loadOlder: () => loadMore(MESSAGES_PAGE) }

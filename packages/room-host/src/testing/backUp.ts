@@ -1,8 +1,8 @@
 import { cp, mkdtemp, rename, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import type { TestHost } from '@varlo/room-host/testing'
 import { onTestFinished } from 'vitest'
+import type { TestHost } from './testHost'
 
 /** Copies the room as it is now. The function that it gives puts the copy in the room's place, under open windows. */
 export async function backUp(host: TestHost): Promise<() => Promise<void>> {
