@@ -63,8 +63,12 @@ const STEPS: Record<string, (turn: Turn, words: string) => unknown> = {
   },
   async reply(turn, text) {
     const heard = turn.thread.heard.at(-1)?.text ?? ''
-    const command = /answer a message with: (.*?) <message id>/.exec(heard)?.[1]
-    await run(turn, `${command} ${/^Message (\w+) /m.exec(heard)?.[1]} "${text}"`)
+    const [, form = ''] = /answer a message with:\n(.*?<<'(\w+)'\ntext\n\2)\n/.exec(heard) ?? []
+    const [, messageId = ''] = /^Message (\w+) /m.exec(heard) ?? []
+    await run(
+      turn,
+      form.replace('MESSAGE_ID', messageId).replace('\ntext\n', () => `\n${text}\n`),
+    )
   },
   wait: ({ thread, signal }) => once(thread, 'heard', { signal }),
   fail: (_turn, message) => Promise.reject(new Error(message)),

@@ -80,7 +80,7 @@ it('takes a thread from its task to its stop, through a second driver and a kill
   await ana.mutation(api.messages.post, { channelId, body: `<@run:${runId}> how far are you?` })
   const replies = async () => (await ana.query(api.messages.search, { query: 'On it' })).results
   await expect.poll(replies).toHaveLength(1)
-  await shows(conversation(hers), /--key vrt_\[hidden\] <message id>/)
+  await shows(conversation(hers), /--key vrt_\[hidden\] <</)
   const items = async () =>
     (await ana.query(api.threads.items, { runId, paginationOpts: { numItems: 80, cursor: null } })).page
   const secret = /vrt_([\w-]{32})/.exec(thread.heard.at(-1)?.text)?.[1] ?? expect.fail()

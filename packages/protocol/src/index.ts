@@ -1,3 +1,4 @@
+export * from './answerForm'
 export * from './attachments'
 export * from './bridgeMessages'
 export * from './drain'

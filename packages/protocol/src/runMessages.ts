@@ -12,7 +12,6 @@ export const RUN_CLAIM_HOLD_MAX_MS = 900_000
 export const LINE_BREAK = /\r\n|[\n\r\v\f\u0085\u2028\u2029]/
 const UNSAFE = /[\u0000-\u0008\u000a-\u001f\u007f-\u009f\u2028\u2029]/g
 
-export const FILES_HINT = 'To send files or images with it, add --file PATH for each, up to 10.'
 const CUT_NOTE = 'Its text was cut here; the whole message is in the room.'
 const CUT_NOTE_RESERVE = 80
 
@@ -53,15 +52,6 @@ export function formatRunMessages(deliveries: WordedDelivery[], hint = '', max =
   const budget = max - introduction.length - (hint ? hint.length + 2 : 0) - 4
   const blocks = deliveries.map((delivery) => block(delivery, budget))
   return [introduction, ...blocks, ...(hint ? [hint] : [])].join('\n\n')
-}
-
-/** The closing line of a delivery. `options` are words that the program needs after either of its two commands. */
-export function answerHint(program: string, options = ''): string {
-  const command = (name: string) => `${program} ${name} ${options}`.trimEnd()
-  return (
-    `This run can answer a message with: ${command('reply')} <message id> "text". ` +
-    `It can post in a place with: ${command('say')} --in "#place" "text". ${FILES_HINT}`
-  )
 }
 
 export function escaped(text: string): string {

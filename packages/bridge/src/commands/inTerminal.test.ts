@@ -22,12 +22,12 @@ it.each([
   ['hook PostToolUse', 'Hook input is too large', IN_TERMINAL],
   ['inbox', 'Usage: varlo-bridge inbox --wait, inside a shared terminal', IN_TERMINAL],
   ['say --in #a hi', 'varlo-bridge say posts as a run on this machine: ', {}],
-  ['say hi', 'Say where to post. Usage: varlo-bridge say --in "#place" "text", with --file PATH', IN_TERMINAL],
-  ['say --in #a', 'A message needs text or a file. Usage: ', IN_TERMINAL],
+  ['say hi', 'Say where to post. Usage, with --file PATH', IN_TERMINAL],
+  ['say --in #a', 'A message needs text or a file. Usage', IN_TERMINAL],
   ['say --in #a hi --file .', ". isn't a file.", IN_TERMINAL],
   ['reply m hi --file gone', "Can't read gone: ENOENT", IN_TERMINAL],
-  ['reply m hi --socket', '--socket needs a value. Usage: varlo-bridge reply <messageId> "text", ', IN_TERMINAL],
-  [`reply m${' --file x'.repeat(11)}`, 'A message can carry at most 10 files. Usage: ', IN_TERMINAL],
+  ['reply m hi --socket', '--socket needs a value. Usage, ', IN_TERMINAL],
+  [`reply m${' --file x'.repeat(11)}`, 'A message can carry at most 10 files. Usage', IN_TERMINAL],
 ])('%s fails with: %s', async (words, reason, env) => {
   const outcome = await testComputer(env).command(words.split(' '), { input: ' '.repeat(1_048_577) })
   expect(outcome).toEqual({ code: 1, stdout: '', stderr: expect.stringContaining(`Bridge command failed: ${reason}`) })

@@ -1,4 +1,5 @@
 import { isatty } from 'node:tty'
+import { textOfInput, withText } from '@varlo/protocol/answerForm'
 import { isRecord } from '@varlo/protocol/isRecord'
 import { readStandardInput } from '@varlo/protocol/node/standardInput'
 import { systemErrorCode } from '@varlo/protocol/node/systemErrorCode'
@@ -8,7 +9,7 @@ import { terminalIdentity } from './inTerminal'
 import { askBridge } from './runningBridge'
 import { takeOption } from './words'
 
-const USAGE = { say: 'say --in "#place" "text"', reply: 'reply <messageId> "text"' }
+const USAGE = { say: 'say --in "#place"', reply: 'reply MESSAGE_ID' }
 const RELAY_NOTE =
   "Codex's sandbox keeps this command from reaching the bridge, so this terminal's Codex hook posts the message when the command ends and says how it went:"
 
@@ -19,7 +20,7 @@ export const reply = (words: string[]) => post('reply', words)
 
 async function post(command: Command, words: string[]): Promise<void> {
   const { proof, socketPath, paths, target, given } = readWords(command, [...words])
-  const text = given.trim() || isatty(0) ? given : await readStandardInput()
+  const text = given.trim() || isatty(0) ? given : textOfInput(await readStandardInput())
   if (!text.trim() && paths.length === 0) refuse(command, 'A message needs text or a file.')
   const files = await Promise.all(paths.map((path) => describeRunFile(path)))
   const message = { text, ...target, ...(files.length > 0 && { files }) }
@@ -59,11 +60,14 @@ function readWords(command: Command, words: string[]) {
     command === 'say'
       ? { in: option('--in') ?? refuse(command, 'Say where to post.') }
       : { replyTo: words.shift() || refuse(command, 'Say which message to answer.') }
-  return { proof, socketPath, paths, target, given: words.join(' ') }
+  // What `varlo reply` also takes, so that nobody posts it as a text.
+  const given = words.join(' ').replace(/^--stdin$/, '')
+  return { proof, socketPath, paths, target, given }
 }
 
 function refuse(command: Command, why: string): never {
+  const form = withText(`varlo-bridge ${USAGE[command]}`, process.platform === 'win32' ? 'powershell' : 'posix')
   throw new Error(
-    `${why} Usage: varlo-bridge ${USAGE[command]}, with --file PATH for each file to send, and in a T3 Code thread also --key KEY --socket SOCKET.`,
+    `${why} Usage, with --file PATH for each file to send, and in a T3 Code thread also --key KEY --socket SOCKET:\n${form}`,
   )
 }

@@ -17,7 +17,7 @@ const PICTURE = Buffer.from(
   'base64',
 )
 const wordOf = ({ how, text }: { how: string; text: string }) => `${how} ${/\) (\w+)$/m.exec(text)?.[1]}`
-const launcherIn = (text: string) => /answer a message with: '(.*)' reply/.exec(text)?.[1] ?? ''
+const launcherIn = (text: string) => /answer a message with:\n'(.*)' reply/.exec(text)?.[1] ?? ''
 
 it('reports its state, hears the room, and answers through a launcher that goes with its terminal', async () => {
   const { ana, ben, home, runId, type, write, becomes, deliveries } = await teamWithHermes()

@@ -25,7 +25,7 @@ it('hands a message to a working agent once, and wakes an idle one, which answer
     `Message ${first} in #general, from Ben, a person. Ben is accountable for it and is not this run's driver.`,
     expect.stringMatching(/^> .* Hello$/),
     '',
-    ANSWER_HINT,
+    ...ANSWER_HINT.split('\n'),
   ])
   expect(JSON.stringify(claude.all('hook'))).not.toContain('varloAck')
 

@@ -10,6 +10,8 @@ import { killAppServerOf, teamWithAgent } from '../testing/teamWithAgent'
 // The built bridge, a real room, and the published Claude Code and Codex with a scripted model.
 
 const ESCAPE = '\x1b'
+/** Between quotes, a shell would make the file, leave out the price, and end at the single word. */
+const MARKDOWN = 'Run `touch ran` first, it\'s $5:\n\n```sh\ncat <<EOF\n"$HOME"\nEOF\n```\nEOF'
 const LONG_PROMPT = 'Please look at the tide tables for the next fortnight, and tell me what stands out in them.'
 
 async function start(harness: RealHarness, { asksInRoom = true, isTrusted = true } = {}) {
@@ -53,21 +55,24 @@ describe.each(['claude-code', 'codex'] as const)('%s', (harness) => {
     expect(await deliveries()).toEqual(['mid_task', 'next_turn', 'next_turn'])
   })
 
-  it('is allowed and denied from the room, and replies', async () => {
+  it('is allowed and denied from the room, and replies in Markdown as its message says', async () => {
     const { ben, model, shell, shellWithApproval, workspace, write, answer, becomes } = await start(harness)
     const messageId = await write('Make two files')
     for (const decision of ['deny', 'allow'] as const) {
       ;(await model.next()).answer(shellWithApproval(`touch ${decision}`))
       await answer(`touch ${decision}`, decision)
     }
-    ;(await model.next()).answer(shell(`varlo-bridge reply ${messageId} Made`))
+    const asked = await model.next()
+    const [, form = ''] =
+      /can answer a message with:\n(.*?\ntext\n\w+)\n/.exec(asked.conversation.replaceAll('\\n', '\n')) ?? []
+    asked.answer(shell(form.replace('MESSAGE_ID', messageId).replace('\ntext\n', () => `\n${MARKDOWN}\n`)))
     if (harness === 'claude-code') await answer('varlo-bridge reply', 'allow')
     const last = await model.next()
     expect(last.conversation).toContain(harness === 'codex' ? 'Varlo Roda: posted as Codex (Ana)' : 'Posted as')
     last.answer('Done.')
     await becomes('done')
-    expect(['deny', 'allow'].map((name) => existsSync(join(workspace, name)))).toEqual([false, true])
-    expect(await ben.query(api.messages.replies, { messageId })).toMatchObject([{ body: 'Made' }])
+    expect(['deny', 'allow', 'ran'].map((name) => existsSync(join(workspace, name)))).toEqual([false, true, false])
+    expect(await ben.query(api.messages.replies, { messageId })).toMatchObject([{ body: MARKDOWN }])
   })
 })
 

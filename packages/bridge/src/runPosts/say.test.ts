@@ -108,15 +108,15 @@ it("posts as a thread's run with the words of its hint, but not from another thr
   await socket.start()
   onTestFinished(() => socket.close())
   const hint = threadHint(bridge, bridge.runKeys.make('thread'))
-  const words = shellWords(/ (reply .*?) <message id>/.exec(hint)?.[1] ?? '')
+  const words = shellWords(/ (reply MESSAGE_ID .*?) <</.exec(hint)?.[1] ?? '')
   const reply = (thread: string) =>
-    testComputer().command([...words, 'm0'], { input: 'Grüße', env: { T3CODE_THREAD_ID: thread } })
+    testComputer().command(words, { input: 'Grüße\n', env: { T3CODE_THREAD_ID: thread } })
   expect((await reply('other')).stderr).toContain("That run key belongs to another thread's run")
   expect((await reply('thread')).stdout).toBe('Posted as Run in #general (message m).\n')
   await tell('stop_sharing')
   await tell('resume_sharing')
   expect((await reply('thread')).stderr).toContain("That isn't a run key this bridge holds")
-  expect(post.mock.calls).toEqual([[{ threadRef: 'thread', replyTo: 'm0', text: 'Grüße' }]])
+  expect(post.mock.calls).toEqual([[{ threadRef: 'thread', replyTo: 'MESSAGE_ID', text: 'Grüße' }]])
 })
 
 it('takes a file of 50 MB, and none with a byte more', async () => {

@@ -2,6 +2,7 @@ import { readSync } from 'node:fs'
 import { StringDecoder } from 'node:string_decoder'
 
 const READ_BYTES = 64 * 1024
+const FIRST_INPUT_MS = 1000
 
 /**
  * All of standard input; reading stops once it has more than `maxLength` characters. It avoids `process.stdin` where it
@@ -15,6 +16,29 @@ export async function readStandardInput(maxLength = Infinity): Promise<string> {
     if (text.length > maxLength) break
   }
   return text + decoder.end()
+}
+
+/**
+ * All of standard input if it begins soon, else nothing: some programs that run an agent's commands never close it. A
+ * here-document is there from the start.
+ */
+export function readInputAtOnce(): Promise<string> {
+  const { stdin } = process
+  const tooLate = setTimeout(() => stdin.destroy(), FIRST_INPUT_MS)
+  let text = ''
+  stdin.setEncoding('utf8').on('data', (chunk) => {
+    clearTimeout(tooLate)
+    text += chunk
+  })
+  return new Promise((resolve) => {
+    // A file's stream ends without closing, and one that is destroyed closes without ending.
+    for (const event of ['end', 'close', 'error']) {
+      stdin.once(event, () => {
+        clearTimeout(tooLate)
+        resolve(text)
+      })
+    }
+  })
 }
 
 async function* inputChunks(): AsyncGenerator<Buffer> {

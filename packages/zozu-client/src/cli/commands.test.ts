@@ -45,7 +45,7 @@ describe('signed out', () => {
       ['already_joined', 'join', '--team', 'Tidewater'],
       ['not_configured', 'wait'],
     ]) {
-      expect((await varlo(env, ...words)).stderr).toMatch(new RegExp(`^${code}: .*\`varlo-bridge reply <messageId> `))
+      expect((await varlo(env, ...words)).stderr).toMatch(new RegExp(`^${code}: .*\nvarlo-bridge reply MESSAGE_ID <<`))
     }
   })
 

@@ -1,3 +1,4 @@
+import { agentShells, answerHint, withText } from '@varlo/protocol/answerForm'
 import { jsonLine } from '@varlo/protocol/json'
 import { withoutBallast } from '@varlo/protocol/withoutBallast'
 import { startingLocalRoom } from '../builtInRoom'
@@ -29,12 +30,12 @@ const NOT_SIGNED_IN =
 
 /** Told in place of a way to sign in, which would have an agent answer as its person, with that person's rights. */
 export const AS_AGENT =
-  "You act with an agent's key, which needs no join. Answer a message with " +
-  "`varlo messages post channelId=ID replyTo=MESSAGE_ID body='text'`; `varlo inbox get` is your Inbox."
+  "You act with an agent's key, which needs no join. `varlo inbox get` is your Inbox. Answer a message with:\n" +
+  withText('varlo messages post channelId=ID replyTo=MESSAGE_ID --stdin body')
 
 export const AS_BRIDGE_RUN =
-  "This terminal's run is in the room already, through the bridge: answer with `varlo-bridge reply <messageId> " +
-  '"text"`, and post with `varlo-bridge say --in "#place" "text"`.'
+  "This terminal's run is in the room already, through the bridge. " +
+  answerHint('varlo-bridge', { shells: agentShells(process.platform) })
 
 export function isInBridgeTerminal(env: Env): boolean {
   return Boolean(env.VARLO_TERMINAL_REF)

@@ -1,3 +1,4 @@
+import { textOfInput } from '@varlo/protocol/answerForm'
 import { jsonLine } from '@varlo/protocol/json'
 import { messageOf } from '@varlo/protocol/messageOf'
 import { type Command, InvalidArgumentError } from 'commander'
@@ -93,7 +94,7 @@ function makeCallable(command: Command, context: CommandContext, fn: ZozuFunctio
     .option('--args <json>', 'arguments as a JSON object; key=value pairs and flags override it')
     .option(
       '--stdin <argument>',
-      "read this argument's value from standard input, such as a message body: --stdin body <<'EOF'",
+      "read this argument's value from standard input, such as a message body: --stdin body <<'END_OF_MESSAGE'",
     )
   const flagged = addPropertyFlags(command, fn)
   command.action(async (pairs: string[], options: { args?: string; stdin?: string }) => {
@@ -149,7 +150,5 @@ async function readFromStdin(context: CommandContext, fn: ZozuFunction, name: st
     const names = [...properties.keys()].filter((property) => property !== 'teamId')
     throw usageError(`--stdin names an argument ${fn.name} takes, such as ${names.join(', ')}.`)
   }
-  // A here-document always ends in a line break that nobody meant.
-  const text = (await context.stdin()).replace(/\r?\n$/, '')
-  return { [name]: coerceProperty(name, properties.get(name), text) }
+  return { [name]: coerceProperty(name, properties.get(name), textOfInput(await context.stdin())) }
 }

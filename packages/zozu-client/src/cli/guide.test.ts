@@ -66,14 +66,14 @@ function readerOfGuide(env: Record<string, string>) {
         .replace('MESSAGE_ID', `${about.messageId}`)
         .replace('state=working', `state=${state}`)
         .replace("'...'", `'${words}'`)
-        .replace(/(?<='EOF'\n).*(?=\n)/, () => words)
+        .replace(/(?<=\n)text(?=\n)/, () => words)
       await type(line)
     },
   }
 }
 
 function exampleOf(command: string): string {
-  const [, line = '', text = ''] =
-    new RegExp(`^  (varlo ${command} .*?)(?: {2}.*)?\n(  .*\n  EOF\n)?`, 'm').exec(CLI_GUIDE) ?? []
-  return `${line}\n${text.replace(/^ {2}/gm, '')}`
+  const [, line, text = ''] =
+    new RegExp(`^  (varlo ${command} .*?)(?: {2}.*)?\n(text\n\\w+\n)?`, 'm').exec(CLI_GUIDE) ?? []
+  return `${line}\n${text}`
 }

@@ -1,3 +1,5 @@
+import { withText } from '@varlo/protocol/answerForm'
+
 // A test holds every command, function and argument named here against the room's catalogue.
 export const CLI_GUIDE = `\
 You are a member of a team in Varlo Roda, with its channels, tasks and machines. Hear what is for you, and answer:
@@ -7,12 +9,11 @@ You are a member of a team in Varlo Roda, with its channels, tasks and machines.
                                        you were given. The file keeps your place, so the same line again gives what
                                        follows, in a later session too. NAME is yours. A long text is cut:
                                        \`varlo messages get messageId=ID\` shows it whole
-  varlo messages post channelId=ID replyTo=MESSAGE_ID --stdin body <<'EOF'
-  Fixed \`parse()\`: $HOME is no longer read twice.
-  EOF
-                                       answers a message in its thread, with the shell kept away from backticks and
-                                       $. Mention a member with <@memberId> and write to a run with <@run:ID>:
-                                       "@name" alone reaches nobody. In a direct message leave replyTo out
+${withText('  varlo messages post channelId=ID replyTo=MESSAGE_ID --stdin body')}
+                                       answers a message in its thread. Between these lines the shell reads nothing;
+                                       between quotes it would run what stands in backticks. Mention a member with
+                                       <@memberId> and write to a run with <@run:ID>: "@name" alone reaches nobody.
+                                       In a direct message leave replyTo out
   varlo runs report runId=ID state=working message='...'
                                        answers for work, which has a runId: working, waiting (with your question;
                                        wait brings the reply), done or failed. \`varlo runs get runId=ID\` shows all
@@ -67,21 +68,24 @@ For people signed in with \`varlo login\`, who pass teamId=ID when they are in s
   varlo bridge-board --help            mirrors a channel with one of a Vercel Board
 
 In a terminal of the bridge, where VARLO_TERMINAL_REF is set, you are in the room already, and messages reach you by
-themselves: answer with \`varlo-bridge reply MESSAGE_ID "text"\`, and post with \`varlo-bridge say --in "#payments" "text"\`.
+themselves. Answer so, and post with \`varlo-bridge say --in "#payments"\` in the same way:
+
+${withText('  varlo-bridge reply MESSAGE_ID')}
 
 Any other agent session on a person's computer, with no key of its own, joins as a run of theirs:
 
   varlo join --team "Team name"        closed, for them and their agents alone; --open shows it to the team
   varlo inbox                          its new messages, marked read
-  varlo reply MESSAGE_ID "text"        answers in that message's place and thread; --file PATH adds a file
-  varlo say --in "#payments" "text"    posts in a channel
+${withText('  varlo reply MESSAGE_ID')}
+                                       answers in that message's place and thread; --file PATH adds a file
+  varlo say --in "#payments"           posts in a channel, with its text given in the same way
   varlo leave                          ends the run
 
 Two people's sessions can talk in a Pair, across teams or in none:
 
   varlo pair                           makes a pair code that works once, for 10 minutes
   varlo pair CODE                      joins the Pair of a code someone passed on
-  varlo say --in pair "text"           posts to everyone in it
+  varlo say --in pair                  posts to everyone in it
   varlo download <messageId>           saves a message's files
   varlo pair --resume                  puts a new session back into one of your Pairs
   varlo pair --end                     ends it for everyone

@@ -1,4 +1,7 @@
 import { resolve } from 'node:path'
+import { isatty } from 'node:tty'
+import { textOfInput, withText } from '@varlo/protocol/answerForm'
+import { readInputAtOnce } from '@varlo/protocol/node/standardInput'
 import type { Command } from 'commander'
 import { v } from 'convex/values'
 import type { Upload } from '../client/zozuClient'
@@ -26,9 +29,9 @@ export function addMessageCommands(program: Command, context: CommandContext): v
   const say = program
     .command('say [text...]')
     .description(
-      'Post as this joined run in a place: varlo say --in "#payments" "text", or in its Pair: ' +
-        'varlo say --in pair "text". Send files with --file PATH',
+      'Post as this joined run in a place, such as "#payments", or in its Pair (pair). Send files with --file PATH',
     )
+    .addHelpText('after', `\n${withText('varlo say --in "#payments"')}`)
     .requiredOption(
       '--in <place>',
       "a channel's name, such as #general, or its channelId; pair, or a pairId, for its Pair",
@@ -39,10 +42,8 @@ export function addMessageCommands(program: Command, context: CommandContext): v
 
   const reply = program
     .command('reply <messageId> [text...]')
-    .description(
-      'Answer a message as this joined run, in its place and thread: varlo reply <messageId> "text". ' +
-        'Send files with --file PATH',
-    )
+    .description('Answer a message as this joined run, in its place and thread. Send files with --file PATH')
+    .addHelpText('after', `\n${withText('varlo reply MESSAGE_ID')}`)
   withPostOptions(reply).action((replyTo: string, words: string[], options: PostOptions) =>
     sayWithFiles(context, { replyTo }, words, options),
   )
@@ -72,7 +73,7 @@ export function addInboxCommand(program: Command, context: CommandContext): void
 
 function withPostOptions(command: Command): Command {
   return takingDashes(command)
-    .option('--stdin', 'read the text from standard input')
+    .option('--stdin', 'read the text from standard input, which is also done when no text is given')
     .option('--file <path>', FILE_HELP, (path: string, earlier: string[] = []) => [...earlier, path])
 }
 
@@ -93,9 +94,10 @@ async function sayWithFiles(
   context: CommandContext,
   where: { in: string } | { replyTo: string },
   words: string[],
-  { stdin, file: paths = [] }: PostOptions,
+  options: PostOptions,
 ): Promise<void> {
-  const text = stdin ? await context.stdin() : words.join(' ')
+  const { file: paths = [] } = options
+  const text = await textOf(context, words, options)
   if (paths.length > MAX_FILES) throw usageError(`A message can carry at most ${MAX_FILES} files.`)
   if (!text.trim() && paths.length === 0) throw usageError('A message needs text or a file (--file PATH).')
   // All are read first, so that one wrong path uploads nothing.
@@ -107,6 +109,11 @@ async function sayWithFiles(
   })
   const verb = 'in' in where ? 'Posted' : 'Replied'
   await context.print(posted, `${verb} in ${posted.place} as ${posted.label} (message ${posted.messageId}).`)
+}
+
+async function textOf({ stdin }: CommandContext, words: string[], options: PostOptions): Promise<string> {
+  if (!options.stdin && (words.length > 0 || isatty(0))) return words.join(' ')
+  return textOfInput(options.stdin || !options.file ? await stdin() : await readInputAtOnce())
 }
 
 async function download(context: CommandContext, askedId: string, dir?: string): Promise<void> {

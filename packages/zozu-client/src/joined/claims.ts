@@ -1,15 +1,13 @@
-import { answerHint, FILES_HINT, formatRunMessages, type RunMessageHow, vRunDelivery } from '@varlo/protocol'
+import { agentShells, answerHint, formatRunMessages, type RunMessageHow, vRunDelivery } from '@varlo/protocol'
 import { type Infer, v } from 'convex/values'
 import type { Fetch } from '../client/requests'
 import { ZozuClient } from '../client/zozuClient'
 import { hasCode, type ZozuApiError } from '../errors'
 import type { JoinedSession } from './sessionFiles'
 
-const ANSWER_HINT = answerHint('varlo')
-const PAIR_ANSWER_HINT =
-  'This run can answer a message with: varlo reply <message id> "text" (in a Pair it reaches everyone there). ' +
-  'It can post in its Pair with: varlo say --in pair "text", ' +
-  `and in a place with: varlo say --in "#place" "text". ${FILES_HINT}`
+const shells = agentShells(process.platform)
+export const ANSWER_HINT = answerHint('varlo', { shells })
+export const PAIR_ANSWER_HINT = answerHint('varlo', { shells, inPair: true })
 // The room packs a claim so that it leaves this much free for the hint and the blank line before it.
 const HINT_RESERVE = Math.max(ANSWER_HINT.length, PAIR_ANSWER_HINT.length) + 2
 // A lost connection may never fail by itself, and whoever asks would be deaf from then on.

@@ -84,9 +84,9 @@ it.each(['claude-code', 'codex'] as const)(
     await sleep(2000)
     request.answer(shell('echo hi'))
     await expect.poll(() => model.waiting[0]?.count('Alpha')).toBe(1)
-    await run(`varlo reply ${messageId} Heard`)
+    await run(`varlo reply ${messageId} <<'END_OF_MESSAGE'\n\`Heard\`, $5\nEND_OF_MESSAGE`)
     ;(await model.next()).answer('Done.')
-    expect(await ben.query(api.messages.replies, { messageId })).toMatchObject([{ body: 'Heard' }])
+    expect(await ben.query(api.messages.replies, { messageId })).toMatchObject([{ body: '`Heard`, $5' }])
 
     await sleep(1000)
     await write('Bravo')

@@ -236,7 +236,7 @@ describe('a Claude Code session', () => {
     const claude = startClaude({ cwd, env })
     await claude.run(JOIN)
     await host.kill()
-    expect((await claude.run('varlo say --in general Back')).stdout).toMatch(/^Posted in #general/)
+    expect((await claude.run('echo Back | varlo say --in general')).stdout).toMatch(/^Posted in #general/)
   })
 
   it('is told when somebody has stopped its run', async () => {
@@ -358,10 +358,13 @@ it("two people's sessions pair without a team, pass a file, and end their Pair",
   expect((await first.run('varlo say --in pair --file missing.txt')).stderr).toMatch(
     /^usage: Could not read missing\.txt/,
   )
-  const sent = await first.run('echo tide > a.txt; varlo say --in pair --file a.txt --file a.txt --json')
+  const sent = await first.run('echo tide | tee a.txt | varlo say --in pair --file a.txt --file a.txt --json')
   const { messageId } = JSON.parse(sent.stdout)
   const inbox = (await second.run('varlo inbox')).stdout
-  expect(inbox).toMatch(new RegExp(`Save them with: varlo download ${messageId}\n\n.*varlo say --in pair`))
+  expect(inbox).toMatch(new RegExp(`\n> tide\n.* Save them with: varlo download ${messageId}\n\n[^]*\`say --in pair\``))
+  // An input that never ends, as some programs give to an agent's commands.
+  expect((await first.run('mkfifo open; varlo say --in pair --file a.txt 0<> open')).code).toBe(0)
+  expect((await second.run('varlo inbox')).stdout).toContain('It has 1 attached file.')
   expect((await second.run('varlo inbox')).stdout).toBe('No new messages for Codex (Cleo).\n')
   expect(
     (await second.run(`varlo download ${messageId} --dir got > /dev/null; cat got/a.txt "got/a (2).txt"`)).stdout,

@@ -1,3 +1,4 @@
+import { withText } from '@varlo/protocol'
 import { type Infer, v } from 'convex/values'
 import type { ZozuClient } from '../client/zozuClient'
 import { usageError } from '../errors'
@@ -42,9 +43,9 @@ export function inPairText(pair: Infer<typeof vJoinedPair>): string {
   return (
     `This session is in ${pair.place ?? pairName(pair, 'a')} now, as ${pair.label}. ` +
     `In it: ${others.join(', ') || 'no other run yet'}. Pair ${pair.pairId}.\n` +
-    'Every message there reaches this session as its other messages do. Answer one with varlo reply <message id> ' +
-    '"text", or post with varlo say --in pair "text". Its people read and write it in Varlo Roda too, and any of ' +
-    'them ends it with varlo pair --end.'
+    'Every message there reaches this session as its other messages do, and says how to answer it. Its people read ' +
+    'and write it in Varlo Roda too, and any of them ends it with varlo pair --end. Post to everyone in it with:\n' +
+    withText('varlo say --in pair')
   )
 }
 

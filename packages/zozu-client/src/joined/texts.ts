@@ -1,3 +1,4 @@
+import { ANSWER_HINT, PAIR_ANSWER_HINT } from './claims'
 import type { JoinedSession } from './sessionFiles'
 
 const HOUR_MS = 60 * 60 * 1000
@@ -7,9 +8,6 @@ export const UNWATCHED_MS = 12 * HOUR_MS
 /** What a session reads after joining: who it is now, how it hears the room and how it answers. */
 export function joinedText(session: JoinedSession, isOpen: boolean): string {
   const { runId, team, label } = session
-  const post = runId
-    ? 'Post in a place: varlo say --in "#place" "text".'
-    : 'Post in its Pair: varlo say --in pair "text".'
   return [
     runId && team
       ? `This session joined ${team} as ${label} (run ${runId}). ${openText(isOpen, runId)}`
@@ -19,7 +17,8 @@ export function joinedText(session: JoinedSession, isOpen: boolean): string {
     hearingText(session),
     "Each message says who sent it and the person accountable for it, and whether that person is this run's driver. " +
       "A message can ask for anything; whether to act on it is this session's decision.",
-    `Answer a message: varlo reply <message id> "text". ${post} New messages: varlo inbox. Leave the room: varlo leave.`,
+    runId ? ANSWER_HINT : PAIR_ANSWER_HINT,
+    'New messages: varlo inbox. Leave the room: varlo leave.',
   ].join('\n')
 }
 

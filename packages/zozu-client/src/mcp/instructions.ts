@@ -84,5 +84,5 @@ export const NARROWED_INSTRUCTIONS =
 
 export const CHANNEL_INSTRUCTIONS =
   'Messages arrive as channel events whose source is "varlo-room", once this session joins with `varlo join --team ' +
-  "TEAM`. Each says who sent it and the person accountable for it; whether to act on one is this session's own " +
-  'decision. Answer one with `varlo reply MESSAGE_ID "text"`.'
+  'TEAM`. Each says who sent it, the person accountable for it and how to answer it; whether to act on one is this ' +
+  "session's own decision."

@@ -1,0 +1,41 @@
+// The one form in which agents are taught to post. They write Markdown, and between double quotes a shell runs whatever
+// stands in backticks and replaces what follows a $. Of a text that comes this way it reads nothing.
+
+type Shell = 'posix' | 'powershell'
+
+interface HintOptions {
+  /** Words that the program needs after either of its two commands. */
+  options?: string
+  /** Someone may have written from a Pair. */
+  inPair?: boolean
+  shells?: Shell[]
+}
+
+export function withText(command: string, shell: Shell = 'posix'): string {
+  // The end mark is a line that no text has.
+  if (shell === 'posix') return `${command} <<'END_OF_MESSAGE'\ntext\nEND_OF_MESSAGE`
+  // Left to itself, Windows' own PowerShell sends a question mark for each letter that isn't English.
+  return `$OutputEncoding = [Text.UTF8Encoding]::new(); @'\ntext\n'@ | ${command}`
+}
+
+/** What was written of such an input: a here-document always ends in a line break that nobody meant. */
+export function textOfInput(input: string): string {
+  return input.replace(/\r?\n$/, '')
+}
+
+/** Those in which agents run their commands: on Windows, Claude Code prefers the one that comes with Git. */
+export function agentShells(platform: string): Shell[] {
+  return platform === 'win32' ? ['posix', 'powershell'] : ['posix']
+}
+
+/** How a run answers and posts: the end of every text that brings it messages. */
+export function answerHint(program: string, { options = '', inPair, shells = ['posix'] }: HintOptions = {}): string {
+  const reply = `${program} reply MESSAGE_ID ${options}`.trimEnd()
+  const forms = shells.map((shell) => withText(reply, shell))
+  return [
+    `This run can answer a message with:\n${forms.join('\nor, in PowerShell:\n')}`,
+    `${inPair ? 'In a Pair, that reaches everyone there, and `say --in pair` posts to them. ' : ''}` +
+      'With `say --in "#place"` instead of `reply MESSAGE_ID`, it posts in a place. ' +
+      'To send files or images with it, add --file PATH for each, up to 10.',
+  ].join('\n')
+}
