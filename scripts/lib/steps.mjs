@@ -7,10 +7,17 @@ export const ROOT = fileURLToPath(new URL('../..', import.meta.url))
 /** A failure that the person can mend: it is printed as one sentence, without a stack. */
 export class StepError extends Error {}
 
+/** The person ended what they had started: they need no word about it. */
+export class Interruption extends Error {}
+
 export async function runScript(steps) {
   try {
     await steps()
   } catch (error) {
+    if (error instanceof Interruption) {
+      process.exitCode = 130
+      return
+    }
     if (!(error instanceof StepError)) throw error
     console.error(error.message)
     process.exitCode = 1

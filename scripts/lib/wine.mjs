@@ -1,5 +1,6 @@
 import { mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { npmSucceeds } from './npm.mjs'
 import { unlessStamped } from './stamps.mjs'
 import { ROOT, StepError, succeeds } from './steps.mjs'
 
@@ -15,7 +16,7 @@ export async function installForWine() {
   const { packages } = JSON.parse(readFileSync(join(ROOT, 'package-lock.json'), 'utf8'))
   const natives = OUR_NATIVE_PACKAGES.map((name) => [name, packages[`node_modules/${name}`].version])
   const manifest = JSON.stringify({ private: true, dependencies: { ...NODE, ...Object.fromEntries(natives) } })
-  await unlessStamped(join(FOLDER, '.installed'), manifest, () => {
+  await unlessStamped(join(FOLDER, '.installed'), manifest, async () => {
     console.log('Installing Node.js for Windows (90 MB)…')
     rmSync(FOLDER, { recursive: true, force: true })
     mkdirSync(FOLDER, { recursive: true })
@@ -30,7 +31,7 @@ export async function installForWine() {
       '--ignore-scripts',
       '--loglevel=error',
     ]
-    if (succeeds('npm', args, { cwd: FOLDER })) return
+    if (await npmSucceeds(args, { cwd: FOLDER })) return
     throw new StepError("It couldn't be installed: check your connection and free disk space.")
   })
   return FOLDER
