@@ -63,13 +63,8 @@ function writeLaunchers(out, name, { script, isToldItsFolder }) {
     ...(isToldItsFolder ? ['export VARLO_BIN_DIR="$bin"'] : []),
     `node='${process.execPath.replaceAll("'", "'\\''")}'`,
     '[ -x "$node" ] || node=node',
-    // The app names its own executable there when that isn't Node, as a way from here.
-    'told=',
-    '[ -r "$bin/../executable" ] && IFS= read -r told <"$bin/../executable"',
-    // On Windows the line ends as cmd needs it.
-    `told=\${told%'\r'}`,
-    // An installed app may write nothing there: it lies where Electron has it.
-    `for app in "$bin/$told" ${INSTALLED_APPS.map((place) => `"\${bin%/${place}"`).join(' ')}; do`,
+    // An installed app brings the only Node that is sure to be there.
+    `for app in ${INSTALLED_APPS.map((place) => `"\${bin%/${place}"`).join(' ')}; do`,
     '[ -f "$app" ] && [ -x "$app" ] && node=$app && export ELECTRON_RUN_AS_NODE=1 && break',
     'done',
     `exec "$node" "$bin/../programs/${name}.js" "$@"`,
@@ -93,10 +88,7 @@ export function windowsLauncher(name, node, isToldItsFolder) {
     // By its bare name, cmd would first look for it in the folder in which an agent works.
     'for %%i in (node.exe) do set "VARLO_RUNTIME=%%~$PATH:i"',
     ...(/^[ -~]*$/.test(node) ? [`if exist "${way}" set "VARLO_RUNTIME=${way}"`] : []),
-    'set "VARLO_APP="',
-    'if exist "%~dp0..\\executable" set /p VARLO_APP=<"%~dp0..\\executable"',
-    'if defined VARLO_APP if exist "%~dp0%VARLO_APP%" set "VARLO_RUNTIME=%~dp0%VARLO_APP%" & set "ELECTRON_RUN_AS_NODE=1"',
-    // An installed app lies above its resources, and may write nothing there.
+    // An installed app lies above its resources.
     `for %%i in (..\\.. ..\\..\\.. ..\\..\\..\\..) do if exist "%~dp0%%i\\${INSTALLED_ON_WINDOWS}" set "VARLO_RUNTIME=%~dp0%%i\\${INSTALLED_ON_WINDOWS}" & set "ELECTRON_RUN_AS_NODE=1"`,
     'if not defined VARLO_RUNTIME echo Node.js is missing: it is not on PATH. 1>&2 & exit /b 1',
     `"%VARLO_RUNTIME%" "%~dp0..\\programs\\${name}.js" %*`,

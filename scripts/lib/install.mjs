@@ -10,6 +10,7 @@ const MODULES = join(ROOT, 'node_modules')
 
 export async function install() {
   requireRecentNode()
+  requireBuiltDatabase()
   requirePlainPath()
   const stamp = digest(readFileSync(join(ROOT, 'package-lock.json')))
   await inTurn(() => {
@@ -23,6 +24,12 @@ function requireRecentNode() {
   const [major, minor] = process.versions.node.split('.').map(Number)
   if (major > 20 || (major === 20 && minor >= 19)) return
   throw new StepError(`Varlo Roda needs Node.js 20.19 or later and this is ${process.version}: install a newer one.`)
+}
+
+/** The room's database has no build for it, and Windows runs the other one as well. */
+function requireBuiltDatabase() {
+  if (process.platform !== 'win32' || process.arch !== 'arm64') return
+  throw new StepError('On Windows for ARM, Varlo Roda needs the x64 Node.js: install that one, then try again.')
 }
 
 /** Vite takes what follows one of these signs for no part of a path, and would fail after everything else is built. */

@@ -6,7 +6,6 @@ import { APP_SCHEME, FRAME_SCHEME } from '../shared/origins'
 import { channelOf } from '../shared/updateSpec'
 import { type App, assembleApp } from './app'
 import { appMenuTemplate } from './appMenu'
-import { tellLaunchers } from './bridge/launchers'
 import { quitAfterBridge } from './bridge/quitAfterBridge'
 import { APP_VERSION, WEBSITE } from './buildSettings'
 import { openWindowConnections } from './connections/windowConnections'
@@ -137,7 +136,6 @@ async function runWhenReady(app: App): Promise<void> {
   })
 
   await Promise.all([room, policy])
-  await tellLaunchers(launch.resourcesDir, shell.facts).catch(() => log.warn('app', 'launchers keep their runtime'))
   bridge.startBridge()
   startUpkeep(app)
   if (!isSeparate(launch))

@@ -3,7 +3,6 @@ import { cpSync, mkdirSync, readdirSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { temporaryFolder } from '@varlo/bridge/testing/temporaryFolder'
 import { expect, it } from 'vitest'
-import { tellLaunchers } from './launchers'
 
 const LAUNCHERS = new URL('../../../dist/main/bin', import.meta.url)
 const APP = '#!/bin/sh\necho "$ELECTRON_RUN_AS_NODE $(basename "$1") $2"'
@@ -13,29 +12,15 @@ function launcherIn(resources: string) {
   return () => execFileSync(join(resources, 'bin/varlo'), ['guide'], { encoding: 'utf8', stdio: 'pipe' })
 }
 
-it("runs a program on the app's own executable in script mode, and on Node once the app does", async () => {
-  const resources = temporaryFolder()
-  const launch = launcherIn(resources)
-  const executable = join(resources, 'the app')
-  writeFileSync(executable, APP, { mode: 0o755 })
-
-  await tellLaunchers(resources, { executable, scriptMode: { ELECTRON_RUN_AS_NODE: '1' }, isInstalled: false })
-  expect(launch()).toBe('1 varlo.js guide\n')
-  await tellLaunchers(resources, { executable: process.execPath, scriptMode: {}, isInstalled: false })
-  expect(launch).toThrow('Cannot find module')
-})
-
 it.each([
   ['Varlo Roda.app/Contents/MacOS/Varlo Roda', 'Varlo Roda.app/Contents/Resources/app/main'],
   ['opt/varlo-roda', 'opt/resources/app/main'],
-])('finds an installed app at %s, which writes nothing beside its launchers', async (app, main) => {
+])('runs a program on the installed app at %s', (app, main) => {
   const folder = temporaryFolder()
   const [executable, resources] = [join(folder, app), join(folder, main)]
   const launch = launcherIn(resources)
   mkdirSync(dirname(executable), { recursive: true })
   writeFileSync(executable, APP, { mode: 0o755 })
-  await tellLaunchers(resources, { executable, scriptMode: { ELECTRON_RUN_AS_NODE: '1' }, isInstalled: true })
-  expect(readdirSync(resources)).toEqual(['bin'])
   expect(launch()).toBe('1 varlo.js guide\n')
 })
 

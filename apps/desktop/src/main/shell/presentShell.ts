@@ -3,7 +3,7 @@ import { createRequire } from 'node:module'
 import { dirname, join } from 'node:path'
 
 export { findBrowser } from './chromium/findBrowser'
-export { withScheme } from './electron/infoPlist'
+export { asOurApp } from './electron/infoPlist'
 
 export interface PresentShell {
   name: 'electron' | 'chromium'
