@@ -1,3 +1,4 @@
+import { execFileSync } from 'node:child_process'
 import { once } from 'node:events'
 import { cpSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { createServer as createHttpServer } from 'node:http'
@@ -210,7 +211,7 @@ it.runIf(process.platform === 'linux')(
     const start = app.computer.run(process.execPath, args)
     await start.waitFor('the page to load', () => app.log().includes('[window] loaded'))
     expect(asked).toEqual([expect.stringMatching(/electron-v[\d.]+-linux-x64\.zip$/)])
-    expect(start.output).toContain("couldn't be fetched")
+    expect(start.output).toMatch(/^Electron couldn't be fetched: .*checksum/im)
   },
 )
 
@@ -285,6 +286,9 @@ describe.runIf(process.platform === 'linux')('without a display', () => {
     await page.goto(address)
     await page.getByLabel('Name').waitFor()
     expect(await page.evaluate(() => typeof varlo)).toBe('undefined')
+    // Nothing else puts our programs on the person's PATH.
+    const command = await page.evaluate(async () => (await varloCommands?.bridgeCommand()) ?? '')
+    expect(execFileSync('/bin/sh', ['-c', `${command} --version`], { encoding: 'utf8' })).toMatch(/\d/)
     await page.evaluate((person) => varloSignIn?.signIn(person), ANA)
     expect(await personIn(page)).toMatchObject(ANA)
     expect((await fetch(address, { redirect: 'manual' })).status).toBe(403)

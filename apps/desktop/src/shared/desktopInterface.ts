@@ -121,6 +121,10 @@ export interface DiagnosticsReport {
   recent: string[]
 }
 
+/** What an ordinary browser finds as `varloCommands`, when the app has no display to open a window on. */
+export type DesktopCommands = Pick<DesktopConstants & DesktopRequests, 'platform' | 'bridgeCommand' | 'bridgeCli'>
+
 declare global {
   var varlo: Desktop | undefined
+  var varloCommands: DesktopCommands | undefined
 }

@@ -70,7 +70,8 @@ async function listen(port: number): Promise<Server> {
     return await listenOn({ port, host: LOOPBACK })
   } catch (cause) {
     const problem = systemErrorCode(cause) === 'EADDRINUSE' ? 'another program uses it' : 'the system refuses it'
-    const remedy = 'free that port, or move the room with `varlo-room start --port N` and link its computers again'
+    const remedy =
+      'free that port, or move the room with `npx varlo-room start --port N`, then link its computers and run `npx varlo login` again'
     throw new RoomError('port_in_use', `The room needs port ${port}, but ${problem}: ${remedy}.`, { cause })
   }
 }

@@ -8,6 +8,7 @@ import { replaceFile } from '@varlo/protocol/node/replaceFile'
 import type { Launch } from '../launch'
 import { pagePolicy } from '../pages/appCsp'
 import { pageFile } from '../pages/pageFiles'
+import { commandsOffer } from '../requests/commandRequests'
 import { Gate } from '../requests/gate'
 import { localSignInOffer } from '../requests/signInOffers'
 import { outcomeOf, readCall } from '../shell/surfaces'
@@ -25,13 +26,16 @@ interface Site {
   policy: string
 }
 
-/** Serves the window's pages, with sign-in but without the desktop interface. Answers the address to open. */
+/** Serves the window's pages, with sign-in and commands to type, but without the desktop interface. Answers the address to open. */
 export async function serveToBrowser(launch: Launch, dataFolder: string): Promise<string> {
   const signIn = BUILT_IN_ROOM_URL ? undefined : new RoomSignIn(dataFolder)
   const policy = `${await pagePolicy(signIn && (() => signIn.room()))}; frame-ancestors 'none'`
   const server = createServer()
   const port = await listenOnKeptPort(server, join(dataFolder, 'browser-port'))
-  const gate = new Gate(signIn ? { varloSignIn: localSignInOffer(signIn) } : {})
+  const gate = new Gate({
+    varloCommands: commandsOffer(launch),
+    ...(signIn && { varloSignIn: localSignInOffer(signIn) }),
+  })
   const site = { launch, admission: new Admission(port), gate, policy }
   server.on('request', (request, response) => {
     respond(site, request)

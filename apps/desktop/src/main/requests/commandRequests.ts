@@ -1,10 +1,22 @@
 import { type BridgeCliStatus, MCP_HARNESSES, SKILL_TARGETS } from '../../shared/commandsSpec'
+import type { DesktopCommands } from '../../shared/desktopInterface'
 import type { App } from '../app'
-import { launcherDir } from '../bridge/launchers'
+import { bridgeCommand, launcherDir } from '../bridge/launchers'
 import { addMcpServer, agentDeps, installAgentSkill, readAgentSetup } from '../commands/agentSetup'
 import { installAppCommands, readAppCommands } from '../commands/appCommands'
 import { cliDeps } from '../commands/cliDeps'
+import type { Launch } from '../launch'
 import { log } from '../log/log'
+import type { Handlers, Offer } from './gate'
+
+/** For pages that show commands, and are no window of the app. */
+export function commandsOffer(launch: Launch): Offer {
+  const requests: Handlers<Pick<DesktopCommands, 'bridgeCommand' | 'bridgeCli'>> = {
+    bridgeCommand: () => bridgeCommand(launcherDir(launch), process.platform, launch.ownBridgeHome),
+    bridgeCli: () => readBridgeCli(launch),
+  }
+  return { constants: { platform: process.platform }, requests }
+}
 
 /** The app's programs on PATH, and in the hands of this computer's agents. */
 export function commandRequests({ launch }: App) {
@@ -24,10 +36,7 @@ export function commandRequests({ launch }: App) {
   }
 
   return {
-    bridgeCli() {
-      const deps = cli()
-      return deps ? readAppCommands(deps) : null
-    },
+    bridgeCli: () => readBridgeCli(launch),
     installBridgeCli() {
       installingCli ??= installOnPath().finally(() => {
         installingCli = undefined
@@ -51,6 +60,11 @@ export function commandRequests({ launch }: App) {
       return answer
     },
   }
+}
+
+function readBridgeCli(launch: Launch): Promise<BridgeCliStatus> | null {
+  const deps = cliDeps(launcherDir(launch))
+  return deps ? readAppCommands(deps) : null
 }
 
 function fail(sentence: string): never {

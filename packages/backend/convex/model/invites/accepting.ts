@@ -4,6 +4,7 @@ import { maskEmail } from '../../lib/emailAddresses'
 import { refuse } from '../functions/refuse'
 import { addMember, requireRoomForTeam } from '../members/joining'
 import { findMember, getMember } from '../members/members'
+import { isLocalRoom } from '../outbound/addressRules'
 import { getTeam } from '../teams/teams'
 import { mailInviter } from './mailing'
 import { accountMatch, inviteState } from './rules'
@@ -32,9 +33,13 @@ export async function previewInvite(ctx: QueryCtx, person: Doc<'people'>, token:
   }
 }
 
+const UNKNOWN = "That invite doesn't work. It may be incomplete or replaced; ask for a new one."
+const OF_ANOTHER_ACCOUNT =
+  'One from another account of this computer works only there: each account has a room of its own.'
+
 export async function acceptInvite(ctx: MutationCtx, person: Doc<'people'>, token: string): Promise<Id<'teams'>> {
   const invite = await findInvite(ctx, token)
-  if (!invite) refuse('not_found', "That invite doesn't work. It may be incomplete or replaced; ask for a new one.")
+  if (!invite) refuse('not_found', isLocalRoom() ? `${UNKNOWN} ${OF_ANOTHER_ACCOUNT}` : UNKNOWN)
   if (await findMember(ctx, invite.teamId, person._id)) return invite.teamId
   const state = await inviteState(ctx, invite)
   if (state !== 'valid') refuse('conflict', SPENT_SENTENCES[state])

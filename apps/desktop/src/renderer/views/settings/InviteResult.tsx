@@ -45,7 +45,7 @@ export function InviteResultDialog({ title, made, replaced, onClose }: InviteRes
         <CopyButton primary label="Copy link" text={made.url} />
         <CopyButton label="Copy token" text={made.token} />
       </div>
-      {isRoomHere && <p>The link works on this computer only, as this room does.</p>}
+      {isRoomHere && <p>The link works in this account of this computer only, as this room does.</p>}
       <p className="help">If the link doesn't open the app, they can paste the token (after #) when joining.</p>
     </Dialog>
   )

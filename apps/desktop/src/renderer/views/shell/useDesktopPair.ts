@@ -1,6 +1,7 @@
 import { api } from '@varlo/backend/api'
 import { useCallback, useEffect, useMemo, useRef, useState } from 'react'
 import { desktop } from '../../lib/app/desktop'
+import { useOwnBridge } from '../../lib/app/ownBridge'
 import { defaultMachineName, type PairSource, usePairing } from '../../lib/app/pairing'
 import { localStore } from '../../lib/preferences/storage'
 import { log } from '../../lib/reports/log'
@@ -57,10 +58,7 @@ export function useDesktopPair(teams: Team[]): PairSource {
 
 /** Only an app that carries its own bridge answers with that bridge's path. */
 function useCanPair(): boolean {
-  const [command, setCommand] = useState<string | null>(null)
-  useEffect(() => {
-    void desktop.bridgeCommand?.().then(setCommand)
-  }, [])
+  const command = useOwnBridge()
   return Boolean(command && command !== 'varlo-bridge' && desktop.pairThisComputer)
 }
 

@@ -5,6 +5,7 @@ import { Icon } from '../../components/Icon'
 import { Notice } from '../../components/Notice'
 import { track } from '../../lib/reports/analytics'
 import type { InvitePreview, TeamId } from '../../lib/room/records'
+import { isRoomHere } from '../../lib/room/room'
 import { errorMessage, useToast } from '../../lib/session'
 
 type KnownInvite = Exclude<InvitePreview, { state: 'invalid' }>
@@ -33,6 +34,8 @@ export function JoinInviteView(props: JoinInviteViewProps) {
     return (
       <DeadEnd title="Invalid invite" onClose={onClose}>
         The link may be incomplete or replaced. Ask whoever invited you for a new one.
+        {isRoomHere &&
+          ' One from another account of this computer works only there: each account has a room of its own.'}
       </DeadEnd>
     )
   }

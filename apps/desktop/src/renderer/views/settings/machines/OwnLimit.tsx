@@ -1,5 +1,4 @@
-import { useEffect, useState } from 'react'
-import { desktop } from '../../../lib/app/desktop'
+import { useOwnBridge } from '../../../lib/app/ownBridge'
 import { usePairSource } from '../../../lib/app/pairing'
 import type { Machine } from '../../../lib/room/records'
 import { ACCESS_LEVELS, ACCESS_META, accessRank } from '../../../lib/words/format'
@@ -8,9 +7,7 @@ import { Command } from '../pieces/Command'
 /** The room can't raise a computer's own limit, so this says what does. */
 export function OwnLimit({ machine: { machineId, limits } }: { machine: Machine }) {
   const { current } = usePairSource()
-  const [ownCommand, setOwnCommand] = useState<string | null>()
-  useEffect(() => void desktop.bridgeCommand?.().then(setOwnCommand), [])
-
+  const ownCommand = useOwnBridge()
   const next = limits && ACCESS_LEVELS[accessRank(limits.mostOpenAccess) + 1]
   if (!next) return null
   const isThisComputer = current?.status === 'paired' && current.machineId === machineId

@@ -15,6 +15,7 @@ import { type ReactNode, useState } from 'react'
 import { Choice } from '../../../components/Choice'
 import { Cmd } from '../../../components/Cmd'
 import { desktop } from '../../../lib/app/desktop'
+import { useOwnBridge } from '../../../lib/app/ownBridge'
 import { isRoomHere } from '../../../lib/room/room'
 import { useZozuQuery } from '../../../lib/session'
 import { Command } from '../pieces/Command'
@@ -25,7 +26,11 @@ export function AnotherMachine({ code }: { code: string }) {
   const [os, setOs] = useState(osOf(desktop.platform))
   const release = useZozuQuery(api.machines.bridgeRelease, {})
   const install = release && installCommand(os, release)
-  const pairing = <Command label="Pairing command" text={pairCommand(bridgeProgram(os), code, useConvex().url)} />
+  const ownBridge = useOwnBridge()
+  // Without a window of its own, the app leaves it to the person to link this computer.
+  const isForThisOne = isRoomHere && !desktop.pairThisComputer && os === osOf(desktop.platform)
+  const program = (isForThisOne && ownBridge) || bridgeProgram(os)
+  const pairing = <Command label="Pairing command" text={pairCommand(program, code, useConvex().url)} />
   return (
     <>
       {isRoomHere && (
@@ -42,14 +47,14 @@ export function AnotherMachine({ code }: { code: string }) {
             bridge:
           </p>
           {pairing}
-          <p className="help">{startLine(os)}</p>
+          <p className="help">{startLine(os, program)}</p>
         </>
       )}
       {install && (
         <>
           <ol className="pairing-steps">
             <InstallSteps os={os} install={install} version={release.version ?? 'release'} />
-            <Step title="Pair and run" line={startLine(os)}>
+            <Step title="Pair and run" line={startLine(os, program)}>
               {pairing}
             </Step>
           </ol>
@@ -104,12 +109,12 @@ function Step({ title, line, children }: { title: string; line: ReactNode; child
   )
 }
 
-function startLine(os: Os): ReactNode {
-  const run = <Cmd>{`${bridgeProgram(os)} run`}</Cmd>
+function startLine(os: Os, program: string): ReactNode {
+  const run = <Cmd>{`${program} run`}</Cmd>
   if (os !== 'linux') return <>Then start it with {run}.</>
   return (
     <>
-      Then run <Cmd>{`${bridgeProgram(os)} service install`}</Cmd> (systemd) or {run}.
+      Then run <Cmd>{`${program} service install`}</Cmd> (systemd) or {run}.
     </>
   )
 }
