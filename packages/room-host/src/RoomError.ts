@@ -7,6 +7,7 @@ export type RoomErrorCode =
   | 'disk_failed'
   | 'disk_full'
   | 'no_access'
+  | 'no_room'
   | 'port_in_use'
   | 'schema_mismatch'
   | 'not_proven'
@@ -34,6 +35,11 @@ export function isDiskFull(error: unknown): boolean {
 
 export function diskFull(folder: string, cause: unknown): RoomError {
   return new RoomError('disk_full', `The disk that holds ${folder} is full: free some space and try again.`, { cause })
+}
+
+export function damagedRoom(folder: string, fault: string, cause?: unknown): RoomError {
+  const remedy = 'Put a backup in its place with `varlo-room restore`, or move the folder away to start an empty room.'
+  return new RoomError('damaged', `The room in ${folder} is damaged: ${fault}. ${remedy}`, { cause })
 }
 
 /** For a failure while working in the room's data folder. */

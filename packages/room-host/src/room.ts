@@ -6,6 +6,7 @@ import { Scheduler } from './engine/scheduler'
 import { Files } from './files'
 import { type Call, describeFailure, type FunctionKind } from './functions/call'
 import type { Functions } from './functions/functions'
+import type { FolderSwap } from './local/folderSwap'
 import { type Secrets, seal, unseal } from './secrets'
 import { LOCAL_ISSUER, SignIn } from './signIn'
 import type { Store } from './store/store'
@@ -24,6 +25,8 @@ export interface RoomOptions {
   clock: Clock
   log(line: string): void
   guard?: LoopGuard
+  /** Ends this room, and opens the one in another folder in its place. */
+  swapFolder?(swap: FolderSwap): void
 }
 
 /** `null` takes a setting away. */

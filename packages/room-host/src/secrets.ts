@@ -2,6 +2,7 @@ import {
   createCipheriv,
   createDecipheriv,
   createHash,
+  createPrivateKey,
   generateKeyPairSync,
   randomBytes,
   timingSafeEqual,
@@ -23,9 +24,22 @@ export function newKey(): string {
   return randomBytes(32).toString('base64url')
 }
 
+/** A disk that failed may leave anything in a key's file, also what others can guess. */
+export function isKey(text: string): boolean {
+  return /^[\w-]{43}$/.test(text)
+}
+
 export function newSigningKey(): string {
   const { privateKey } = generateKeyPairSync('ec', { namedCurve: 'P-256' })
   return privateKey.export({ type: 'pkcs8', format: 'pem' }).toString().trim()
+}
+
+export function isSigningKey(text: string): boolean {
+  try {
+    return createPrivateKey(text).asymmetricKeyType === 'ec'
+  } catch {
+    return false
+  }
 }
 
 export function isSameSecret(given: string, expected: string): boolean {

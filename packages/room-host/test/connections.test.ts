@@ -1,5 +1,5 @@
 import { once } from 'node:events'
-import { copyFileSync, mkdtempSync } from 'node:fs'
+import { copyFileSync, mkdtempSync, renameSync, rmSync } from 'node:fs'
 import { createServer } from 'node:http'
 import { connect, createServer as createNetServer, type Socket } from 'node:net'
 import { tmpdir } from 'node:os'
@@ -10,6 +10,7 @@ import { launchRoom } from '../src/local/launch'
 import { RoomSocket } from '../src/local/RoomSocket'
 import { roomFetch } from '../src/local/roomFetch'
 import { readLocalRoom, signInLocally, stopLocalRoom } from '../src/localRoom'
+import type { TestHost } from '../src/testing'
 import { api } from './fixture/server'
 import { ADA, connectClient, PATIENTLY, startFixtureHost, textsOf } from './fixtureRoom'
 
@@ -63,8 +64,8 @@ it('tells a program that took the port of the room nothing, and goes on once the
   expect(await textsOf(host)).toEqual(['secret', 'before'])
 })
 
-it('goes to no port that the room has left, where even a relay to the room proves nothing', async () => {
-  const host = await startFixtureHost()
+/** Takes the port of a stopped room, and keeps the question of someone who doesn't know yet. */
+async function relayWithQuestion(host: TestHost) {
   vi.stubEnv('VARLO_ROOM_DATA', host.dataFolder)
   await stopLocalRoom(host.dataFolder)
   const relay = createNetServer((socket) => void socket.on('error', () => {}))
@@ -72,9 +73,24 @@ it('goes to no port that the room has left, where even a relay to the room prove
     socket.pipe(connect(Number(new URL(address).port), '127.0.0.1')).pipe(socket)
   onTestFinished(() => void relay.close())
   await once(relay.listen(Number(new URL(host.siteUrl).port), '127.0.0.1'), 'listening')
-  // Whoever asks before the room has moved doesn't know yet that it will.
   const early = roomFetch(host.siteUrl).catch((error) => error)
   const [held] = await once(relay, 'connection')
+  return { relay, lead, early, held }
+}
+
+it('takes no answer of the room from a program that had its port before', async () => {
+  const host = await startFixtureHost()
+  const { relay, lead, early, held } = await relayWithQuestion(host)
+  relay.close()
+  await host.restart()
+  lead(held, host.siteUrl)
+  expect(await early).toMatchObject({ code: 'not_proven' })
+  expect((await roomFetch(host.siteUrl)).status).toBe(404)
+})
+
+it('goes to no port that the room has left, where even a relay to the room proves nothing', async () => {
+  const host = await startFixtureHost()
+  const { relay, lead, early, held } = await relayWithQuestion(host)
 
   const functions = join(host.dataFolder, 'test-functions.json')
   const moved = await launchRoom(host.dataFolder, { args: ['--functions', functions, '--port', '0'], isTied: true })
@@ -93,6 +109,26 @@ it("reaches the room as any other where its key can't be read", async () => {
   vi.stubEnv('VARLO_ROOM_DATA', inContainer)
   copyFileSync(join(host.dataFolder, 'room.json'), join(inContainer, 'room.json'))
   expect((await roomFetch(`${host.siteUrl}/api/v1/functions`)).status).toBe(404)
+})
+
+it.each<[string, (host: TestHost) => string]>([
+  ['folder', (host) => host.dataFolder],
+  ['key', (host) => host.ownerKeyFile],
+])('tells a stranger nothing at the ports where it knew the room, while its %s is away', async (_what, pathOf) => {
+  const host = await startFixtureHost()
+  vi.stubEnv('VARLO_ROOM_DATA', host.dataFolder)
+  const ask = () => roomFetch(host.siteUrl, { headers: { authorization: 'Bearer secret' } })
+  expect((await ask()).status).toBe(404)
+  await host.kill()
+  renameSync(pathOf(host), `${host.dataFolder}-away`)
+  onTestFinished(() => rmSync(`${host.dataFolder}-away`, { recursive: true, force: true }))
+  const { heard, leave } = await impostorAt(host.siteUrl)
+  await expect(ask()).rejects.toMatchObject({ code: 'not_proven' })
+  expect(JSON.stringify(heard)).not.toContain('secret')
+  leave()
+  renameSync(`${host.dataFolder}-away`, pathOf(host))
+  await host.restart()
+  expect((await ask()).status).toBe(404)
 })
 
 it('closes within seconds where the other side has fallen silent', async () => {

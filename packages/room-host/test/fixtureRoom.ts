@@ -1,4 +1,8 @@
 import { execFile } from 'node:child_process'
+import { mkdtempSync, rmSync } from 'node:fs'
+import { createServer } from 'node:http'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { promisify } from 'node:util'
 import { ConvexClient, type ConvexClientOptions } from 'convex/browser'
@@ -25,6 +29,34 @@ export async function startFixtureHost(functions = FIXTURE): Promise<TestHost> {
   const host = await startTestHost({ functions })
   onTestFinished(() => host.stop())
   return host
+}
+
+/** An empty folder that goes when the test is over. */
+export function temporaryFolder(): string {
+  const folder = mkdtempSync(join(tmpdir(), 'varlo-room-'))
+  onTestFinished(() => rmSync(folder, { recursive: true, force: true }))
+  return folder
+}
+
+/** Another user's program that waits for these ports to be free. */
+export function squatOn(...addresses: string[]) {
+  const taken: string[] = []
+  const servers = addresses.map((address) => {
+    const listen = () => void server.listen(Number(new URL(address).port), '127.0.0.1')
+    const server = createServer()
+      .on('listening', () => taken.push(address))
+      .on('error', () => setTimeout(listen, 1).unref())
+    listen()
+    return server
+  })
+  onTestFinished(() => {
+    for (const server of servers)
+      server
+        .removeAllListeners('error')
+        .on('error', () => {})
+        .close()
+  })
+  return { taken }
 }
 
 export function connectClient({ url }: TestHost, options?: ConvexClientOptions): ConvexClient {

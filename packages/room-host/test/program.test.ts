@@ -9,6 +9,7 @@ import { setTimeout as sleep } from 'node:timers/promises'
 import { describe, expect, it, onTestFinished } from 'vitest'
 import { WebSocket } from 'ws'
 import { compileAhead } from '../src/functions/functions'
+import { launchRoom } from '../src/local/launch'
 import { ensureLocalRoom, readLocalRoom, runningLocalRoom, stopLocalRoom } from '../src/localRoom'
 import { api } from './fixture/server'
 import {
@@ -18,6 +19,7 @@ import {
   oneSentence,
   PATIENTLY,
   PROGRAM,
+  squatOn,
   startFixtureHost,
   textsOf,
   varloRoom,
@@ -72,27 +74,6 @@ it('ends an endless function, comes back by itself, and refuses that call to who
   const log = readFileSync(join(host.dataFolder, 'room.log'), 'utf8')
   expect(log.match(/Restarting the room, because faults:provoke never ended/g)).toHaveLength(2)
 })
-
-/** Another user's program that waits for these ports to be free. */
-function squatOn(...addresses: string[]) {
-  const taken: string[] = []
-  const servers = addresses.map((address) => {
-    const listen = () => void server.listen(Number(new URL(address).port), '127.0.0.1')
-    const server = createServer()
-      .on('listening', () => taken.push(address))
-      .on('error', () => setTimeout(listen, 1).unref())
-    listen()
-    return server
-  })
-  onTestFinished(() => {
-    for (const server of servers)
-      server
-        .removeAllListeners('error')
-        .on('error', () => {})
-        .close()
-  })
-  return { taken }
-}
 
 it('waits for a disk that takes long', async () => {
   const host = await startFixtureHost()
@@ -257,10 +238,15 @@ describe('whoever needs the room', () => {
     return dataFolder
   }
 
+  const askForToken = (dataFolder: string) => varloRoom(dataFolder, 'token', '--name', ADA.name, '--email', ADA.email)
+
   it('starts it, also when several do at once, and finds it on the same port after a stop', async () => {
     const dataFolder = newDataFolder()
-    const askForToken = () => varloRoom(dataFolder, 'token', '--name', ADA.name, '--email', ADA.email)
-    const [room, ...tokens] = await Promise.all([ensureLocalRoom(dataFolder), askForToken(), askForToken()])
+    const make = () => ensureLocalRoom(dataFolder, { mayMake: true })
+    await Promise.all([make(), launchRoom(dataFolder).catch(() => {})])
+    await stopLocalRoom(dataFolder)
+    const asks = [askForToken(dataFolder), askForToken(dataFolder)]
+    const [room, ...tokens] = await Promise.all([ensureLocalRoom(dataFolder), ...asks])
     expect(readLocalRoom(dataFolder)).toEqual(room)
     expect((await varloRoom(dataFolder, 'stop')).stdout).toBe('The room has stopped.\n')
     expect(await runningLocalRoom(dataFolder)).toBeUndefined()
@@ -275,10 +261,11 @@ describe('whoever needs the room', () => {
 
   it('reads how far it is in updating its data, and waits', async () => {
     const dataFolder = newDataFolder()
-    mkdirSync(dataFolder)
+    await ensureLocalRoom(dataFolder, { mayMake: true })
+    await stopLocalRoom(dataFolder)
     const progress = join(dataFolder, 'room.progress')
     writeFileSync(progress, JSON.stringify({ pid: process.pid, share: 0.428 }))
-    const token = varloRoom(dataFolder, 'token', '--name', ADA.name, '--email', ADA.email)
+    const token = askForToken(dataFolder)
     await once(token.program.stderr as Readable, 'data')
     await sleep(1000)
     expect(await runningLocalRoom(dataFolder)).toBeUndefined()

@@ -24,6 +24,7 @@ declare const probe: {
 }
 
 const IS_LINUX = process.platform === 'linux'
+const OWNER_KEY = 'k'.repeat(43)
 const computer = new Computer({ env: { PATH: PATH_WITH_STAND_INS } })
 const openedFile = join(computer.folder, 'opened')
 const unframable = createServer((request, response) => {
@@ -147,7 +148,7 @@ describe(`the ${presentShell().name} shell`, () => {
   it('sends nothing to the port of the room on this computer until the program there has proven to be that room', async () => {
     const room = { pid: process.pid, ownerKeyFile: join(computer.roomData, 'owner.key') }
     mkdirSync(computer.roomData)
-    writeFileSync(room.ownerKeyFile, 'key')
+    writeFileSync(room.ownerKeyFile, OWNER_KEY)
     let prove = (_challenge: string) => 'forged'
     const heard: string[] = []
     const address = await serveHttp(({ url = '' }, response) => {
@@ -176,7 +177,7 @@ describe(`the ${presentShell().name} shell`, () => {
       }, address)
     await ask()
     expect(heard).toEqual([])
-    prove = (challenge) => proofsFor('key', computer.roomData)(challenge).folderProof
+    prove = (challenge) => proofsFor(OWNER_KEY, computer.roomData)(challenge).folderProof
     await ask()
     expect(heard.sort()).toEqual(['/call', '/file', '/frame', '/picture', '/video'])
   })

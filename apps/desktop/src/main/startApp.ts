@@ -107,7 +107,7 @@ async function runWhenReady(app: App): Promise<void> {
   if (!startPathAllowed(launch.startPath, run)) throw new Error(GYM_REFUSAL)
 
   // The room and the window start side by side. Only at a room's very first start must the page wait for its addresses.
-  const room = localSignIn?.room()
+  const room = localSignIn?.start()
   const policy = pagePolicy(localSignIn && (() => localSignIn.addresses()))
   shell.serve(APP_SCHEME, async (address) => appResponse(launch, await policy, address))
   shell.serve(FRAME_SCHEME, (address) => frameOriginResponse(launch, address))

@@ -1,26 +1,31 @@
 import { randomUUID } from 'node:crypto'
-import { on } from 'node:events'
+import { on, once } from 'node:events'
 import { Agent, type ClientRequestArgs } from 'node:http'
 import { connect, type Socket } from 'node:net'
-import { dirname } from 'node:path'
+import { dirname, resolve } from 'node:path'
 import type { Duplex } from 'node:stream'
-import { newChallenge, PROOF_HEADER, PROOF_PATH } from '@varlo/protocol/roomProof'
+import { newChallenge, PROOF_HEADER, PROOF_PATH, PROOF_WAIT_MS } from '@varlo/protocol/roomProof'
 import { RoomError } from '../RoomError'
 import { type OwnedRoom, portsOf, readLocalRoom, readOwnerKey, roomDataFolder } from './dataFolder'
 import { proofsFor } from './proofs'
+import { hasProven, noteProven } from './provenPorts'
 
-const PROOF_WAIT_MS = 10_000
 const MAX_ANSWER_LENGTH = 4096
 const LOOPBACK = '127.0.0.1'
 const LOOPBACK_HOSTS = [LOOPBACK, '::1', 'localhost']
 
-type Prove = (challenge: string) => string
+/** Which room has to prove itself, and how it would answer a challenge. */
+interface Expected {
+  dataFolder: string
+  proofOf(challenge: string): string
+}
 type Opened = (error: Error | null, socket: Duplex) => void
 
 /**
  * How Node's HTTP clients connect to any room. While the one on this computer is down, another user may take its port:
- * so on each new connection nothing is sent before the program there has proven that it knows the owner key. Whoever
- * can't read that key, as in a container, connects as to a room elsewhere.
+ * so on each new connection nothing is sent before the program there has proven that it knows the owner key. That holds
+ * for each port at which it has done so once, also while the room's folder is away. Whoever never had that proof and
+ * can't read the key, as in a container, connects as to a room elsewhere.
  */
 export class RoomAgent extends Agent {
   constructor(private readonly dataFolder?: string) {
@@ -29,81 +34,89 @@ export class RoomAgent extends Agent {
   }
 
   override createConnection(place: ClientRequestArgs, opened: Opened = () => {}): undefined {
-    const prove = localRoomAt(place, this.dataFolder)
-    if (prove) connectProven(place, prove, opened)
+    const room = localRoomAt(place, this.dataFolder)
+    if (room) connectProven(place, room, opened)
     else opened(null, connect({ host: place.host ?? LOOPBACK, port: Number(place.port), noDelay: true }))
   }
 }
 
 /** For what only the owner may ask: it goes to the room of that key, whatever lies in `room.json`. */
 export function ownersConnections(room: OwnedRoom) {
-  return (place: ClientRequestArgs, opened: Opened): undefined => connectProven(place, proverOf(room), opened)
+  return (place: ClientRequestArgs, opened: Opened): undefined => connectProven(place, expectedOf(room), opened)
 }
 
 /** For a page, which can't read the key itself. */
 export function provesRoom(challenge: string, proof: string, dataFolder = roomDataFolder()): boolean {
   const room = readLocalRoom(dataFolder)
-  return room !== undefined && proverOf(room)(challenge) === proof
+  return room !== undefined && expectedOf(room).proofOf(challenge) === proof
 }
 
 export function leadsToLocalRoom(address: string): boolean {
-  return proverAt(address) !== undefined
+  return roomBehind(address) !== undefined
 }
 
 /** For an address that another program will open, as a browser. Any that isn't of the room on this computer is safe. */
 export function isSafeToOpen(address: string): Promise<boolean> {
-  const prove = proverAt(address)
-  if (!prove) return Promise.resolve(true)
+  const room = roomBehind(address)
+  if (!room) return Promise.resolve(true)
   return new Promise((resolve) => {
-    connectProven({ port: new URL(address).port }, prove, (refusal, socket) => {
+    connectProven({ port: new URL(address).port }, room, (refusal, socket) => {
       socket.destroy()
       resolve(!refusal)
     })
   })
 }
 
-function proverAt(address: string): Prove | undefined {
+function roomBehind(address: string): Expected | undefined {
   const { protocol, hostname, port } = new URL(address)
   return protocol === 'http:' ? localRoomAt({ host: hostname.replace(/^\[|\]$/g, ''), port }) : undefined
 }
 
-function localRoomAt({ host, port }: ClientRequestArgs, dataFolder = roomDataFolder()): Prove | undefined {
-  const room = LOOPBACK_HOSTS.includes(host ?? LOOPBACK) ? readLocalRoom(dataFolder) : undefined
-  // Nobody can prove to be the room where it no longer is, not even by asking it.
-  if (room?.leftPorts?.includes(Number(port))) return () => randomUUID()
-  if (!room || !portsOf(room).includes(Number(port))) return undefined
+function localRoomAt({ host, port: given }: ClientRequestArgs, folder = roomDataFolder()): Expected | undefined {
+  if (!LOOPBACK_HOSTS.includes(host ?? LOOPBACK)) return undefined
+  const port = Number(given)
+  const dataFolder = resolve(folder)
+  const room = readLocalRoom(dataFolder)
+  // Where the room no longer is, or while its key is away, nobody can prove to be it: not even by asking it.
+  const nobody = { dataFolder, proofOf: () => randomUUID() }
   try {
-    return proverOf(room)
-  } catch {
-    return undefined
+    if (room && portsOf(room).includes(port)) return expectedOf(room)
+  } catch (error) {
+    if (error instanceof RoomError) return nobody
   }
+  return room?.leftPorts?.includes(port) || hasProven(dataFolder, port) ? nobody : undefined
 }
 
-function proverOf(room: OwnedRoom): Prove {
-  const prove = proofsFor(readOwnerKey(room), dirname(room.ownerKeyFile))
-  return (challenge) => prove(challenge).folderProof
+function expectedOf(room: OwnedRoom): Expected {
+  const dataFolder = dirname(room.ownerKeyFile)
+  const proofs = proofsFor(readOwnerKey(room), dataFolder)
+  return { dataFolder, proofOf: (challenge) => proofs(challenge).folderProof }
 }
 
-function connectProven({ port }: ClientRequestArgs, prove: Prove, opened: Opened): undefined {
+function connectProven({ port }: ClientRequestArgs, room: Expected, opened: Opened): undefined {
   // The room listens there alone, and `localhost` may lead elsewhere first.
   const socket = connect({ host: LOOPBACK, port: Number(port), noDelay: true })
   let isOpen = false
-  socket.once('connect', () => {
+  const asking = once(socket, 'connect', { signal: AbortSignal.timeout(PROOF_WAIT_MS) }).then(() => {
     isOpen = true
+    return requireProof(socket, newChallenge(Number(port)), room)
   })
-  requireProof(socket, newChallenge(Number(port)), prove).then(
-    () => opened(null, socket),
+  asking.then(
+    () => {
+      noteProven(room.dataFolder, Number(port))
+      opened(null, socket)
+    },
     (cause) => {
       socket.destroy()
-      opened(isOpen ? notProven(port, cause) : cause, socket)
+      opened(isOpen ? notProven(port, room, cause) : cause, socket)
     },
   )
 }
 
-async function requireProof(socket: Socket, challenge: string, prove: Prove): Promise<void> {
+async function requireProof(socket: Socket, challenge: string, { proofOf }: Expected): Promise<void> {
   socket.write(`GET ${PROOF_PATH}?challenge=${challenge} HTTP/1.1\r\nhost: ${LOOPBACK}\r\n\r\n`)
   const lines = (await readHead(socket)).split('\r\n')
-  if (!lines.includes(`${PROOF_HEADER}: ${prove(challenge)}`)) throw new Error('The proof is missing or wrong.')
+  if (!lines.includes(`${PROOF_HEADER}: ${proofOf(challenge)}`)) throw new Error('The proof is missing or wrong.')
 }
 
 async function readHead(socket: Socket): Promise<string> {
@@ -115,7 +128,10 @@ async function readHead(socket: Socket): Promise<string> {
   return text
 }
 
-function notProven(port: unknown, cause: unknown): RoomError {
+function notProven(port: unknown, { dataFolder }: Expected, cause: unknown): RoomError {
   const sentence = `What answers at port ${port} is not the room on this computer, so nothing was sent there`
-  return new RoomError('not_proven', `${sentence}: see what uses that port, or run \`varlo-room start\`.`, { cause })
+  const remedy = readLocalRoom(dataFolder)
+    ? 'see what uses that port, or run `varlo-room start`'
+    : `the room's folder ${dataFolder} is away, so put it back`
+  return new RoomError('not_proven', `${sentence}: ${remedy}.`, { cause })
 }

@@ -1,7 +1,9 @@
 import { readFileSync } from 'node:fs'
 import { homedir } from 'node:os'
-import { join, resolve } from 'node:path'
+import { dirname, join, resolve } from 'node:path'
 import { isRecord } from '@varlo/protocol/isRecord'
+import { damagedRoom } from '../RoomError'
+import { isKey } from '../secrets'
 
 export const ROOM_FILE = 'room.json'
 export const DATABASE_FILE = 'room.sqlite'
@@ -63,7 +65,9 @@ export function portsOf({ url, siteUrl, callPort }: Pick<LocalRoom, 'url' | 'sit
 }
 
 export function readOwnerKey({ ownerKeyFile }: OwnedRoom): string {
-  return readFileSync(ownerKeyFile, 'utf8').trim()
+  const key = readFileSync(ownerKeyFile, 'utf8').trim()
+  if (isKey(key)) return key
+  throw damagedRoom(dirname(ownerKeyFile), `${OWNER_KEY_FILE} holds no key`)
 }
 
 function isAddress(value: unknown): value is string {

@@ -8,6 +8,8 @@ import { RoomError } from '../RoomError'
 
 /** How `varlo-room start` ends when the data folder is another room's. */
 export const EXIT_ALREADY_RUNNING = 3
+/** Has `varlo-room start` make no new room. */
+export const ONLY_EXISTING = '--existing'
 
 export interface Launch {
   args?: string[]

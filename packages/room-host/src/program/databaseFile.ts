@@ -1,7 +1,8 @@
 import { randomInt } from 'node:crypto'
 import { closeSync, existsSync, fstatSync, openSync, readSync, rmSync, statSync } from 'node:fs'
-import { join } from 'node:path'
+import { dirname, join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
+import { systemErrorCode } from '@varlo/protocol/node/systemErrorCode'
 import { DATABASE_FILE, KEY_FILES } from '../local/dataFolder'
 import { BEAT_MS } from './hostMessages'
 
@@ -37,6 +38,7 @@ export class DatabaseFile {
   private readonly path: string
   private opened: { ino: number; logIno: number | undefined; mark: number | undefined } | undefined
   private beatsAway = 0
+  private disk: number | undefined
 
   constructor(private readonly dataFolder: string) {
     this.path = join(dataFolder, DATABASE_FILE)
@@ -46,6 +48,7 @@ export class DatabaseFile {
   noteOpened(mark: number | undefined): void {
     this.opened = { ino: readHeader(this.path)?.ino ?? 0, logIno: this.logIno, mark }
     this.beatsAway = 0
+    this.disk = diskOf(this.dataFolder)
   }
 
   /** To be asked at every beat. */
@@ -56,13 +59,19 @@ export class DatabaseFile {
     return !this.isOurs(header)
   }
 
-  /** Waits until a host can start on what is there, and answers whether it can. */
+  /**
+   * Waits until a host can start on what is there, and answers whether it can. A disk may be away for as long as it
+   * likes; a folder that was deleted or moved isn't waited for.
+   */
   async isBack(stop: AbortSignal): Promise<boolean> {
     let beatsAtRest = 0
     let before = ''
     for (let deadline = Date.now() + BACK_WAIT_MS; Date.now() < deadline && !stop.aborted; await sleep(BEAT_MS)) {
       const header = readHeader(this.path)
-      if (!header) continue
+      if (!header) {
+        if (diskOf(this.dataFolder) !== this.disk) deadline = Date.now() + BACK_WAIT_MS
+        continue
+      }
       if (this.isOurs(header)) return true
       const state = `${header.ino} ${header.size} ${header.changedAt}`
       // A large copy takes its time.
@@ -96,6 +105,16 @@ export class DatabaseFile {
 
   private get logIno(): number | undefined {
     return statSync(this.logPath, { throwIfNoEntry: false })?.ino
+  }
+}
+
+/** Of a folder that isn't there, the disk on which it would be. Nothing while that can't be read. */
+function diskOf(path: string): number | undefined {
+  try {
+    return statSync(path).dev
+  } catch (error) {
+    const parent = dirname(path)
+    return systemErrorCode(error) === 'ENOENT' && parent !== path ? diskOf(parent) : undefined
   }
 }
 

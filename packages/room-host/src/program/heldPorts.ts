@@ -1,5 +1,5 @@
 import type { ChildProcess, SendHandle } from 'node:child_process'
-import type { Server } from 'node:net'
+import type { AddressInfo, Server } from 'node:net'
 import type { PortMessage, PortName } from './hostMessages'
 
 /**
@@ -7,46 +7,65 @@ import type { PortMessage, PortName } from './hostMessages'
  * ports, and whoever connects then is answered by the next one.
  */
 export class HeldPorts {
-  private readonly sockets = new Map<PortName, SendHandle>()
+  private readonly held = new Map<PortName, { port: number; socket: SendHandle; since: number }>()
 
   get names(): PortName[] {
-    return [...this.sockets.keys()]
+    return [...this.held.keys()]
   }
 
-  hold({ name }: PortMessage, socket: SendHandle): void {
-    this.sockets.set(name, socket)
+  hold({ name, port, heldForMs }: PortMessage, socket: SendHandle): void {
+    this.held.set(name, { port, socket, since: performance.now() - heldForMs })
   }
 
   handTo(host: ChildProcess): void {
-    for (const [name, socket] of this.sockets) host.send({ type: 'port', name } satisfies PortMessage, socket, () => {})
+    for (const [name, { port, socket, since }] of this.held) {
+      const heldForMs = performance.now() - since
+      host.send({ type: 'port', name, port, heldForMs } satisfies PortMessage, socket, () => {})
+    }
   }
 
   /** Before the last host ends, or the next room would find them taken. */
   release(): void {
-    for (const socket of this.sockets.values()) if (socket && 'close' in socket) socket.close()
-    this.sockets.clear()
+    for (const { socket } of this.held.values()) if (socket && 'close' in socket) socket.close()
+    this.held.clear()
   }
 }
 
-export type TakenPorts = ReadonlyMap<PortName, object>
+/** A host's own ports: the sockets of an earlier host, and for how long no other program can have had a port. */
+export class OwnPorts {
+  private readonly sockets = new Map<PortName, object>()
+  private readonly heldSince = new Map<number, number>()
 
-/** In the host: the sockets that the supervisor still holds of an earlier one. */
-export function takePorts(names: PortName[]): Promise<TakenPorts> {
-  const taken = new Map<PortName, object>()
-  if (names.length === 0) return Promise.resolve(taken)
-  return new Promise((resolve) => {
-    process.on('message', function take({ name }: PortMessage, socket) {
-      taken.set(name, socket as object)
-      if (taken.size < names.length) return
-      process.off('message', take)
-      resolve(taken)
+  /** Takes those that the supervisor still holds. */
+  static take(names: PortName[]): Promise<OwnPorts> {
+    const ports = new OwnPorts()
+    if (names.length === 0) return Promise.resolve(ports)
+    return new Promise((resolve) => {
+      process.on('message', function take({ name, port, heldForMs }: PortMessage, socket) {
+        ports.sockets.set(name, socket as object)
+        ports.heldSince.set(port, performance.now() - heldForMs)
+        if (ports.sockets.size < names.length) return
+        process.off('message', take)
+        resolve(ports)
+      })
     })
-  })
-}
+  }
 
-/** In the host: has the supervisor hold what this server listens on. */
-export function leavePort(name: PortName, server: Server): void {
-  // As a `Server` the supervisor would accept connections itself, and has nobody to answer them.
-  const socket = Reflect.get(server, '_handle')
-  process.send?.({ type: 'port', name } satisfies PortMessage, socket)
+  socketOf(name: PortName): object | undefined {
+    return this.sockets.get(name)
+  }
+
+  /** Has the supervisor hold what this server has only now begun to listen on. */
+  leave(name: PortName, server: Server): void {
+    const { port } = server.address() as AddressInfo
+    this.heldSince.set(port, performance.now())
+    // As a `Server` the supervisor would accept connections itself, and has nobody to answer them.
+    const socket = Reflect.get(server, '_handle')
+    process.send?.({ type: 'port', name, port, heldForMs: 0 } satisfies PortMessage, socket)
+  }
+
+  heldForMs(port: number): number {
+    const now = performance.now()
+    return now - (this.heldSince.get(port) ?? now)
+  }
 }

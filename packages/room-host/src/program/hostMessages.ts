@@ -1,4 +1,5 @@
 import type { LocalRoom } from '../local/dataFolder'
+import type { FolderSwap, SwapOutcome } from '../local/folderSwap'
 import type { RoomErrorCode } from '../RoomError'
 
 export const BEAT_MS = 250
@@ -12,6 +13,9 @@ export interface HostOptions {
   /** 0 asks for a free one. */
   port?: number
   functionsFile?: string
+  /** Whether an empty folder gets a new room, and a room without one of its keys a new one. */
+  mayMake: boolean
+  lastSwap?: SwapOutcome
   /** Calls that never ended in two earlier hosts. */
   endlessCalls?: string[]
   /** What the database is marked with: see `databaseFile.ts`. */
@@ -24,9 +28,10 @@ export interface HostOptions {
 
 export type PortName = 'client' | 'site' | 'calls'
 /** Carries a listening socket between host and supervisor. */
-export type PortMessage = { type: 'port'; name: PortName }
+export type PortMessage = { type: 'port'; name: PortName; port: number; heldForMs: number }
 
 export type HostMessage =
   | { type: 'ready'; room: LocalRoom; mark: number | undefined }
   | { type: 'failed'; code: RoomErrorCode; message: string }
+  | ({ type: 'swap' } & FolderSwap)
   | PortMessage

@@ -8,13 +8,14 @@ import { forkHidden } from '@varlo/protocol/node/forkHidden'
 import { type Call, NOBODY } from '../functions/call'
 import { roomProgram } from '../local/launch'
 import { onFreePort } from '../serve/ports'
-import { leavePort } from './heldPorts'
+import type { OwnPorts } from './heldPorts'
 
 const MAY_HEAR_CALL = 'callJobs:mayHearCall'
 
 interface CallsOptions {
-  /** The socket of an earlier host, or the port to take if it is free. */
-  place: object | number
+  /** The port to take if it is free, unless an earlier host left one. */
+  place: number
+  ownPorts: OwnPorts
   sealKey: string
   askRoom(question: Call): Promise<string>
   prove(port: number, challenge: string): string
@@ -32,9 +33,10 @@ export interface LocalCalls {
  * Holds the call server's port and hands it each connection. So it runs only from the first call on, and when it has
  * died, the windows' next try finds the port open and starts it again.
  */
-export async function openLocalCalls({ place, sealKey, askRoom, prove, log }: CallsOptions): Promise<LocalCalls> {
+export async function openLocalCalls(options: CallsOptions): Promise<LocalCalls> {
+  const { sealKey, askRoom, prove, log } = options
   const keys: CallKeys = { key: 'local', secret: createHmac('sha256', sealKey).update('calls').digest('base64url') }
-  const door = await openDoor(place)
+  const door = await openDoor(options)
   const { port } = door.address() as AddressInfo
   let running: ChildProcess | undefined
   let mediaPort: number | undefined
@@ -95,10 +97,11 @@ function tell(child: ChildProcess, message: ToCallServer): void {
   child.send(message, () => {})
 }
 
-async function openDoor(place: CallsOptions['place']): Promise<Server> {
-  if (typeof place === 'object') return listen(place)
+async function openDoor({ place, ownPorts }: CallsOptions): Promise<Server> {
+  const left = ownPorts.socketOf('calls')
+  if (left) return listen(left)
   const door = await onFreePort((port) => listen({ port, host: '127.0.0.1' }), place)
-  leavePort('calls', door)
+  ownPorts.leave('calls', door)
   return door
 }
 

@@ -4,6 +4,7 @@ import { messageOf } from '@varlo/protocol/messageOf'
 import { backUpRoom } from '../local/backup'
 import { EXIT_ALREADY_RUNNING } from '../local/launch'
 import { commandLineToken, ensureLocalRoom, RoomError, roomDataFolder, stopLocalRoom } from '../localRoom'
+import { restoreRoom } from './restore'
 import { superviseHost } from './supervisor'
 
 const HELP = `Runs the room on this computer.
@@ -11,13 +12,19 @@ const HELP = `Runs the room on this computer.
 varlo-room start [--port N]              Run the room until it is stopped. It keeps its port from then on.
 varlo-room stop                          Stop the running room.
 varlo-room backup FOLDER                 Copy the whole room into a new folder, while it runs.
+varlo-room restore FOLDER                Put such a copy in the place of the room, while it runs.
 varlo-room token --name NAME --email E   Print a sign-in for \`varlo login --key\`. Starts the room if need be.
 
 --data DIR         The room's data folder: else VARLO_ROOM_DATA, else the usual one.
---functions FILE   With start: run this bundle of functions, not the room's own.`
+--existing         With start: make no new room where there is none.
+--functions FILE   With start and restore: run this bundle of functions, not the room's own.`
 
 const TEXT = { type: 'string' } as const
-const OPTIONS = { data: TEXT, port: TEXT, functions: TEXT, name: TEXT, email: TEXT, help: { type: 'boolean' } } as const
+const SWITCH = { type: 'boolean' } as const
+const OPTIONS = {
+  ...{ data: TEXT, port: TEXT, functions: TEXT, name: TEXT, email: TEXT },
+  ...{ existing: SWITCH, help: SWITCH },
+} as const
 
 // Whoever started the room stops listening once it is ready.
 for (const stream of [process.stdout, process.stderr]) stream.on('error', () => {})
@@ -30,10 +37,13 @@ main().catch((error) => {
 async function main(): Promise<void> {
   const { positionals, values } = parseArgs({ options: OPTIONS, allowPositionals: true })
   const dataFolder = values.data ? resolve(values.data) : roomDataFolder()
-  if (positionals[0] === 'backup' && !values.help) return backUp(dataFolder, positionals.slice(1))
+  const [command, ...folders] = values.help ? [] : positionals
+  if (command === 'backup') return backUp(dataFolder, readFolder(command, folders))
+  if (command === 'restore') return restore(dataFolder, readFolder(command, folders), values.functions)
   switch (values.help ? '' : positionals.join(' ')) {
     case 'start': {
-      const options = { dataFolder, port: readPort(values.port), functionsFile: values.functions }
+      const place = { dataFolder, port: readPort(values.port) }
+      const options = { ...place, functionsFile: values.functions, mayMake: !values.existing }
       return superviseHost(options, (room) => console.log(JSON.stringify(room)))
     }
     case 'stop':
@@ -50,11 +60,20 @@ async function main(): Promise<void> {
   }
 }
 
-async function backUp(dataFolder: string, [folder, ...others]: string[]): Promise<void> {
-  if (!folder || others.length > 0) throw new RoomError('usage', 'Name one new folder: `varlo-room backup FOLDER`.')
-  const target = resolve(folder)
+function readFolder(command: string, [folder, ...others]: string[]): string {
+  if (folder && others.length === 0) return resolve(folder)
+  throw new RoomError('usage', `Name one folder: \`varlo-room ${command} FOLDER\`.`)
+}
+
+async function backUp(dataFolder: string, target: string): Promise<void> {
   const megabytes = Math.ceil((await backUpRoom(dataFolder, target)) / 1e6)
-  console.log(`The room is in ${target} (${megabytes} MB). To restore it, put that folder in place of ${dataFolder}.`)
+  console.log(`The room is in ${target} (${megabytes} MB). To put it back: \`varlo-room restore ${target}\`.`)
+}
+
+async function restore(dataFolder: string, copy: string, functionsFile?: string): Promise<void> {
+  const before = await restoreRoom(dataFolder, copy, functionsFile)
+  console.log(`The room is the one of ${copy} now. Link the computers again that were linked since that backup.`)
+  if (before) console.log(`The room of before is in ${before}: delete it when you need it no more.`)
 }
 
 function readPort(text: string | undefined): number | undefined {

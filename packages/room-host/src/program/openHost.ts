@@ -1,9 +1,8 @@
-import { readFileSync, statSync } from 'node:fs'
-import { dirname, join } from 'node:path'
+import { statSync } from 'node:fs'
+import { join } from 'node:path'
 import { replacePrivateJson } from '@varlo/protocol/node/replaceFile'
-import { isAskedAt, PROOF_HEADER, PROOF_PATH } from '@varlo/protocol/roomProof'
+import { PROOF_HEADER, PROOF_PATH, wasAskedHere } from '@varlo/protocol/roomProof'
 import { SteadyClock } from '../clock'
-import { Functions } from '../functions/functions'
 import {
   DATABASE_FILE,
   FILES_FOLDER,
@@ -12,9 +11,8 @@ import {
   portsOf,
   ROOM_FILE,
   readLocalRoom,
-  usualDataFolder,
 } from '../local/dataFolder'
-import { roomProgram } from '../local/launch'
+import type { FolderSwap } from '../local/folderSwap'
 import { notingProgress } from '../local/progress'
 import { proofsFor } from '../local/proofs'
 import { STATUS_PATH } from '../local/status'
@@ -25,65 +23,68 @@ import { serve } from '../serve/serve'
 import { Store } from '../store/store'
 import { watchCalls } from './callWatch'
 import { nextMark } from './databaseFile'
-import { leavePort, type TakenPorts, takePorts } from './heldPorts'
-import type { HostOptions } from './hostMessages'
+import { OwnPorts } from './heldPorts'
+import type { HostMessage, HostOptions } from './hostMessages'
 import { noteClose } from './lastClose'
+import { loadFunctions, usualFunctionsFile } from './loadFunctions'
 import { openLocalCalls } from './localCalls'
 import { logTo } from './logFile'
 import { loadSecrets } from './secretFiles'
 import { checkInBackground, openDatabase } from './soundness'
 
-const USUAL_PORT = 3210
 const MARK_EVERY_MS = 60 * 60_000
 // Damage that the second host in a row finds on the disk may be believed.
 const BELIEVE_FOR_MS = 60_000
 
 /** Opens the data folder and serves it. `onDamage` is told when its database turns out to be damaged. */
 export async function openHost(options: HostOptions, onDamage: (error: RoomError) => void) {
-  const { dataFolder, functionsFile = join(dirname(roomProgram()), 'functions.json') } = options
+  const { dataFolder, functionsFile = usualFunctionsFile() } = options
   const log = logTo(dataFolder)
   const builtAt = statSync(functionsFile).mtimeMs
   // The database comes first: its lock decides whose folder this is.
   const databasePath = join(dataFolder, DATABASE_FILE)
   const { sqlite, isUnchecked } = await openDatabase(databasePath)
-  const secrets = loadSecrets(dataFolder)
+  const secrets = loadSecrets(dataFolder, options.mayMake)
   const clock = new SteadyClock()
-  const compiledAhead = readIfPossible(`${functionsFile}.code`)
-  const functions = new Functions(JSON.parse(readFileSync(functionsFile, 'utf8')), clock, log, compiledAhead)
+  const functions = loadFunctions(functionsFile, clock, log)
   const progress = notingProgress(dataFolder)
   const store = new Store(sqlite, functions.schema(), progress.note)
   progress.end()
   clock.goOnFrom(store.lastCreationTime)
-  const heldPorts = await takePorts(options.heldPorts)
-  const ports = await choosePorts(options, heldPorts)
+  const ownPorts = await OwnPorts.take(options.heldPorts)
+  const ports = await choosePorts(options, ownPorts)
   const { url, siteUrl } = ports
   const guard = watchCalls(options.endlessCalls ?? [])
   const filesFolder = join(dataFolder, FILES_FOLDER)
   const proofs = proofsFor(secrets.ownerKey, dataFolder)
-  const proofsAt = (port: number | string, challenge: string) => proofs(isAskedAt(port, challenge) ? challenge : '')
-  const prove = (port: number | string, challenge: string) => proofsAt(port, challenge).folderProof
+  const proofsAt = (port: number, challenge: string) =>
+    proofs(wasAskedHere(challenge, port, ownPorts.heldForMs(port)) ? challenge : '')
+  const prove = (port: number, challenge: string) => proofsAt(port, challenge).folderProof
   const before = readLocalRoom(dataFolder)
   const calls = await openLocalCalls({
-    place: heldPorts.get('calls') ?? before?.callPort ?? Number(new URL(siteUrl).port) + 1,
+    place: before?.callPort ?? portOf(siteUrl) + 1,
+    ownPorts,
     sealKey: secrets.sealKey,
     askRoom: (question) => room.call('query', question),
     prove,
     log,
   })
-  const services = { filesFolder, callSettings: calls.settings, clock, log, guard }
+  const swapFolder = (swap: FolderSwap) => void process.send?.({ type: 'swap', ...swap } satisfies HostMessage)
+  const services = { filesFolder, callSettings: calls.settings, clock, log, guard, swapFolder }
   const room: Room = new Room({ functions, store, secrets, url, siteUrl, ...services })
 
   const pid = process.ppid
   const answerFirst = (request: Request) => {
-    const { pathname, searchParams, port } = new URL(request.url)
+    const { pathname, searchParams } = new URL(request.url)
+    const port = portOf(request.url)
     const challenge = searchParams.get('challenge') ?? ''
     if (pathname === PROOF_PATH)
       return new Response(null, { status: 204, headers: { [PROOF_HEADER]: prove(port, challenge) } })
     if (pathname !== STATUS_PATH) return undefined
     const isOutdated = (statSync(functionsFile, { throwIfNoEntry: false })?.mtimeMs ?? builtAt) !== builtAt
-    return Response.json({ ...proofsAt(port, challenge), pid, isOutdated })
+    return Response.json({ ...proofsAt(port, challenge), pid, isOutdated, lastSwap: options.lastSwap ?? null })
   }
-  const closePorts = serve(room, ports, { answerFirst, prove: (challenge) => prove(new URL(url).port, challenge) })
+  const closePorts = serve(room, ports, { answerFirst, prove: (challenge) => prove(portOf(url), challenge) })
   const place = { url, siteUrl, callPort: calls.port }
   const leftPorts = [...(before?.leftPorts ?? []), ...(before ? portsOf(before) : [])].filter(
     (port, index, all) => all.indexOf(port) === index && !portsOf(place).includes(port),
@@ -117,15 +118,6 @@ export async function openHost(options: HostOptions, onDamage: (error: RoomError
   }
 }
 
-/** For a file that only saves time. */
-function readIfPossible(path: string) {
-  try {
-    return readFileSync(path)
-  } catch {
-    return undefined
-  }
-}
-
 /** Answers the first mark, unless the disk took none. Later ones tell copies of a running room from the room itself. */
 async function keepMarked({ engine }: Room, first: number): Promise<number | undefined> {
   let mark = first
@@ -147,15 +139,17 @@ async function keepMarked({ engine }: Room, first: number): Promise<number | und
 }
 
 /** A room keeps its port for good: pairings and links store it. */
-async function choosePorts({ dataFolder, port }: HostOptions, held: TakenPorts): Promise<Ports> {
-  const [client, site] = [held.get('client'), held.get('site')]
+async function choosePorts({ dataFolder, port }: HostOptions, ownPorts: OwnPorts): Promise<Ports> {
+  const [client, site] = [ownPorts.socketOf('client'), ownPorts.socketOf('site')]
   if (client && site) return openHeldPorts(client, site)
   const lastUrl = readLocalRoom(dataFolder)?.url
-  const kept = port ?? (lastUrl && Number(new URL(lastUrl).port))
-  const ports = await (kept
-    ? openPorts(kept)
-    : openFreePorts(dataFolder === usualDataFolder() ? USUAL_PORT : undefined))
-  leavePort('client', ports.client)
-  leavePort('site', ports.site)
+  const kept = port ?? (lastUrl && portOf(lastUrl))
+  const ports = await (kept ? openPorts(kept) : openFreePorts())
+  ownPorts.leave('client', ports.client)
+  ownPorts.leave('site', ports.site)
   return ports
+}
+
+function portOf(address: string): number {
+  return Number(new URL(address).port)
 }

@@ -2,28 +2,27 @@ import { existsSync, readFileSync, renameSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { OWNER_KEY_FILE, SEAL_KEY_FILE, SIGNING_KEY_FILE } from '../local/dataFolder'
 import { RoomError } from '../RoomError'
-import { newKey, newSigningKey, type Secrets } from '../secrets'
+import { isKey, isSigningKey, newKey, newSigningKey, type Secrets } from '../secrets'
 
-const SHORTEST_KEY = 32
+const KEY = { make: newKey, isSound: isKey }
+const SIGNING_KEY = { make: newSigningKey, isSound: isSigningKey }
 
 /** Each is made once for a data folder. Only the holder of the database's lock may call this. */
-export function loadSecrets(dataFolder: string): Secrets {
+export function loadSecrets(dataFolder: string, mayMake: boolean): Secrets {
+  const load = (name: string, kind: typeof KEY) => {
+    const path = join(dataFolder, name)
+    if (mayMake && !existsSync(path)) {
+      writeFileSync(`${path}.new`, kind.make(), { mode: 0o600, flush: true })
+      renameSync(`${path}.new`, path)
+    }
+    const key = existsSync(path) ? readFileSync(path, 'utf8').trim() : ''
+    if (kind.isSound(key)) return key
+    const remedy = 'put its backup back, or delete it and run `varlo-room start` to get a new one'
+    throw new RoomError('damaged', `The key in ${path} is missing or damaged: ${remedy}.`)
+  }
   return {
-    ownerKey: keep(join(dataFolder, OWNER_KEY_FILE), newKey),
-    sealKey: keep(join(dataFolder, SEAL_KEY_FILE), newKey),
-    signingKey: keep(join(dataFolder, SIGNING_KEY_FILE), newSigningKey),
+    ownerKey: load(OWNER_KEY_FILE, KEY),
+    sealKey: load(SEAL_KEY_FILE, KEY),
+    signingKey: load(SIGNING_KEY_FILE, SIGNING_KEY),
   }
-}
-
-function keep(path: string, make: () => string): string {
-  if (!existsSync(path)) {
-    writeFileSync(`${path}.new`, make(), { mode: 0o600, flush: true })
-    renameSync(`${path}.new`, path)
-  }
-  const key = readFileSync(path, 'utf8').trim()
-  if (key.length >= SHORTEST_KEY) return key
-  throw new RoomError(
-    'damaged',
-    `The key in ${path} is damaged: put a backup in its place, or delete it to get a new one.`,
-  )
 }

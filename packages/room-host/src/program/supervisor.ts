@@ -6,26 +6,32 @@ import { dirname, join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { forkHidden } from '@varlo/protocol/node/forkHidden'
 import type { LocalRoom } from '../local/dataFolder'
+import type { FolderSwap } from '../local/folderSwap'
 import { roomProgram } from '../local/launch'
 import { asRoomError, RoomError, type RoomErrorCode } from '../RoomError'
 import { DatabaseFile, newMark } from './databaseFile'
+import { FolderSwaps } from './folderSwaps'
 import { HeldPorts } from './heldPorts'
 import { BEAT_MS, type HostMessage, type HostOptions, NOTE_BYTES } from './hostMessages'
 import { logTo } from './logFile'
+import { requireRoom } from './requireRoom'
 
 const STOP_WAIT_MS = 5000
 const MAX_CRASHES_A_MINUTE = 10
 const RETRY_FOR_MS = 2 * 60_000
 const RETRY_PAUSE_MS = 1000
+const TELL_AWAY_MS = 10_000
 const LASTING: RoomErrorCode[] = ['damaged', 'schema_mismatch']
 
-export type RoomStart = Pick<HostOptions, 'dataFolder' | 'port' | 'functionsFile'>
+export type RoomStart = Pick<HostOptions, 'dataFolder' | 'port' | 'functionsFile' | 'mayMake'>
 
 interface HostEnd {
   wasReady: boolean
   failure?: RoomError
   /** What never ended in it, so that it ended itself. */
   endlessCall?: string
+  /** Asked for by the owner, and the reason why it was ended. */
+  swap?: FolderSwap
 }
 
 /** Keeps a host running until the room is stopped. One that hangs or dies is replaced. */
@@ -36,6 +42,7 @@ export async function superviseHost(options: RoomStart, onFirstReady: (room: Loc
   const log = logTo(options.dataFolder)
   const file = new DatabaseFile(options.dataFolder)
   const ports = new HeldPorts()
+  const swaps = new FolderSwaps(options.dataFolder)
   stop.signal.addEventListener('abort', () => ports.release())
   const hungCalls: string[] = []
   let crashTimes: number[] = []
@@ -55,12 +62,19 @@ export async function superviseHost(options: RoomStart, onFirstReady: (room: Loc
       endlessCalls,
       mark: newMark(),
       isRestart: room !== undefined,
+      mayMake: options.mayMake && !room,
+      lastSwap: swaps.last,
       heldPorts: ports.names,
     }
-    const { wasReady, failure, endlessCall } = await runHost(start, file, ports, stop, onReady)
+    const end = await runHost(start, file, ports, stop, onReady)
+    const { wasReady, failure, endlessCall } = end
     if (stop.signal.aborted) return
     const now = performance.now()
     if (wasReady) lastReadyAt = now
+    if (await swaps.follow(end)) {
+      log(swaps.last?.failure ?? `This folder was put in the place of the one that is now ${swaps.last?.before}.`)
+      continue
+    }
     if (endlessCall) hungCalls.push(endlessCall)
     else if (wasReady) crashTimes = [...crashTimes.filter((time) => time > now - 60_000), now]
     // A disk that was away may take a moment more. What else keeps a room from starting won't pass.
@@ -72,7 +86,11 @@ export async function superviseHost(options: RoomStart, onFirstReady: (room: Loc
       throw error
     }
     if (!wasReady) await sleep(RETRY_PAUSE_MS)
-    if (!(await file.isBack(stop.signal))) return
+    if (!(await file.isBack(stop.signal))) return log('The room ended, because its database is gone.')
+    // No host could have started meanwhile.
+    const awayMs = performance.now() - now
+    lastReadyAt += awayMs
+    if (awayMs > TELL_AWAY_MS) log(`The room's data was away for ${Math.round(awayMs / 1000)} seconds.`)
     log(`Restarting the room${endlessCall ? `, because ${endlessCall.split(' ')[1]} never ended` : ''}.`)
   }
 }
@@ -87,6 +105,7 @@ async function runHost(
   const end: HostEnd = { wasReady: false }
   let note: number
   try {
+    requireRoom(options.dataFolder, options.mayMake)
     note = openNote(options.dataFolder)
   } catch (error) {
     return { ...end, failure: asRoomError(error, options.dataFolder) }
@@ -98,6 +117,10 @@ async function runHost(
   ports.handTo(host)
   host.on('message', (message: HostMessage, socket) => {
     if (message.type === 'port') ports.hold(message, socket)
+    if (message.type === 'swap') {
+      end.swap = message
+      stopHost(host)
+    }
     if (message.type === 'failed') end.failure = new RoomError(message.code, message.message)
     if (message.type !== 'ready') return
     end.wasReady = true

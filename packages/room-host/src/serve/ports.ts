@@ -44,8 +44,9 @@ function addressOf(server: Server): string {
   return `http://${LOOPBACK}:${port}`
 }
 
-export function openFreePorts(preferred?: number): Promise<Ports> {
-  return onFreePort(openPorts, preferred)
+/** For a new room. One port for all would keep the rooms of two people on one computer from each other. */
+export function openFreePorts(): Promise<Ports> {
+  return onFreePort(openPorts)
 }
 
 /** Tries one port after another, first the preferred one, until `open` succeeds. */

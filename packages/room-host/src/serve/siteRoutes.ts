@@ -1,6 +1,7 @@
 import { hostname } from 'node:os'
 import { NOBODY } from '../functions/call'
 import { HOLD_STILL_PATH } from '../local/backup'
+import { type FolderSwap, readSwap, SWAP_PATH } from '../local/folderSwap'
 import type { Room } from '../room'
 import { type Person, readPerson, tokenIdentifierOf } from '../signIn'
 import { credential, failureResponse, HttpRefusal, readBody, readJson, requireOwner } from './http'
@@ -25,9 +26,18 @@ async function route(room: Room, request: Request): Promise<Response> {
     case `POST ${HOLD_STILL_PATH}`:
       requireOwner(room, request, 'Bearer')
       return holdWhileConnected(await room.holdStill())
+    case `POST ${SWAP_PATH}`:
+      requireOwner(room, request, 'Bearer')
+      return swapFolder(room, readSwap(await readJson(request)))
     default:
       return runRoute(room, request)
   }
+}
+
+function swapFolder({ options }: Room, swap: FolderSwap | undefined): Response {
+  if (!swap || !options.swapFolder) throw new HttpRefusal(400, 'invalid', 'Name the next folder, and a place for this.')
+  options.swapFolder(swap)
+  return Response.json({})
 }
 
 /** The answer has no end of its own: whoever copies the data closes the connection. */

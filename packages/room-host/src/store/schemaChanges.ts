@@ -85,7 +85,7 @@ function countDocuments({ sqlite }: Store, table: Table): number {
   return Number(sqlite.text('SELECT count(*) FROM entries WHERE index_number = ?', table.byId.number))
 }
 
-function* allDocuments({ sqlite }: Store, table: Table): Generator<Stored> {
+export function* allDocuments({ sqlite }: Store, table: Table): Generator<Stored> {
   const batch = `SELECT key, '{"row":' || document || ',"document":' || json || '}' AS value
     FROM entries CROSS JOIN documents ON documents.number = document
     WHERE index_number = ? AND key >= ? ORDER BY key LIMIT ${BATCH_SIZE}`

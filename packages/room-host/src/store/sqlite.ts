@@ -5,7 +5,7 @@ import { pathToFileURL } from 'node:url'
 import { messageOf } from '@varlo/protocol/messageOf'
 import { systemErrorCode } from '@varlo/protocol/node/systemErrorCode'
 import Database from 'libsql'
-import { diskFull, isDiskFull, RoomError } from '../RoomError'
+import { damagedRoom, diskFull, isDiskFull, RoomError } from '../RoomError'
 import { SEPARATOR } from '../values/keys'
 
 export const IN_MEMORY = ':memory:'
@@ -165,8 +165,7 @@ function translate(cause: unknown, path: string): RoomError {
 }
 
 export function damagedDatabase(path: string, cause?: unknown): RoomError {
-  const sentence = `The room's database in ${dirname(path)} is damaged: put a backup of that folder in its place, or move the folder away to start an empty room.`
-  return new RoomError('damaged', sentence, { cause })
+  return damagedRoom(dirname(path), "its database can't be read", cause)
 }
 
 /** SQLite calls every failed write the same, so this tries one of its own, as far into a file as the log's end is. */

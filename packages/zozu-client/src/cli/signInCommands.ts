@@ -108,7 +108,7 @@ async function loginHere(
   if (BUILT_IN_URL) throw usageError('--email is for a room on this computer. Run `varlo login` without it.')
   if (options.key !== undefined) throw usageError('Pass --email or --key, not both.')
   const { ensureLocalRoom, commandLineToken } = await import('@varlo/room-host/localRoom')
-  const room = await ensureLocalRoom(context.env.VARLO_ROOM_DATA || undefined)
+  const room = await ensureLocalRoom(context.env.VARLO_ROOM_DATA || undefined, { mayMake: true })
   const url = options.url ?? context.env.VARLO_URL
   if (url && siteUrl(url) !== room.siteUrl)
     throw usageError(`--email is for the room on this computer, ${room.siteUrl}. Sign in to ${url} without it.`)

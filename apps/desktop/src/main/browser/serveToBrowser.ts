@@ -29,6 +29,7 @@ interface Site {
 /** Serves the window's pages, with sign-in and commands to type, but without the desktop interface. Answers the address to open. */
 export async function serveToBrowser(launch: Launch, dataFolder: string): Promise<string> {
   const signIn = BUILT_IN_ROOM_URL ? undefined : new RoomSignIn(dataFolder)
+  await signIn?.start()
   const policy = `${await pagePolicy(signIn && (() => signIn.room()))}; frame-ancestors 'none'`
   const server = createServer()
   const port = await listenOnKeptPort(server, join(dataFolder, 'browser-port'))

@@ -9,13 +9,20 @@ import type { LocalSession, LocalSignIn, Person, RoomAddresses } from '../../sha
 /** The data folder remembers who is signed in, never a token: each is fetched anew with the room's owner key. */
 export class RoomSignIn implements LocalSignIn {
   private readonly sessionFile: string
+  private starting: Promise<unknown> | undefined
 
   constructor(dataFolder: string) {
     this.sessionFile = join(dataFolder, 'sign-in.json')
   }
 
+  /** As the app starts, and only then, a room is made where there is none. */
+  start(): Promise<unknown> {
+    this.starting ??= ensureLocalRoom(undefined, { mayMake: true })
+    return this.starting
+  }
+
   async room(): Promise<RoomAddresses> {
-    const { url, siteUrl } = await ensureLocalRoom()
+    const { url, siteUrl } = await this.runningRoom()
     return { url, siteUrl }
   }
 
@@ -45,7 +52,7 @@ export class RoomSignIn implements LocalSignIn {
   async signIn(given: unknown): Promise<LocalSession> {
     const person = readPerson(given)
     if (!person) throw new Error('Type your name and your e-mail address.')
-    await fetchToken(person)
+    await this.tokenOf(person)
     const session = { ...person, sessionId: randomUUID() }
     await replacePrivateJson(this.sessionFile, session).catch((cause) => {
       throw new Error("Your sign-in couldn't be saved: free some disk space, then try again.", { cause })
@@ -55,16 +62,21 @@ export class RoomSignIn implements LocalSignIn {
 
   async token(): Promise<string | null> {
     const session = await this.session()
-    return session && fetchToken(session)
+    return session && this.tokenOf(session)
   }
 
   async signOut(): Promise<void> {
     await rm(this.sessionFile, { force: true })
   }
-}
 
-async function fetchToken(person: Person): Promise<string> {
-  return signInLocally(await ensureLocalRoom(), person)
+  private async tokenOf(person: Person): Promise<string> {
+    return signInLocally(await this.runningRoom(), person)
+  }
+
+  private async runningRoom() {
+    await this.starting
+    return ensureLocalRoom()
+  }
 }
 
 function readPerson(value: unknown): Person | undefined {

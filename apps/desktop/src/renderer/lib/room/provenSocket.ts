@@ -1,4 +1,4 @@
-import { newChallenge } from '@varlo/protocol/roomProof'
+import { newChallenge, PROOF_WAIT_MS } from '@varlo/protocol/roomProof'
 import type { LocalSignIn } from '../../../shared/signIn'
 
 /**
@@ -11,13 +11,15 @@ export function provenSocket({ isOurRoom }: Pick<LocalSignIn, 'isOurRoom'>): typ
       const challenge = newChallenge(new URL(address).port)
       super(`${address}?challenge=${challenge}`)
       let isProven = false
+      const timer = setTimeout(() => this.close(), PROOF_WAIT_MS)
       this.addEventListener('open', (event) => !isProven && event.stopImmediatePropagation())
       this.addEventListener(
         'message',
         async (event) => {
           event.stopImmediatePropagation()
           isProven = await isOurRoom(challenge, String(event.data)).catch(() => false)
-          if (isProven) this.dispatchEvent(new Event('open'))
+          clearTimeout(timer)
+          if (isProven && this.readyState === WebSocket.OPEN) this.dispatchEvent(new Event('open'))
           else this.close()
         },
         { once: true },

@@ -1,0 +1,93 @@
+import { execFile } from 'node:child_process'
+import { rmSync } from 'node:fs'
+import { createServer } from 'node:net'
+import { join } from 'node:path'
+import { promisify } from 'node:util'
+import { api } from '@varlo/backend/api'
+import { startTestBridge } from '@varlo/bridge/testing'
+import { CLAUDE_ENV, startClaudeRun } from '@varlo/bridge/testing/claudeRun'
+import { temporaryFolder } from '@varlo/bridge/testing/temporaryFolder'
+import { readLocalRoom } from '@varlo/room-host/localRoom'
+import { newComputer, startVarlo } from '@varlo/zozu-client/testing/commandLine'
+import { expect, it, onTestFinished } from 'vitest'
+import { channelNamed, openChannel, openTeam, REPOSITORY, stillRunning } from './support'
+
+const WITHIN_TEN_SECONDS = { timeout: 10_000 }
+
+/** Another user's program, which takes each of these ports as soon as it is free. */
+function squatOn(ports: number[]) {
+  const heard: string[] = []
+  const servers = ports.map((port) => {
+    const server = createServer((socket) =>
+      socket.on('error', () => {}).on('data', (bytes) => heard.push(String(bytes))),
+    )
+    const listen = () => void server.listen(port, '127.0.0.1')
+    server.on('error', () => setTimeout(listen, 1).unref())
+    listen()
+    return server
+  })
+  const leave = () => {
+    for (const server of servers)
+      server
+        .removeAllListeners('error')
+        .on('error', () => {})
+        .close()
+  }
+  onTestFinished(leave)
+  return { heard }
+}
+
+it('one command puts a backup back under open windows, working agents and who listens, and all of them go on', async () => {
+  const { host, ana, ben } = await openTeam(['Ana', 'Ben'])
+  const varloRoom = (...args: string[]) => {
+    const program = join(REPOSITORY, 'packages/room-host/bin/varlo-room.js')
+    return promisify(execFile)(process.execPath, [program, ...args, '--data', host.dataFolder])
+  }
+  const { channelId } = await channelNamed(ana)
+  const bridge = await startTestBridge(host, ana, { env: CLAUDE_ENV, limits: { slots: 4 } })
+  const machine = async () => (await ana.query(api.machines.list, {})).find(({ name }) => name === 'Workbench')
+  const { machineId } = (await machine()) ?? expect.unreachable()
+  const agents = await Promise.all([1, 2, 3].map(() => startClaudeRun(ana, { machineId })))
+  for (const agent of agents) await agent.type('work until heard')
+  for (const agent of agents) await agent.waitFor('worked')
+  const agentId = await ana.mutation(api.agents.add, { name: 'Scout', connection: 'cli' })
+  const { secret } = await ana.mutation(api.agents.createKey, { agentId, name: 'Laptop', scopes: ['zozu.read'] })
+  const env = { ...newComputer(host.dataFolder), VARLO_URL: host.siteUrl, VARLO_AGENT_KEY: secret }
+  const listener = startVarlo(env, ['--json', 'listen', '--exec', 'true'])
+  await listener.line('active')
+  const scout = (await ana.query(api.teams.members, {})).at(-1)?.memberId
+  const say = (words: string) => ben.mutation(api.messages.post, { channelId, body: `<@${scout}> ${words}` })
+  await say('before')
+  for (const { page } of [ana, ben]) await openChannel(page)
+
+  const backup = join(temporaryFolder(), 'backup')
+  await varloRoom('backup', backup)
+  for (let count = 0; count < 5; count++) await say(`lost ${count}`)
+  for (const { page } of [ana, ben]) await page.getByText('lost 4').last().waitFor()
+  await listener.line('handled', 5)
+
+  const { callPort = 0 } = readLocalRoom(host.dataFolder) ?? {}
+  const squatter = squatOn([...[host.url, host.siteUrl].map((address) => Number(new URL(address).port)), callPort])
+  const { stdout } = await varloRoom('restore', backup)
+  const [, before = ''] = /of before is in (\S+):/.exec(stdout) ?? []
+  onTestFinished(() => rmSync(before, { recursive: true }))
+  for (const { page } of [ana, ben]) {
+    await page
+      .getByText('lost 4')
+      .last()
+      .waitFor({ state: 'detached', ...WITHIN_TEN_SECONDS })
+    await page.getByText('before').last().waitFor(WITHIN_TEN_SECONDS)
+  }
+  await expect.poll(async () => (await machine())?.online, WITHIN_TEN_SECONDS).toBe(true)
+
+  const words = Array.from({ length: 10 }, (_, index) => `after ${index}`)
+  for (const [index, word] of words.entries()) {
+    await say(`${word} <@run:${agents[index % 3]?.runId}>`)
+  }
+  const heard = () => agents.flatMap((agent) => agent.all('heard').map(({ text }) => text)).join()
+  for (const word of words) await expect.poll(heard).toContain(word)
+  for (const index of words.keys()) await listener.line('handled', 6 + index)
+  expect(stillRunning(agents.flatMap((agent) => agent.all('started').map(({ pid }) => pid)))).toHaveLength(3)
+  expect(bridge.child.exitCode).toBeNull()
+  expect(squatter.heard).toEqual([])
+}, 240_000)

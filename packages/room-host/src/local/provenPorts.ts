@@ -1,0 +1,40 @@
+import { hash } from 'node:crypto'
+import { existsSync, mkdirSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { usualDataFolder } from './dataFolder'
+
+const noted = new Set<string>()
+
+/**
+ * Keeps in mind that the room of that folder has proven itself to one of this person's programs at that port. One file
+ * for each, since many programs write here at once.
+ */
+export function noteProven(dataFolder: string, port: number): void {
+  const note = noteFor(dataFolder, port)
+  if (noted.has(note)) return
+  noted.add(note)
+  try {
+    if (existsSync(note)) return
+    mkdirSync(memoryFolder(), { recursive: true, mode: 0o700 })
+    writeFileSync(note, `${dataFolder}\n`, { mode: 0o600 })
+  } catch {
+    // An agent's sandbox may forbid it, and others of this person's programs will note it.
+  }
+}
+
+export function hasProven(dataFolder: string, port: number): boolean {
+  return existsSync(noteFor(dataFolder, port))
+}
+
+function noteFor(dataFolder: string, port: number): string {
+  return join(memoryFolder(), `${hash('sha256', dataFolder).slice(0, 32)}-${port}`)
+}
+
+/**
+ * Not in the room's folder, which may be away, and not beside a client's sign-in, which a container may share: there
+ * nobody could prove anything.
+ */
+function memoryFolder(): string {
+  const { XDG_STATE_HOME } = process.env
+  return XDG_STATE_HOME ? join(XDG_STATE_HOME, 'varlo-room') : `${usualDataFolder()}-ports`
+}

@@ -1,0 +1,134 @@
+import { randomUUID } from 'node:crypto'
+import { constants, existsSync, rmSync, statSync } from 'node:fs'
+import { chmod, copyFile, cp, mkdir } from 'node:fs/promises'
+import { dirname, join } from 'node:path'
+import { setTimeout as sleep } from 'node:timers/promises'
+import { askAsOwner } from '../local/askRoom'
+import { DATABASE_FILE, KEY_FILES, OWNER_KEY_FILE, ROOM_FILE, readLocalRoom, readOwnerKey } from '../local/dataFolder'
+import { type FolderSwap, placeOf, SWAP_PATH, swapFolders } from '../local/folderSwap'
+import { ensureLocalRoom, stopLocalRoom } from '../local/lifecycle'
+import { askStatus } from '../local/status'
+import { asRoomError, RoomError } from '../RoomError'
+
+const ASK_TIMEOUT_MS = 10_000
+// Enough for the watcher to end a host that hangs, and to try the next ones.
+const SWAP_WAIT_MS = 60_000
+const START_WAIT_MS = 10_000
+const PAUSE_MS = 100
+
+/**
+ * Puts a copy in the place of the room in `dataFolder`, which may be running, damaged or missing. The copy is made ready
+ * beside it, so that clients only see the moment in which the watcher swaps the two. Answers where the folder of before
+ * is now, if there was one.
+ */
+export async function restoreRoom(dataFolder: string, copy: string, functionsFile?: string) {
+  const place = placeOf(dataFolder)
+  if (placeOf(copy) === place) throw new RoomError('usage', `${copy} is the room's own folder: name a backup of it.`)
+  const swap: FolderSwap = { next: `${place}-next-${randomUUID()}`, before: `${place}-before-${timeAsName()}` }
+  const cleanUp = () => rmSync(swap.next, { recursive: true, force: true })
+  const onInterrupt = () => {
+    cleanUp()
+    process.exit(130)
+  }
+  process.once('SIGINT', onInterrupt)
+  try {
+    requireParts(copy)
+    await copyBeside(place, copy, swap.next)
+    await makeReady(copy, swap.next, functionsFile)
+    const before = existsSync(place) ? swap.before : undefined
+    // Pairings and links know each room by its own address, also when a new one was begun in its place.
+    if (holdsSameRoom(place, swap.next)) await copyFile(join(place, ROOM_FILE), join(swap.next, ROOM_FILE))
+    else await stopLocalRoom(dataFolder)
+    await putInPlace(dataFolder, swap)
+    return before
+  } finally {
+    process.off('SIGINT', onInterrupt)
+    cleanUp()
+  }
+}
+
+function holdsSameRoom(...folders: string[]): boolean {
+  try {
+    const [here, there] = folders.map((folder) => readOwnerKey({ ownerKeyFile: join(folder, OWNER_KEY_FILE) }))
+    return here === there && folders.every((folder) => readLocalRoom(folder))
+  } catch {
+    return false
+  }
+}
+
+function timeAsName(): string {
+  return new Date().toISOString().slice(0, 19).replaceAll(':', '-')
+}
+
+/** A copy that was cut off most often misses one of these, and need not be read to the end. */
+function requireParts(copy: string): void {
+  const missing = [DATABASE_FILE, ...KEY_FILES].find(
+    (name) => !statSync(join(copy, name), { throwIfNoEntry: false })?.size,
+  )
+  if (missing) throw refusal(copy, `${missing} is missing or empty, as in a copy that was cut off`)
+}
+
+async function copyBeside(place: string, copy: string, next: string): Promise<void> {
+  try {
+    await mkdir(next, { recursive: true, mode: 0o700 })
+    if (existsSync(place) && statSync(place).dev !== statSync(next).dev) {
+      throw new RoomError(
+        'no_access',
+        `${place} is a disk of its own: the room can be restored only to a folder on it.`,
+      )
+    }
+    await cp(copy, next, { recursive: true, dereference: true, mode: constants.COPYFILE_FICLONE })
+    // A copy may come from a disk that knows no permissions.
+    await chmod(next, 0o700)
+    for (const name of [DATABASE_FILE, ...KEY_FILES]) await chmod(join(next, name), 0o600)
+  } catch (error) {
+    throw asRoomError(error, dirname(place))
+  }
+}
+
+async function makeReady(copy: string, next: string, functionsFile?: string): Promise<void> {
+  const { openCopy } = await import('./openCopy')
+  let lostFiles: string[]
+  try {
+    lostFiles = openCopy(next, functionsFile)
+  } catch (cause) {
+    const error = asRoomError(cause, next)
+    throw error.code === 'damaged' ? refusal(copy, 'its database or one of its keys is damaged', error) : error
+  }
+  if (lostFiles[0]) throw refusal(copy, `its stored file ${lostFiles[0]} is missing or cut off`)
+}
+
+function refusal(copy: string, fault: string, cause?: unknown): RoomError {
+  return new RoomError('usage', `${copy} is no whole backup, so the room stays as it is: ${fault}.`, { cause })
+}
+
+async function putInPlace(dataFolder: string, swap: FolderSwap): Promise<void> {
+  if (await askStatus(dataFolder)) return askWatcher(dataFolder, swap)
+  await swapFolders(dataFolder, swap)
+  // The watcher of a room whose folder was away may be about to start it, and has its ports.
+  for (const deadline = Date.now() + START_WAIT_MS; ; await sleep(PAUSE_MS)) {
+    try {
+      return void (await ensureLocalRoom(dataFolder))
+    } catch (error) {
+      if (Date.now() > deadline) throw error
+    }
+  }
+}
+
+async function askWatcher(dataFolder: string, swap: FolderSwap): Promise<void> {
+  // This also replaces an older room, which can't swap folders.
+  const room = await ensureLocalRoom(dataFolder)
+  const question = { timeoutMs: ASK_TIMEOUT_MS, body: swap }
+  // The room may end before its answer is out.
+  await askAsOwner(room, room.siteUrl + SWAP_PATH, question).catch(() => {})
+  for (const deadline = Date.now() + SWAP_WAIT_MS; Date.now() < deadline; await sleep(PAUSE_MS)) {
+    const outcome = (await askStatus(dataFolder))?.lastSwap
+    if (outcome?.before !== swap.before) continue
+    if (outcome.failure) throw new RoomError('not_started', `The room stays as it is. ${outcome.failure}`)
+    return
+  }
+  throw new RoomError(
+    'not_started',
+    `The room doesn't answer: see its log in ${dataFolder}, and look for ${swap.before}.`,
+  )
+}
