@@ -24,8 +24,8 @@ export function SessionProvider({ team, children }: { team: Team; children: Reac
 
   const client = useConvex()
   useEffect(() => {
-    pendingActions.replay(team.teamId, (action) => sendAction(client, action))
-  }, [client, team.teamId])
+    pendingActions.replay(team.memberId, (action) => sendAction(client, action))
+  }, [client, team.memberId])
 
   useEffect(() => {
     setTelemetryMember(team.memberId)

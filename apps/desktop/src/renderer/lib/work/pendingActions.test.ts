@@ -1,11 +1,18 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
-import type { TeamId } from '../room/records'
+import type { MemberId } from '../room/records'
 import { createPendingQueue, type PendingAction, UNDO_MS } from './pendingActions'
 
-const TEAM = 'tidewater' as TeamId
+const ANA = 'ana' as MemberId
 
 function settle(id: string, fields: object = {}): PendingAction {
-  const action = { id, teamId: TEAM, kind: 'settle', args: { taskId: id }, deadline: Date.now() + UNDO_MS }
+  const action = {
+    id,
+    teamId: 'tidewater',
+    memberId: ANA,
+    kind: 'settle',
+    args: { taskId: id },
+    deadline: Date.now() + UNDO_MS,
+  }
   return { ...action, changedAt: 1, ...fields } as PendingAction
 }
 
@@ -46,21 +53,36 @@ it('forgets an action whose commit throws, so that its row comes back', async ()
   expect(queue.ids().size).toBe(0)
 })
 
-it("replays one team's actions: what is due at once, the rest in its time", async () => {
+it('keeps an action for its person while someone else is signed in', async () => {
+  const storage = storageWith()
+  const queue = createPendingQueue(storage)
+  queue.queue(settle('a'), async () => false)
+  await vi.runAllTimersAsync()
+  expect([queue.ids().size, storage.ids()]).toEqual([0, ['a']])
+  queue.queue(settle('a', { memberId: 'ben' }), () => {})
+  await vi.runAllTimersAsync()
+  expect(storage.ids()).toEqual(['a'])
+
+  queue.replay(ANA, async () => true)
+  await vi.runAllTimersAsync()
+  expect(storage.ids()).toEqual([])
+})
+
+it("replays one member's actions: what is due at once, the rest in its time", async () => {
   const saved = [
     settle('due', { deadline: Date.now() }),
     settle('later', { deadline: Date.now() + 3000 }),
-    settle('elsewhere', { teamId: 'kelp' }),
+    settle('of another', { memberId: 'ben' }),
   ]
   const storage = storageWith(JSON.stringify(saved))
   const queue = createPendingQueue(storage)
   const sent: string[] = []
-  const replay = () => queue.replay(TEAM, ({ id }) => sent.push(id))
+  const replay = () => queue.replay(ANA, ({ id }) => sent.push(id))
   expect([replay(), replay(), sent]).toEqual([[saved[1]], [], []])
   await vi.advanceTimersByTimeAsync(2999)
   expect([sent, [...queue.ids()]]).toEqual([['due'], ['later']])
   await vi.runAllTimersAsync()
-  expect([sent, storage.ids()]).toEqual([['due', 'later'], ['elsewhere']])
+  expect([sent, storage.ids()]).toEqual([['due', 'later'], ['of another']])
 })
 
 it.each([
@@ -70,10 +92,11 @@ it.each([
   ['a settle with a time', { args: { taskId: 'a', until: 5 } }],
   ['a further argument', { args: { taskId: 'a', teamId: 'kelp' } }],
   ['no deadline', { deadline: null }],
+  ['nobody who did it', { memberId: undefined }],
 ])('leaves out a saved record with %s', (_fault, fields) => {
   const sound = settle('sound', { kind: 'snooze', args: { runId: 'sound', until: 5 } })
   const queue = createPendingQueue(storageWith(JSON.stringify([settle('a', fields), null, sound])))
-  expect(queue.replay(TEAM, () => {})).toEqual([sound])
+  expect(queue.replay(ANA, () => {})).toEqual([sound])
 })
 
 it.each(['{', '{}'])('goes on when storage holds %s', (text) => {

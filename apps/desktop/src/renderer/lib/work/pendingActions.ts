@@ -5,7 +5,7 @@ import { parseJson } from '@varlo/protocol/json'
 import type { ConvexReactClient } from 'convex/react'
 import { type GuardedStorage, localStore } from '../preferences/storage'
 import { createStore } from '../react/store'
-import type { TeamId } from '../room/records'
+import type { MemberId, TeamId } from '../room/records'
 
 /** The room can't take a settle back, so the window holds it this long before it tells the room. */
 export const UNDO_MS = 6000
@@ -18,12 +18,17 @@ export type PendingAction = {
   /** The Inbox row's: its task's id, else its run's. */
   id: string
   teamId: TeamId
+  /** Who put the row away. */
+  memberId: MemberId
   deadline: number
   /** The row's at the time of queueing. Any other means that the row has changed since. */
   changedAt: number
 } & ({ kind: 'settle'; args: WorkItem } | { kind: 'snooze'; args: WorkItem & { until: number } })
 
-/** Sends an action. What a failure shows is the commit's business: the queue never tries again. */
+/**
+ * Sends an action. What a failure shows is the commit's business: the queue never tries again. Only one that answers
+ * false, since someone else has signed in, stays saved until its person is back.
+ */
 export type Commit = (action: PendingAction) => unknown
 
 interface Entry {
@@ -41,7 +46,8 @@ export function createPendingQueue(storage?: Pick<GuardedStorage, 'read' | 'writ
   const ids = createStore<ReadonlySet<string>>(new Set())
   const tellListeners = () => ids.write(new Set(entries.keys()))
   const saved = () => readActions(storage?.read(STORAGE_KEY))
-  const savedWithout = (id: string) => saved().filter((action) => action.id !== id)
+  const savedWithout = ({ id, memberId }: PendingAction) =>
+    saved().filter((action) => action.id !== id || action.memberId !== memberId)
   const save = (actions: PendingAction[]) => storage?.write(STORAGE_KEY, JSON.stringify(actions))
 
   function enter(action: PendingAction, commit: Commit): Entry {
@@ -57,13 +63,21 @@ export function createPendingQueue(storage?: Pick<GuardedStorage, 'read' | 'writ
   // The record stays saved until the room has answered: an action may arrive twice, but is never lost.
   function send(entry: Entry): void {
     entry.isSending = true
-    const end = () => forget(entry.action.id)
-    Promise.resolve(entry.action).then(entry.commit).then(end, end)
+    Promise.resolve(entry.action)
+      .then(entry.commit)
+      .then(
+        (answer) => (answer === false ? release(entry.action) : forget(entry.action)),
+        () => forget(entry.action),
+      )
   }
 
-  function forget(id: string): void {
+  function forget(action: PendingAction): void {
+    save(savedWithout(action))
+    release(action)
+  }
+
+  function release({ id }: PendingAction): void {
     entries.delete(id)
-    save(savedWithout(id))
     tellListeners()
   }
 
@@ -76,7 +90,7 @@ export function createPendingQueue(storage?: Pick<GuardedStorage, 'read' | 'writ
     queue(action: PendingAction, commit: Commit): boolean {
       if (entries.has(action.id)) return false
       sendAtDeadline(enter(action, commit))
-      save([...savedWithout(action.id), action])
+      save([...savedWithout(action), action])
       tellListeners()
       return true
     },
@@ -86,7 +100,7 @@ export function createPendingQueue(storage?: Pick<GuardedStorage, 'read' | 'writ
       const entry = entries.get(id)
       if (!entry || entry.isSending) return false
       clearTimeout(entry.timer)
-      forget(id)
+      forget(entry.action)
       return true
     },
 
@@ -98,11 +112,11 @@ export function createPendingQueue(storage?: Pick<GuardedStorage, 'read' | 'writ
       })
     },
 
-    /** Takes up what an earlier window left for a team. Gives the actions that still have to wait. */
-    replay(teamId: TeamId, commit: Commit): PendingAction[] {
+    /** Takes up what a member left behind in an earlier window. Gives the actions that still have to wait. */
+    replay(memberId: MemberId, commit: Commit): PendingAction[] {
       const waiting: PendingAction[] = []
       for (const action of saved()) {
-        if (action.teamId !== teamId || entries.has(action.id)) continue
+        if (action.memberId !== memberId || entries.has(action.id)) continue
         const entry = enter(action, commit)
         if (action.deadline <= Date.now()) send(entry)
         else {
@@ -116,14 +130,19 @@ export function createPendingQueue(storage?: Pick<GuardedStorage, 'read' | 'writ
   }
 }
 
-/** Tells the room, in the team that the action came from. It refuses when the row has changed since. */
-export function sendAction(
+/**
+ * Tells the room, in the team that the action came from. It refuses when the row has changed since. Answers false when
+ * someone else is signed in by now: it would be gone from their Inbox.
+ */
+export async function sendAction(
   client: ConvexReactClient,
-  { kind, args, teamId, changedAt }: PendingAction,
-): Promise<unknown> {
-  return kind === 'settle'
-    ? client.mutation(api.inbox.settle, { teamId, changedAt, ...args })
-    : client.mutation(api.inbox.snooze, { teamId, changedAt, ...args })
+  { kind, args, teamId, memberId, changedAt }: PendingAction,
+): Promise<boolean> {
+  const teams = await client.query(api.teams.mine, {}).catch(() => [])
+  if (!teams.some((team) => team.memberId === memberId)) return false
+  if (kind === 'settle') await client.mutation(api.inbox.settle, { teamId, changedAt, ...args })
+  else await client.mutation(api.inbox.snooze, { teamId, changedAt, ...args })
+  return true
 }
 
 function readActions(text = '[]'): PendingAction[] {
@@ -133,10 +152,10 @@ function readActions(text = '[]'): PendingAction[] {
 
 function isPendingAction(record: unknown): record is PendingAction {
   if (!isRecord(record) || !isRecord(record.args)) return false
-  const { id, teamId, kind, deadline, changedAt } = record
+  const { id, teamId, memberId, kind, deadline, changedAt } = record
   const { taskId, runId, until, ...others } = record.args
   return (
-    [id, teamId].every((text) => typeof text === 'string' && text !== '') &&
+    [id, teamId, memberId].every((text) => typeof text === 'string' && text !== '') &&
     [deadline, changedAt].every(Number.isFinite) &&
     Object.keys(others).length === 0 &&
     ((taskId === id && runId === undefined) || (runId === id && taskId === undefined)) &&

@@ -16,7 +16,8 @@ export interface Holding {
 /** Settling and snoozing: the row goes at once, and the room hears of it when the time for Undo is over. */
 export function useHolding(inbox: InboxLists | undefined): Holding {
   const client = useConvex()
-  const { teamId } = useSession()
+  const { teamId, me } = useSession()
+  const { memberId } = me
   const { show } = useToast()
   useStaleCheck(inbox)
 
@@ -26,7 +27,8 @@ export function useHolding(inbox: InboxLists | undefined): Holding {
     /** With `until` it snoozes. False for a row that is held already. */
     function hold(row: InboxRow, until?: number): boolean {
       const args = row.taskId ? { taskId: row.taskId } : { runId: row.runId }
-      const held = { id: rowId(row), teamId, deadline: Date.now() + UNDO_MS, changedAt: row.changedAt }
+      const { changedAt } = row
+      const held = { id: rowId(row), teamId, memberId, deadline: Date.now() + UNDO_MS, changedAt }
       if (until === undefined) return pendingActions.queue({ ...held, kind: 'settle', args }, commit)
       return pendingActions.queue({ ...held, kind: 'snooze', args: { ...args, until } }, commit)
     }
@@ -52,7 +54,7 @@ export function useHolding(inbox: InboxLists | undefined): Holding {
         if (hold(row, until)) offerUndo(`Snoozed “${row.title}” until ${formatTime(until)}`, [row])
       },
     }
-  }, [client, teamId, show])
+  }, [client, teamId, memberId, show])
 }
 
 /** Nobody may put away what they haven't seen: a row that changes while it is held comes back. */
