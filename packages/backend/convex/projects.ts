@@ -1,4 +1,5 @@
 import { v } from 'convex/values'
+import { changedRepos } from './lib/repos'
 import { teamMutation, teamQuery } from './model/functions'
 import { addProject, projectsOf, requireProject, requireRepos } from './model/projects/projects'
 
@@ -22,11 +23,16 @@ export const create = teamMutation({
 
 export const setRepos = teamMutation({
   scope: 'work.manage',
-  description: "Replace a project's list of repositories.",
-  args: { projectId: v.id('projects'), repos },
-  help: { repos: REPOS_HELP },
-  handler: async (ctx, { projectId, repos }) => {
-    await requireProject(ctx, ctx.caller, projectId)
-    await ctx.db.patch(projectId, { repos: requireRepos(repos) })
+  description: "Replace a project's list of repositories, or remove some and add others at its end.",
+  args: {
+    projectId: v.id('projects'),
+    repos: v.optional(repos),
+    removeRepos: v.optional(repos),
+    addRepos: v.optional(repos),
+  },
+  help: { repos: `The whole new list. ${REPOS_HELP}` },
+  handler: async (ctx, { projectId, repos, ...change }) => {
+    const project = await requireProject(ctx, ctx.caller, projectId)
+    await ctx.db.patch(projectId, { repos: requireRepos(changedRepos(repos ?? project.repos, change)) })
   },
 })

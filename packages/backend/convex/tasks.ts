@@ -15,7 +15,7 @@ import { vMachineStart } from './model/runs/tables'
 import { openViewer } from './model/runs/viewer'
 import { boardCards, boardPresenceFor, boardTasks, cardPage, openTasksToChoose, rowPage } from './model/tasks/boards'
 import { createPlan, createTask } from './model/tasks/creating'
-import { closeTask, updateTask } from './model/tasks/editing'
+import { changedSince, closeTask, updateTask } from './model/tasks/editing'
 import { fileChoices } from './model/tasks/linkedFiles'
 import { keepReading, linkToTask } from './model/tasks/pullRequests'
 import { leaveQueue, queueTask, retryTask } from './model/tasks/queue'
@@ -174,10 +174,20 @@ export const update = teamMutation({
     removeNeeds: taskIds,
     addProjectFileIds: fileIds,
     removeProjectFileIds: fileIds,
+    before: v.optional(v.object({ title: optionalText, description: optionalText })),
   },
-  help: { needs: 'The whole new list; null for none.' },
-  handler: async (ctx, { taskId, ...change }) =>
-    updateTask(ctx, ctx.caller, await requireTask(ctx, ctx.caller, taskId), change),
+  help: {
+    needs: 'The whole new list; null for none.',
+    before:
+      'The title and description that you replace, as you read them. If someone has changed one since, nothing is saved, and the answer says in `changed` how it reads now.',
+  },
+  handler: async (ctx, { taskId, before, ...change }) => {
+    const task = await requireTask(ctx, ctx.caller, taskId)
+    const changed = before && changedSince(task, before, change)
+    if (changed) return { changed }
+    await updateTask(ctx, ctx.caller, task, change)
+    return null
+  },
 })
 
 export const keepRun = teamMutation({

@@ -15,6 +15,10 @@ it('makes a project with a channel of its own, and keeps its repositories in one
   await expect(ana.mutation(api.projects.setRepos, { projectId, repos: ['ledger'] })).rejects.toThrow('ledger')
   const [project] = await ana.query(api.projects.list, {})
   expect(project).toMatchObject({ name: 'Q3/launch', repos: ['github.com/acme/site', 'git.example/team/ledger'] })
+  const change = { removeRepos: ['acme/site', 'acme/gone'], addRepos: ['acme/app', 'acme/site'] }
+  await ana.mutation(api.projects.setRepos, { projectId, ...change })
+  const [{ repos: changed } = expect.fail()] = await ana.query(api.projects.list, {})
+  expect(changed).toEqual(['git.example/team/ledger', 'github.com/acme/app', 'github.com/acme/site'])
   expect(await ana.query(api.channels.list, {})).toContainEqual(
     expect.objectContaining({ channelId: project?.channelId, name: 'Q3-launch', projectId }),
   )
@@ -106,6 +110,27 @@ describe('a task', () => {
     const task = await ana.query(api.tasks.get, { taskId })
     expect(task).toMatchObject({ title: ' Round cents ', description: 'Half up', owner: { name: 'Ben' } })
     expect(task?.projectId).toBeUndefined()
+  })
+
+  it('keeps a text that someone has changed since, and says how it reads', async () => {
+    const { ana, ben } = await openWorkshop()
+    const taskId = await ana.mutation(api.tasks.create, { title: 'Fery', description: '' })
+    const update = (by: typeof ana, change: object) => by.mutation(api.tasks.update, { taskId, ...change })
+    const read = async () => {
+      const task = await ana.query(api.tasks.get, { taskId })
+      return [task?.title, task?.description]
+    }
+    expect(await update(ben, { description: 'At nine', before: { description: '' } })).toBeNull()
+    expect(await update(ana, { title: 'Ferry', before: { title: 'Fery' } })).toBeNull()
+    expect(await read()).toEqual(['Ferry', 'At nine'])
+
+    const late = { title: 'Boat', description: 'At ten', before: { title: 'Ferry', description: '' } }
+    expect(await update(ana, late)).toEqual({ changed: { description: 'At nine' } })
+    expect(await read()).toEqual(['Ferry', 'At nine'])
+    // Both wrote the same, or an older window says nothing of what it saw.
+    expect(await update(ana, { description: 'At nine', before: { description: '' } })).toBeNull()
+    expect(await update(ana, { description: 'At ten' })).toBeNull()
+    expect(await read()).toEqual(['Ferry', 'At ten'])
   })
 
   it('never waits in a circle, in a new plan or later', async () => {

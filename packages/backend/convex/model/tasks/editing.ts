@@ -28,6 +28,19 @@ interface TaskChange {
   removeProjectFileIds?: Id<'files'>[]
 }
 
+type Texts = Pick<TaskChange, 'title' | 'description'>
+
+/** The texts that this change would replace and that no longer read as its maker saw them, as they are now. */
+export function changedSince(task: Task, before: Texts, change: Texts): Texts | undefined {
+  const isStale = (field: keyof Texts) => {
+    const now = task[field] ?? ''
+    return change[field] !== undefined && before[field] !== undefined && now !== before[field] && now !== change[field]
+  }
+  const title = isStale('title') ? task.title : undefined
+  const description = isStale('description') ? (task.description ?? '') : undefined
+  return title === undefined && description === undefined ? undefined : { title, description }
+}
+
 export async function updateTask(ctx: MutationCtx, member: Member, task: Task, change: TaskChange): Promise<void> {
   const fields = await changedFields(ctx, member, task, change)
   const needed = await changedNeeds(ctx, member, task, change)

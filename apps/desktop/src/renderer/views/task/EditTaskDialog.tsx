@@ -1,34 +1,48 @@
 import { api } from '@varlo/backend/api'
 import { useState } from 'react'
+import { Button } from '../../components/Button'
 import { Dialog } from '../../components/Dialog'
 import { Field } from '../../components/Field'
 import { Input, TextArea } from '../../components/Input'
+import { Notice } from '../../components/Notice'
 import { DialogButtons } from '../../components/work/DialogButtons'
 import { TaskFilePicker } from '../../components/work/TaskFilePicker'
 import { useIsShown } from '../../lib/react/isShown'
 import type { LinkedFile, TaskDetail } from '../../lib/room/records'
-import { useActOnce } from '../../lib/session'
+import { useActOnce, useToast } from '../../lib/session'
 
 export function EditTaskDialog({ task, onClose }: { task: TaskDetail; onClose: () => void }) {
   const isShown = useIsShown()
-  const [update, isSaving] = useActOnce(api.tasks.update, { success: 'Task saved' })
-  const [title, setTitle] = useState(task.title)
-  const [description, setDescription] = useState(task.description ?? '')
+  const { show } = useToast()
+  const [update, isSaving] = useActOnce(api.tasks.update)
+  const title = useText(task.title)
+  const description = useText(task.description ?? '')
   const [firstFiles] = useState(task.projectFiles)
   const [files, setFiles] = useState(firstFiles)
+  const isBlank = !title.text.trim()
 
   async function save() {
-    if (!title.trim()) return
-    const links = {
+    if (isBlank) return
+    const answer = await update({
+      taskId: task.taskId,
+      title: title.changed?.text.trim(),
+      description: description.changed?.text,
+      before: { title: title.changed?.before, description: description.changed?.before },
       addProjectFileIds: idsMissingFrom(firstFiles, files),
       removeProjectFileIds: idsMissingFrom(files, firstFiles),
+    })
+    if (!answer) return
+    if (answer !== true) {
+      title.compareWith(answer.changed.title)
+      description.compareWith(answer.changed.description)
+      return
     }
-    const isSaved = await update({ taskId: task.taskId, title: title.trim(), description, ...links })
-    if (isSaved && isShown.current) onClose()
+    show('Task saved', true)
+    if (isShown.current) onClose()
   }
 
   const footer = (
-    <DialogButtons onCancel={onClose} disabled={!title.trim()} pending={isSaving} pendingText="Saving" onClick={save}>
+    <DialogButtons onCancel={onClose} disabled={isBlank} pending={isSaving} pendingText="Saving" onClick={save}>
       Save task
     </DialogButtons>
   )
@@ -36,18 +50,59 @@ export function EditTaskDialog({ task, onClose }: { task: TaskDetail; onClose: (
   return (
     <Dialog title="Edit task" onClose={onClose} footer={footer}>
       <Field label="Title">
-        <Input value={title} onChange={(event) => setTitle(event.target.value)} onEnter={save} />
+        <Input value={title.text} onChange={(event) => title.write(event.target.value)} onEnter={save} />
       </Field>
+      <TheirText text={title} what="title" />
       <Field label="Description">
         <TextArea
           rows={5}
           placeholder="What done looks like"
-          value={description}
-          onChange={(event) => setDescription(event.target.value)}
+          value={description.text}
+          onChange={(event) => description.write(event.target.value)}
         />
       </Field>
+      <TheirText text={description} what="description" />
       {task.projectId && <TaskFilePicker projectId={task.projectId} files={files} onChange={setFiles} />}
     </Dialog>
+  )
+}
+
+interface Change {
+  text: string
+  /** What stood there when the person began, or as they were last shown it. */
+  before: string
+  /** A teammate's, for which this one wasn't saved. */
+  theirs?: string
+}
+
+/** One text of the task. Until the person changes it, it follows the room's. */
+function useText(now: string) {
+  const [change, setChange] = useState<Change>()
+  return {
+    text: change?.text ?? now,
+    changed: change && change.text !== change.before ? change : undefined,
+    theirs: change?.theirs,
+    write: (text: string) => setChange({ before: now, ...change, text }),
+    compareWith(theirs: string | undefined) {
+      if (theirs !== undefined) setChange((mine) => mine && { ...mine, before: theirs, theirs })
+    },
+    takeTheirs: () => setChange(undefined),
+  }
+}
+
+function TheirText({ text: { theirs, takeTheirs }, what }: { text: ReturnType<typeof useText>; what: string }) {
+  if (theirs === undefined) return null
+  return (
+    <Notice tone="waiting" role="alert" className="task-theirs">
+      <p>A teammate has changed the {what} meanwhile, so nothing is saved yet. Theirs:</p>
+      <blockquote>{theirs || <span className="hush">Empty</span>}</blockquote>
+      <div>
+        <span className="small hush grow">Save task replaces it with yours.</span>
+        <Button small onClick={takeTheirs}>
+          Use theirs
+        </Button>
+      </div>
+    </Notice>
   )
 }
 
