@@ -1,5 +1,5 @@
 import { type RefObject, useEffect, useEffectEvent, useState } from 'react'
-import { restFocusOn } from '../lib/navigation/keepFocus'
+import { isWriterCutOff, restFocusOn } from '../lib/navigation/keepFocus'
 import { shownView } from '../lib/navigation/shownView'
 
 /** A function is asked at the end. */
@@ -24,6 +24,7 @@ export function useReturnFocus(target?: FocusTarget): void {
     // The opener may go meanwhile, as the row does that this has removed. Tab must then not start behind its dialog.
     const dialogAround = opener?.closest('[role="dialog"]')
     return () => {
+      if (isWriterCutOff()) return
       const { route, element: view } = shownView()
       const places = [readTarget(), route === firstView ? opener : view, dialogAround]
       const place = places.find((candidate) => candidate?.isConnected)

@@ -1,13 +1,19 @@
 const HEIR = '[data-focus-heir]'
 const NO_HEIR = '[data-no-focus-heir]'
+const TEXT_FIELD = 'textarea, [contenteditable="true"], input:not([type="checkbox"], [type="radio"], [type="range"])'
 const REGION = 'main, nav, [role="dialog"], [role="alertdialog"], #root'
 // A view that has just opened may still wait for its rows.
 const HEIR_WAIT_MS = 3000
 
+/** What has the focus, or had it last, and what the person did last since it came there. */
+let focused: HTMLElement | undefined
+let lastAct: KeyboardEvent | PointerEvent | undefined
+
 /**
  * When the focused control is removed or disabled, and nobody else moves the focus, it goes to the nearest element that
  * is marked `data-focus-heir`, else it rests on what held the control. Never on just any neighbour: the next Enter
- * would press a button that nobody chose. Gives the function that ends this.
+ * would press a button that nobody chose. Nor on any control when a writer was cut off: the rest of the sentence would
+ * press it, or land in another box. Gives the function that ends this.
  */
 export function keepFocus(): () => void {
   let around: HTMLElement[] = []
@@ -15,6 +21,8 @@ export function keepFocus(): () => void {
   const watcher = new MutationObserver(checkSoon)
 
   function follow({ target }: FocusEvent): void {
+    focused = target instanceof HTMLElement ? target : undefined
+    lastAct = undefined
     around = []
     watcher.disconnect()
     for (let at = target instanceof HTMLElement ? target : null; at; at = at.parentElement) {
@@ -31,12 +39,31 @@ export function keepFocus(): () => void {
     timer = setTimeout(() => isLost(around[0]) && passOn(around))
   }
 
-  document.addEventListener('focusin', follow)
+  const noteAct = (event: KeyboardEvent | PointerEvent) => {
+    lastAct = event
+  }
+  const ending = new AbortController()
+  const { signal } = ending
+  document.addEventListener('focusin', follow, { signal })
+  document.addEventListener('keydown', noteAct, { capture: true, signal })
+  document.addEventListener('pointerdown', noteAct, { capture: true, signal })
   return () => {
-    document.removeEventListener('focusin', follow)
+    ending.abort()
     watcher.disconnect()
     clearTimeout(timer)
   }
+}
+
+/** Whether the text field that has just gone was taken from its writer, who may go on typing for a moment. */
+export function isWriterCutOff(): boolean {
+  return isLost(focused) && focused?.matches(TEXT_FIELD) === true && !(lastAct && leavesField(focused, lastAct))
+}
+
+function leavesField(field: HTMLElement, act: KeyboardEvent | PointerEvent): boolean {
+  if (!('key' in act)) return !(act.target instanceof Node && field.contains(act.target))
+  if (act.key !== 'Enter') return act.key === 'Escape' || act.ctrlKey || act.metaKey
+  // In a longer text an Enter that nobody took only began a new line.
+  return act.defaultPrevented || field.matches('input')
 }
 
 /** Gives the focus to an element that is no control, for as long as it stays there. Tab goes on inside it. */
@@ -71,9 +98,12 @@ function passOn(around: HTMLElement[]): void {
   const inRegion = left.slice(0, left.findIndex((holder) => holder.matches(REGION)) + 1)
   // What opened above the page lay in no region of it.
   const holders = inRegion.length > 0 ? inRegion : [...document.querySelectorAll<HTMLElement>('main')]
-  const takesHeir = !around.some((holder) => holder.matches(NO_HEIR))
+  const isCutOff = isWriterCutOff()
+  const takesHeir = !isCutOff && !around.some((holder) => holder.matches(NO_HEIR))
   if (takesHeir && focusHeirIn(holders)) return
-  const holder = holders.find((candidate) => candidate.getClientRects().length > 0)
+  // A row or a card that can be focused has keys of its own.
+  const mayHold = (candidate: HTMLElement) => !isCutOff || candidate.tabIndex < 0 || candidate.matches(REGION)
+  const holder = holders.find((candidate) => candidate.getClientRects().length > 0 && mayHold(candidate))
   if (!holder) return
   restFocusOn(holder)
   if (takesHeir) awaitHeirIn(holder)

@@ -1,5 +1,6 @@
 import { Component, type KeyboardEvent, type ReactNode } from 'react'
 import { flushSync } from 'react-dom'
+import { isWriterCutOff } from '../../../lib/navigation/keepFocus'
 import type { Foothold, ListPlace } from './listPlace'
 import { type ListedRow, RowBlocks } from './RowBlocks'
 import { idsAhead, idsInSight, idsToKeep, isInUse } from './rowsOnScreen'
@@ -66,7 +67,7 @@ export class RowList<Row extends ListedRow> extends Component<RowListProps<Row>,
     const { place, rows } = this.props
     if (place.isAtEnd && rows.at(-1)?.id !== before.rows.at(-1)?.id) place.toEnd()
     else place.keep(foothold ?? undefined)
-    if (this.hadFocus && document.activeElement === document.body) this.props.onFocusLost()
+    if (this.hadFocus && document.activeElement === document.body && !isWriterCutOff()) this.props.onFocusLost()
     this.drawMore(0)
   }
 
