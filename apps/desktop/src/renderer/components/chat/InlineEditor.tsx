@@ -2,14 +2,14 @@ import { useEffect, useRef, useState } from 'react'
 import { decodeWithPicks, encodeMentions, type Mentionable, type MessageFormat } from '../../lib/chat'
 import { useOneAtATime } from '../../lib/react/oneAtATime'
 import { Button } from '../Button'
+import { caretToEnd } from './caretToEnd'
 import { MentionInput } from './MentionInput'
-import { dropEdit, keepEdit, unsentEdit, type Written } from './unsentEdits'
+import { dropEdit, keepEdit, noteEntered, unsentEdit, useIsAskedFor, type Written } from './unsentEdits'
 import '../Input.css'
 import './InlineEditor.css'
 
 interface InlineEditorProps {
   messageId: string
-  channelId: string
   body: string
   format?: MessageFormat
   members: readonly Mentionable[]
@@ -23,7 +23,6 @@ interface InlineEditorProps {
 
 export function InlineEditor({
   messageId,
-  channelId,
   body,
   format,
   members,
@@ -42,15 +41,24 @@ export function InlineEditor({
   const [alone, isBusy] = useOneAtATime()
   const box = useRef<HTMLTextAreaElement>(null)
   const isBlank = text.trim() === ''
+  const isAskedFor = useIsAskedFor(messageId)
 
   useEffect(() => {
+    if (!isAskedFor) return
+    noteEntered()
     box.current?.focus()
-    box.current?.setSelectionRange(box.current.value.length, box.current.value.length)
-  }, [])
+    caretToEnd(box.current)
+  }, [isAskedFor])
   useEffect(() => {
-    if (text === opened.text) dropEdit(me, messageId)
-    else keepEdit(me, messageId, { text, picks, channelId })
-  }, [me, messageId, channelId, text, picks, opened])
+    keepEdit(me, messageId, text === opened.text ? undefined : { text, picks })
+  }, [me, messageId, text, picks, opened])
+  // An edit in which nothing was changed ends with its view.
+  useEffect(
+    () => () => {
+      if (!unsentEdit(me, messageId)) dropEdit(me, messageId)
+    },
+    [me, messageId],
+  )
 
   function close() {
     dropEdit(me, messageId)

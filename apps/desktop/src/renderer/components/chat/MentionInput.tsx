@@ -22,6 +22,7 @@ import {
 } from '../../lib/chat'
 import { enterLatched, latchEnter } from '../../lib/chat/enterKey'
 import { classes } from '../classes'
+import { caretToEnd } from './caretToEnd'
 import { MentionList } from './MentionList'
 import { typeOver } from './typeOver'
 import './MentionInput.css'
@@ -59,6 +60,7 @@ export function MentionInput(props: MentionInputProps) {
   const [isDismissed, setDismissed] = useState(true)
   const selectionBefore = useSelectionBeforeInput(box)
   const putCaret = useCaretAfterDrawing(box)
+  useLayoutEffect(() => caretToEnd(box.current), [box])
 
   const word = isDismissed ? undefined : mentionAt(value, caret)
   const options = word ? mentionOptions(word.query, members, { everyone, me }) : []

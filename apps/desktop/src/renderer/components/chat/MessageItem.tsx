@@ -2,7 +2,7 @@ import { api } from '@varlo/backend/api'
 import type { Id } from '@varlo/backend/dataModel'
 import { runMentionables } from '@varlo/backend/lib/mentionables'
 import { mentionTokens } from '@varlo/backend/lib/mentionTokens'
-import { memo, useMemo, useState } from 'react'
+import { memo, useMemo } from 'react'
 import type { Mentionable } from '../../lib/chat'
 import { useSteadyHandler, useSteadyValue } from '../../lib/react/useSteady'
 import type { Message } from '../../lib/room/records'
@@ -10,7 +10,7 @@ import { useSession, useSoftZozuQueries } from '../../lib/session'
 import { WithChannelReferences } from './ChannelMessageRows'
 import { MessageRow } from './message/MessageRow'
 import type { RowHandlers, RowLook } from './message/row'
-import { unsentEdit } from './unsentEdits'
+import { dropEdit, openEditor, useIsBeingEdited } from './unsentEdits'
 import { useFormerMembers } from './useMemberNames'
 
 export interface MessageItemProps extends RowLook, RowHandlers {
@@ -21,9 +21,8 @@ export interface MessageItemProps extends RowLook, RowHandlers {
   everyone?: boolean
   /** The reader's read point in the channel. */
   readSeq?: number
-  /** Without these two the message keeps its own state. */
-  editing?: boolean
-  onEditingChange?: (isEditing: boolean, message: Message) => void
+  /** When its editor closes. */
+  onEdited?: () => void
 }
 
 /**
@@ -31,18 +30,25 @@ export interface MessageItemProps extends RowLook, RowHandlers {
  * properties down to what the row shows, and the row is drawn again only when that differs.
  */
 export const MessageItem = memo(function MessageItem(props: MessageItemProps) {
-  const { message: given, members, everyone, readSeq, editing, onEditingChange, ...rest } = props
+  const { message: given, members, everyone, readSeq, onEdited, ...rest } = props
   const { onReply, onJump, onMarkUnread, onOpenThread, ...look } = rest
   const message = useSteadyValue(given)
   const { me, isAdmin, members: team } = useSession()
-  const [isEditingHere, setEditingHere] = useState(() => unsentEdit(me.memberId, given.messageId) !== undefined)
+  const { messageId, channelId } = given
+  // A thread's first message stands in the channel, too.
+  const place = look.inReplies || look.inPins ? `beside ${messageId}` : channelId
+  const isEditing = useIsBeingEdited(me.memberId, messageId, place)
   const runs = useSteadyValue(
     runMentionables(useSoftZozuQueries(api.runs.live, runsToLookUp(message)).flatMap((live) => live ?? [])),
   )
   const former = useFormerMembers(`${message.body} ${message.threadOf?.excerpt ?? ''}`)
   const names = useMemo(() => namesIn(message, [members, runs, team, former]), [message, members, runs, team, former])
-  const changeEditing = (isEditing: boolean) =>
-    onEditingChange ? onEditingChange(isEditing, message) : setEditingHere(isEditing)
+
+  function changeEditing(isOpen: boolean) {
+    if (isOpen) return openEditor(me.memberId, messageId, place)
+    dropEdit(me.memberId, messageId)
+    onEdited?.()
+  }
 
   return (
     <WithChannelReferences>
@@ -53,7 +59,7 @@ export const MessageItem = memo(function MessageItem(props: MessageItemProps) {
         names={useSteadyValue(names)}
         runTask={message.asRun && runs.find(({ memberId }) => memberId === message.asRun?.runId)?.task}
         hasRepliesPastRead={readSeq !== undefined && (message.lastReplySeq ?? 0) > readSeq}
-        editedAmong={(editing ?? isEditingHere) ? { members, everyone } : undefined}
+        editedAmong={isEditing ? { members, everyone } : undefined}
         onEditingChange={useSteadyHandler(changeEditing)}
         onReply={useSteadyHandler(onReply)}
         onJump={useSteadyHandler(onJump)}

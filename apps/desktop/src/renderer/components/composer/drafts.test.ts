@@ -7,21 +7,30 @@ const draftOf = (body: string) => ({ body, picks: [], format: 'markdown' as cons
 
 async function nextWindow() {
   vi.resetModules()
+  const { openUnsavedTexts } = await import('../../lib/preferences/unsavedTexts')
+  await openUnsavedTexts()
   const { boxFor } = await import('./drafts')
   return boxFor(...BOX)
 }
 
 beforeEach(() => void vi.useFakeTimers())
 
-it('gives back what got no answer before the window closed, until the person goes on with it', async () => {
+it('gives back what got no answer before the window closed, under its key and ahead of what was being written', async () => {
   const first = await nextWindow()
-  const [, forgetTwo] = ['one', 'two', 'three'].map((body) => first.awaitAnswer(draftOf(body)))
+  const sent = { ...draftOf('one'), sentAs: { key: 'a', content: 'one' } }
+  const forgetTwo = first.awaitAnswer(draftOf('two'))
+  first.awaitAnswer(sent)
   vi.advanceTimersByTime(1000)
-  forgetTwo?.()
-
-  await nextWindow()
+  forgetTwo()
   const second = await nextWindow()
-  expect(second.draft.read()).toEqual(draftOf('one\nthree'))
-  second.draft.write(draftOf(''))
+  expect(second.draft.read()).toEqual(sent)
+
+  second.awaitAnswer(sent)
+  second.draft.write(draftOf('three'))
+  vi.advanceTimersByTime(1000)
+  const third = await nextWindow()
+  expect(third.draft.read()).toEqual(draftOf('one\nthree'))
+  third.draft.write(draftOf(''))
   expect((await nextWindow()).draft.read()).toEqual(draftOf(''))
+  expect(localStorage.length).toBe(0)
 })

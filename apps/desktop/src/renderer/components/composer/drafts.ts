@@ -1,9 +1,11 @@
 import type { Id } from '@varlo/backend/dataModel'
 import { type Draft, putBack } from '@varlo/backend/lib/mentions'
 import { isRecord } from '@varlo/protocol/isRecord'
+import type { SentAs } from '../../lib/chat/sentAs'
 import { localStore } from '../../lib/preferences/storage'
 import { readStoredJson } from '../../lib/preferences/storedJson'
-import { createStore, type Store } from '../../lib/react/store'
+import { type BoxKind, unsentIn } from '../../lib/preferences/unsent'
+import { createStore, fieldOf, type Store } from '../../lib/react/store'
 import type { MentionRef } from '../TaskPicker'
 import type { PendingFile } from './useUploads'
 
@@ -11,6 +13,8 @@ export interface BoxDraft extends Draft {
   format: 'markdown' | 'html'
   refs: MentionRef[]
   alsoSend: boolean
+  /** Given once it was sent, and came back. */
+  sentAs?: SentAs
 }
 
 export interface Box {
@@ -18,44 +22,59 @@ export interface Box {
   files: Store<PendingFile[]>
   /** The last of its sends. Each waits for the one before. */
   queue: Promise<void>
-  /** Sent a while ago without an answer, and kept on this computer: the window may close before the room is back. */
+  /** Sent a while ago without an answer: the window may close before the room is back. */
   unanswered: Store<BoxDraft[]>
   /** Call what it gives once the answer is there. */
   awaitAnswer(sent: BoxDraft): () => void
 }
 
-const UNANSWERED_KEY = 'varlo.unanswered.'
+interface Content {
+  draft: BoxDraft
+  unanswered: BoxDraft[]
+}
+
+// Earlier builds kept there what got no answer.
+const OLD_KEY = 'varlo.unanswered.'
 // Most answers come sooner, and leave nothing to write.
 const ANSWER_SOON_MS = 1000
 
 export const EMPTY_DRAFT: BoxDraft = { body: '', picks: [], format: 'markdown', refs: [], alsoSend: false }
 
-// Outside the views, so that a look at another channel loses no half sentence, attached file or refused message.
+const CONTENT: BoxKind<Content> = {
+  empty: { draft: EMPTY_DRAFT, unanswered: [] },
+  isEmpty: ({ draft, unanswered }) => isUntouched(draft) && unanswered.length === 0,
+  /** Begins with what the last window sent and got no answer to. */
+  read(stored) {
+    if (!isRecord(stored)) return undefined
+    const draft = isBoxDraft(stored.draft) ? stored.draft : EMPTY_DRAFT
+    return { draft: withUnanswered(stored.unanswered, draft), unanswered: [] }
+  },
+  join: (earlier, since) => ({ ...since, draft: withRefused(earlier.draft, since.draft) }),
+}
+
 const boxes = new Map<string, Box>()
 
 export function boxFor(memberId: Id<'members'>, placeId: Id<'channels'> | Id<'messages'>): Box {
   const key = `${memberId} ${placeId}`
-  const box = boxes.get(key) ?? newBox(UNANSWERED_KEY + key)
+  const box = boxes.get(key) ?? newBox(unsentIn(memberId, `message ${placeId}`, CONTENT), OLD_KEY + key)
   boxes.set(key, box)
   return box
 }
 
-/** Begins with what the last window sent and got no answer to. */
-function newBox(storageKey: string): Box {
-  const stored = readStoredJson(storageKey)
-  const left = Array.isArray(stored) ? stored.filter(isBoxDraft) : []
-  const draft = createStore(left.reduceRight((now, sent) => withRefused(sent, now), EMPTY_DRAFT))
-  // From its first change on it is a draft like any other.
-  const stop = draft.subscribe(() => {
-    stop()
-    localStore.remove(storageKey)
-  })
+/** The words alone. */
+export function unsentBody(...place: Parameters<typeof boxFor>): Store<string> {
+  const { draft } = boxFor(...place)
+  return { ...fieldOf(draft, 'body'), write: (body) => draft.write({ ...EMPTY_DRAFT, body }) }
+}
 
-  const unanswered = createStore<BoxDraft[]>([])
-  unanswered.subscribe(() => {
-    if (unanswered.read().length > 0) localStore.write(storageKey, JSON.stringify(unanswered.read()))
-    else localStore.remove(storageKey)
-  })
+function newBox(content: Store<Content>, oldKey: string): Box {
+  const draft = fieldOf(content, 'draft')
+  const unanswered = fieldOf(content, 'unanswered')
+  const old = readStoredJson(oldKey)
+  if (old) {
+    draft.write(withUnanswered(old, draft.read()))
+    localStore.remove(oldKey)
+  }
 
   return {
     draft,
@@ -73,12 +92,22 @@ function newBox(storageKey: string): Box {
   }
 }
 
+function withUnanswered(stored: unknown, draft: BoxDraft): BoxDraft {
+  const left = Array.isArray(stored) ? stored.filter(isBoxDraft) : []
+  return left.reduceRight((now, sent) => withRefused(sent, now), draft)
+}
+
 function isBoxDraft(value: unknown): value is BoxDraft {
   return isRecord(value) && typeof value.body === 'string' && Array.isArray(value.picks) && Array.isArray(value.refs)
 }
 
+function isUntouched({ body, format, refs, alsoSend }: BoxDraft): boolean {
+  return body === '' && refs.length === 0 && !alsoSend && format === 'markdown'
+}
+
 /** A refused draft, ahead of whatever the box holds by now. */
 export function withRefused(sent: BoxDraft, now: BoxDraft): BoxDraft {
+  if (isUntouched(now)) return sent
   return {
     ...(sent.body === '' ? now : putBack(sent, now)),
     format: sent.format === 'html' ? 'html' : now.format,

@@ -1,6 +1,7 @@
 import { api } from '@varlo/backend/api'
 import { encodeMentions, type Mentionable } from '@varlo/backend/lib/mentions'
 import { useLayoutEffect, useRef, useSyncExternalStore } from 'react'
+import { sentAs } from '../../lib/chat/sentAs'
 import type { ChannelId, MessageId } from '../../lib/room/records'
 import { type TeamArgs, useAct } from '../../lib/session'
 import { useMentionableRuns } from '../chat/useMentionableRuns'
@@ -40,19 +41,21 @@ export function useSendQueue(box: Box, sending: Sending, uploads: Uploads) {
     hasJustSent.current = true
     const files = uploads.ready
     const mentionableRuns = draft.body.includes('@') ? fetchRuns() : []
+    const { sentAs: before, ...content } = draft
+    const sent = { ...content, sentAs: sentAs([content, files.map(({ uploaded }) => uploaded)], before) }
     box.draft.write(EMPTY_DRAFT)
     uploads.setPending([])
     sending.onSend?.()
-    const onAnswer = box.awaitAnswer(draft)
+    const onAnswer = box.awaitAnswer(sent)
     box.queue = box.queue.then(async () => {
       const members = [...sending.members, ...(await mentionableRuns)]
-      const isPosted = await post(postOf({ ...sending, members }, draft, files))
+      const isPosted = await post(postOf({ ...sending, members }, sent, files))
       onAnswer()
       if (isPosted) {
         uploads.dropThumbs(files)
         sending.onSent?.()
       } else {
-        box.draft.write(withRefused(draft, box.draft.read()))
+        box.draft.write(withRefused(sent, box.draft.read()))
         uploads.setPending((now) => [...files, ...now])
       }
     })
@@ -76,5 +79,6 @@ function postOf(sending: Sending, draft: BoxDraft, files: ReadyFile[]): TeamArgs
     mentionedRuns: refs.filter((ref) => ref.kind === 'run').map(({ id }) => id),
     attachments: files.length > 0 ? files.map(({ uploaded }) => uploaded) : undefined,
     acknowledgeWarning: notes.length > 0 || undefined,
+    idempotencyKey: draft.sentAs?.key,
   }
 }

@@ -20,3 +20,15 @@ export function createStore<Value>(initial: Value): Store<Value> {
     },
   }
 }
+
+/** One field of a stored record, as a store of its own. */
+export function fieldOf<Value extends object, Name extends keyof Value>(
+  store: Store<Value>,
+  name: Name,
+): Store<Value[Name]> {
+  return {
+    read: () => store.read()[name],
+    write: (value) => store.write({ ...store.read(), [name]: value }),
+    subscribe: store.subscribe,
+  }
+}

@@ -2,12 +2,16 @@ import { refusalReason } from '@varlo/protocol'
 import { Component, type ReactNode } from 'react'
 import { Button } from '../../components/Button'
 import { Empty } from '../../components/Empty'
+import { LeftWords } from '../../components/LeftWords'
+import type { Store } from '../../lib/react/store'
 
 interface ChannelBoundaryProps {
   /** Whether the member's list holds the conversation; unknown while it loads. */
   inChannel: boolean | undefined
   header: ReactNode
   onLeave: () => void
+  /** What stood in its message box. */
+  unsent: Store<string>
   children: ReactNode
 }
 
@@ -28,7 +32,7 @@ export class ChannelBoundary extends Component<ChannelBoundaryProps, ChannelBoun
   }
 
   override render(): ReactNode {
-    const { header, onLeave, children } = this.props
+    const { header, onLeave, unsent, children } = this.props
     const { failure } = this.state
     if (!failure) return children
     if (!isNotFound(failure.error)) throw failure.error
@@ -36,6 +40,7 @@ export class ChannelBoundary extends Component<ChannelBoundaryProps, ChannelBoun
       <>
         {header}
         <Empty action={<Button onClick={onLeave}>Open Inbox</Button>}>You're no longer in this channel.</Empty>
+        <LeftWords asComposer unsent={unsent} />
       </>
     )
   }

@@ -1,12 +1,13 @@
 import { api } from '@varlo/backend/api'
 import { useMemo, useState } from 'react'
 import { ChannelMessageRows } from '../../components/chat/ChannelMessageRows'
+import { unsentBody } from '../../components/composer/drafts'
 import { TitleRow } from '../../components/TitleRow'
 import { useReading } from '../../lib/chat/reading'
 import { useNav, usePlace } from '../../lib/navigation/nav'
 import { INBOX_ROUTE, type SearchSpec } from '../../lib/navigation/routes'
 import type { ChannelId, MessageId } from '../../lib/room/records'
-import { useZozuQuery } from '../../lib/session'
+import { useSession, useZozuQuery } from '../../lib/session'
 import { ChannelBoundary } from './ChannelBoundary'
 import { ChannelView } from './ChannelView'
 import { channelIcon } from './channelWords'
@@ -34,6 +35,7 @@ export function ChannelScreen({ channelId, messageId, search }: ChannelScreenPro
       inChannel={conversations && conversation !== undefined}
       header={<TitleRow ruled icon={lastSeen && channelIcon(lastSeen)} title={title} />}
       onLeave={() => nav.go(INBOX_ROUTE)}
+      unsent={unsentBody(useSession().me.memberId, channelId)}
     >
       <ChannelMessageRows channels={conversations}>
         <ChannelView channelId={channelId} channel={channel} focus={messageId} visit={messageVisits} search={search} />

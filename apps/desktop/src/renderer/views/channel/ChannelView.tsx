@@ -2,7 +2,7 @@ import { api } from '@varlo/backend/api'
 import { useEffect, useLayoutEffect, useRef, useState } from 'react'
 import { VellMascot } from '../../characters/VellMascot'
 import { ListPlace } from '../../components/chat/list/listPlace'
-import { messageBeingEdited } from '../../components/chat/unsentEdits'
+import { openEditor } from '../../components/chat/unsentEdits'
 import { Composer, type ComposerHandle } from '../../components/composer/Composer'
 import { Icon } from '../../components/Icon'
 import { lastEditable } from '../../lib/chat'
@@ -44,7 +44,6 @@ export function ChannelView({ channelId, channel, focus, visit, search }: Channe
   const { me } = useSession()
   const composer = useRef<ComposerHandle>(null)
   const [place] = useState(() => new ListPlace())
-  const [editingId, setEditingId] = useState(() => messageBeingEdited(me.memberId, channelId) as MessageId | undefined)
   const [highlighted, highlight] = useHighlight()
   const shown = useShownMessages(channelId, channel, focus, visit)
   // A place in an older stretch means nothing among the newest pages. Before the effects that may lead elsewhere.
@@ -113,7 +112,7 @@ export function ChannelView({ channelId, channel, focus, visit, search }: Channe
     editLast() {
       const messageId = lastEditable(shown.messages, me.memberId, shown.mode)?.messageId
       if (!messageId) return
-      setEditingId(messageId)
+      openEditor(me.memberId, messageId, channelId)
       place.toRow(messageId, 'nearest')
     },
   })
@@ -126,10 +125,7 @@ export function ChannelView({ channelId, channel, focus, visit, search }: Channe
       divider.moveAfter(seq - 1)
       marks.markUnreadFrom(messageId)
     },
-    onEditingChange(isEditing, { messageId }) {
-      setEditingId(isEditing ? messageId : undefined)
-      if (!isEditing) focusBox()
-    },
+    onEdited: focusBox,
   })
 
   return (
@@ -149,7 +145,7 @@ export function ChannelView({ channelId, channel, focus, visit, search }: Channe
           <CallArea channelId={channelId} controls={side.browser !== 'full'} onFocusLost={actions.focusBox} />
           {channel && divider.isListReady ? (
             <MessageList
-              {...{ channel, shown, calls, place, divider, marks, members, handlers, highlighted, editingId }}
+              {...{ channel, shown, calls, place, divider, marks, members, handlers, highlighted }}
               openThreadId={side.thread?.parent.messageId}
               onFocusLost={actions.focusBox}
               onOpenTranscript={actions.showTranscript}

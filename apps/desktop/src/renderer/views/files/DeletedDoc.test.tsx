@@ -14,12 +14,12 @@ it('keeps what is written while a deleted Doc is saved again', async () => {
   const file = (await ana.query(api.files.get, { fileId })) ?? expect.fail('There is no file.')
   await ana.mutation(api.files.delete, { fileId })
 
-  const doc = { content: 'The ferry', save: vi.fn(), loadTheirs: vi.fn() }
-  const onReplaced = vi.fn()
-  render(<DeletedDoc file={file} doc={doc} onReplaced={onReplaced} />, { wrapper: InTeam })
+  const doc = { content: 'The ferry', save: vi.fn(), forget: vi.fn() }
+  const onGone = vi.fn()
+  render(<DeletedDoc file={file} doc={doc} onGone={onGone} />, { wrapper: InTeam })
   fireEvent.click(await screen.findByRole('button', { name: 'Save as a new Doc' }, PATIENCE))
   doc.content = 'The ferry leaves at eight.'
-  await waitFor(() => expect(onReplaced).toHaveBeenCalled(), PATIENCE)
-  const saved = await ana.query(api.files.get, { fileId: onReplaced.mock.lastCall?.[0] })
+  await waitFor(() => expect(onGone).toHaveBeenCalled(), PATIENCE)
+  const saved = await ana.query(api.files.get, { fileId: onGone.mock.lastCall?.[0] })
   expect(saved?.content).toBe('The ferry leaves at eight.')
 })

@@ -2,18 +2,20 @@ import { api } from '@varlo/backend/api'
 import { Button } from '../../components/Button'
 import { Notice } from '../../components/Notice'
 import type { FileId, ProjectFile } from '../../lib/room/records'
-import { useAct, useSoftZozuQuery } from '../../lib/session'
+import { useAct } from '../../lib/session'
+import { useDeleter } from './DeletedFile'
 import type { DocHandle } from './doc/DocViewer'
 
 interface DeletedDocProps {
   file: ProjectFile
   doc: DocHandle
-  onReplaced: (fileId: FileId) => void
+  /** With the Doc that has taken its place, if there is one. */
+  onGone: (replacedBy?: FileId) => void
 }
 
 /** Over the text that someone was writing, which is nowhere else by now. */
-export function DeletedDoc({ file: { fileId, projectId, name }, doc, onReplaced }: DeletedDocProps) {
-  const [deletion] = useSoftZozuQuery(api.activity.list, { target: fileId, limit: 1 }, []) ?? []
+export function DeletedDoc({ file: { fileId, projectId, name }, doc, onGone }: DeletedDocProps) {
+  const deleter = useDeleter(fileId) ?? 'Someone'
   const save = useAct(api.files.save, { success: 'File created' })
   const edit = useAct(api.files.edit)
 
@@ -28,15 +30,22 @@ export function DeletedDoc({ file: { fileId, projectId, name }, doc, onReplaced 
       if (!edited) return
       version = edited.version
     }
-    // Nothing of it is unsaved any more.
-    doc.loadTheirs()
-    onReplaced(saved.fileId)
+    doc.forget()
+    onGone(saved.fileId)
+  }
+
+  function discard() {
+    doc.forget()
+    onGone()
   }
 
   return (
     <Notice tone="waiting" role="alert" className="doc-decision">
-      <span>{deletion?.actor.name ?? 'Someone'} deleted this Doc. Your text is still here.</span>
+      <span>{deleter} deleted this Doc. Your text is still here.</span>
       <div>
+        <Button small onClick={discard}>
+          Discard
+        </Button>
         <Button small variant="primary" onClick={saveAgain}>
           Save as a new Doc
         </Button>

@@ -12,17 +12,16 @@ import { ViewBoundary } from '../../components/ViewBoundary'
 import { openUnsavedTexts } from '../../lib/preferences/unsavedTexts'
 import { useOneAtATime } from '../../lib/react/oneAtATime'
 import { NO_CAPTURE } from '../../lib/reports/analytics'
-import type { FileId, ProjectFile } from '../../lib/room/records'
-import { errorMessage, useSession, useToast, useZozuMutation, useZozuQuery } from '../../lib/session'
+import type { FileId } from '../../lib/room/records'
+import { errorMessage, useToast, useZozuMutation, useZozuQuery } from '../../lib/session'
 import { counted } from '../../lib/words/format'
+import { DeletedFile } from './DeletedFile'
 import { forgetTyping } from './doc/typedAhead'
 import { KIND, UPLOAD_ACCEPT } from './fileKinds'
+import { useLostDocs } from './lostDocs'
 import { NewFileDialog } from './NewFileDialog'
 import { OpenFile } from './OpenFile'
 import './files.css'
-
-/** By member and project: a deleted Doc that someone wrote in stays in reach when they look at another view. */
-const lostBefore = new Map<string, ProjectFile[]>()
 
 export function FilesView({ projectId, initialFileId }: { projectId: Id<'projects'>; initialFileId?: FileId }) {
   const files = useZozuQuery(api.files.list, { projectId })
@@ -35,15 +34,7 @@ export function FilesView({ projectId, initialFileId }: { projectId: Id<'project
   const picker = useRef<HTMLInputElement>(null)
   const [upload, isUploading] = useUpload(projectId)
 
-  // A Doc that someone wrote in here stays in reach when a teammate deletes it.
-  const lostKey = `${useSession().me.memberId} ${projectId}`
-  const [written, setWritten] = useState<ProjectFile[]>(() => lostBefore.get(lostKey) ?? [])
-  const lost = files ? written.filter(({ fileId }) => !files.some((file) => file.fileId === fileId)) : []
-  useEffect(() => {
-    if (files) lostBefore.set(lostKey, lost)
-  })
-  const forget = (fileId: FileId) => setWritten((docs) => docs.filter((doc) => doc.fileId !== fileId))
-  const keep = (doc: ProjectFile) => setWritten((docs) => [...docs.filter(({ fileId }) => fileId !== doc.fileId), doc])
+  const { lost, keep, forget } = useLostDocs(projectId, files, chosenId)
 
   // An editor opens with what is unsaved.
   useEffect(() => void openUnsavedTexts(), [])
@@ -51,11 +42,16 @@ export function FilesView({ projectId, initialFileId }: { projectId: Id<'project
 
   const isNamed = chosenId !== undefined && chosenId === initialFileId
   const isChosen = ({ fileId }: { fileId: FileId }) => fileId === chosenId
-  const open = files?.find(isChosen) ?? lost.find(isChosen) ?? (isNamed ? undefined : files?.[0])
+  const there = files?.find(isChosen) ?? lost.find(isChosen)
+  const [seen, setSeen] = useState(there)
+  if (there && (there.fileId !== seen?.fileId || there.name !== seen.name)) setSeen(there)
+  const [ownDeletion, setOwnDeletion] = useState<FileId>()
+  const deleted = files && !there && seen && isChosen(seen) && seen.fileId !== ownDeletion ? seen : undefined
+  const open = there ?? (isNamed || deleted ? undefined : files?.[0])
   // Else a teammate's new file, sorting first, would take the place of the one being read.
   if (open && open.fileId !== chosenId) setChosenId(open.fileId)
 
-  function choose(fileId: FileId) {
+  function choose(fileId: FileId | undefined) {
     choices.current++
     setChosenId(fileId)
     setMadeId(undefined)
@@ -130,16 +126,20 @@ export function FilesView({ projectId, initialFileId }: { projectId: Id<'project
               lost={lost.find(isChosen)}
               afterDeletion={newButton}
               onWritten={keep}
-              onDelete={() => forget(open.fileId)}
-              onReplaced={(fileId) => {
+              onDelete={() => {
                 forget(open.fileId)
-                choose(fileId)
+                setOwnDeletion(open.fileId)
+              }}
+              onGone={(replacedBy) => {
+                forget(open.fileId)
+                choose(replacedBy)
               }}
             />
           </ViewBoundary>
         </div>
       )}
-      {files && !open && (
+      {deleted && <DeletedFile key={deleted.fileId} file={deleted} />}
+      {files && !open && !deleted && (
         <Empty
           action={
             <>

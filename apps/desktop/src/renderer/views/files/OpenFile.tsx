@@ -14,6 +14,7 @@ import { agoText } from '../../lib/words/format'
 import { CommentRail } from './comments/CommentRail'
 import { useComments } from './comments/useComments'
 import { DeletedDoc } from './DeletedDoc'
+import { LeftComments } from './DeletedFile'
 import type { DocHandle } from './doc/DocViewer'
 import { FileViewer } from './FileViewer'
 import { KIND, sizeText } from './fileKinds'
@@ -35,12 +36,12 @@ interface OpenFileProps extends DeletionProps {
   lost: ProjectFile | undefined
   /** With each version of a Doc in which the person has written. */
   onWritten: (doc: ProjectFile) => void
-  /** With the Doc that has taken the place of a deleted one. */
-  onReplaced: (fileId: FileId) => void
+  /** When a deleted Doc's text is no longer needed here, with the Doc that has taken its place, if there is one. */
+  onGone: (replacedBy?: FileId) => void
 }
 
 /** The viewer and the comments of one file. Another file needs another of these. */
-export function OpenFile({ fileId, isJustMade, lost, onWritten, onReplaced, ...deletion }: OpenFileProps) {
+export function OpenFile({ fileId, isJustMade, lost, onWritten, onGone, ...deletion }: OpenFileProps) {
   const current = useZozuQuery(api.files.get, { fileId })
   const file = current ?? lost
   const isThere = current !== null && !lost
@@ -67,10 +68,10 @@ export function OpenFile({ fileId, isJustMade, lost, onWritten, onReplaced, ...d
           doc={doc}
           isJustMade={isJustMade}
           onWrite={() => setWritten(true)}
-          deleted={isThere ? undefined : (doc) => <DeletedDoc file={file} doc={doc} onReplaced={onReplaced} />}
+          deleted={isThere ? undefined : (doc) => <DeletedDoc file={file} doc={doc} onGone={onGone} />}
         />
       </section>
-      {isThere && <CommentRail kind={KIND[file.format]} comments={comments} />}
+      {isThere ? <CommentRail kind={KIND[file.format]} comments={comments} /> : <LeftComments fileId={fileId} />}
     </>
   )
 }

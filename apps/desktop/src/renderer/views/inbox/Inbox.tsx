@@ -47,7 +47,7 @@ export function Inbox() {
   const unsent = unsentOf(viewer.me)
   const [isCreating, setCreating] = useState(false)
   const sending = useInboxSend({ projectId, projects, machines })
-  const makeTask = useSteadyHandler((text: string) => sending.composeOnce(() => sending.startThread(text)))
+  const makeTask = useSteadyHandler((text: string) => sending.composeOnce(() => sending.startThread({ message: text })))
 
   const proposals = useMemo(
     () =>

@@ -7,24 +7,25 @@ import { unsentFiles } from '../../components/composer/unsentFiles'
 import { useUploads } from '../../components/composer/useUploads'
 import { Icon } from '../../components/Icon'
 import { IconButton } from '../../components/IconButton'
+import { sentAs } from '../../lib/chat/sentAs'
 import { textAfterSending } from '../../lib/pairs/pairMessages'
 import { notDeliveredLine } from '../../lib/pairs/pairWords'
+import { unsentInPair } from '../../lib/pairs/unsentPair'
 import { useOneAtATime } from '../../lib/react/oneAtATime'
-import { unsentText } from '../../lib/react/unsentText'
 import type { PairId } from '../../lib/room/records'
 import { useAccountAct } from '../../lib/session'
 
 interface PairComposerProps {
   pairId: PairId
   /** The person's seat in the Pair. */
-  me: string | undefined
+  me: string
   placeholder: string
   autoFocus: boolean
 }
 
 export function PairComposer({ pairId, me, placeholder, autoFocus }: PairComposerProps) {
-  const unsent = unsentText(`pair ${pairId} ${me}`)
-  const text = useSyncExternalStore(unsent.subscribe, unsent.read)
+  const unsent = unsentInPair(me, pairId)
+  const { text } = useSyncExternalStore(unsent.subscribe, unsent.read)
   const [missed, setMissed] = useState<string[]>([])
   const post = useAccountAct(api.pairs.post)
   const attachUrl = useAccountAct(api.pairs.attachUrl)
@@ -43,10 +44,12 @@ export function PairComposer({ pairId, me, placeholder, autoFocus }: PairCompose
     if (!canSend) return
     const files = uploads.ready
     const attachments = files.length > 0 ? files.map(({ uploaded }) => uploaded) : undefined
-    const posted = await alone(() => post({ pairId, text: text.trim(), attachments }))
+    const sent = sentAs([text.trim(), attachments], unsent.read().sentAs)
+    unsent.write({ text, sentAs: sent })
+    const posted = await alone(() => post({ pairId, text: text.trim(), attachments, idempotencyKey: sent.key }))
     focus()
     if (!posted) return
-    unsent.write(textAfterSending(unsent.read(), text))
+    unsent.write({ text: textAfterSending(unsent.read().text, text) })
     uploads.dropThumbs(files)
     uploads.setPending((now) =>
       now.filter(({ key, status }) => status !== 'failed' && !files.some((sent) => sent.key === key)),
@@ -77,7 +80,7 @@ export function PairComposer({ pairId, me, placeholder, autoFocus }: PairCompose
             aria-label="Message the Pair"
             placeholder={placeholder}
             value={text}
-            onChange={unsent.write}
+            onChange={(next) => unsent.write({ ...unsent.read(), text: next })}
             onSubmit={send}
             onPaste={filePaste(uploads.addFiles)}
           />

@@ -1,10 +1,13 @@
 import { api } from '@varlo/backend/api'
 import { useState } from 'react'
 import { Empty } from '../../components/Empty'
+import { LeftWords } from '../../components/LeftWords'
 import { PairFaces } from '../../components/pairs/PairFaces'
 import { TitleRow } from '../../components/TitleRow'
 import { hasEnded, isAlone, isYou, pairTitle } from '../../lib/pairs'
 import { liveLine, pairEndedLine, thePair } from '../../lib/pairs/pairWords'
+import { unsentInPair } from '../../lib/pairs/unsentPair'
+import { fieldOf } from '../../lib/react/store'
 import type { PairId } from '../../lib/room/records'
 import { useSoftAccountQuery } from '../../lib/session'
 import { PairCodePop } from './PairCodePop'
@@ -26,12 +29,18 @@ export function PairConversation({ pairId, showCode = false, onLeft }: PairConve
   const [isCodeOpen, setCodeOpen] = useState(showCode)
   const pair = useSoftAccountQuery(api.pairs.get, isLeaving ? 'skip' : { pairId })
 
+  const seat = pair?.people.find(isYou)?.id
+  const [me, setMe] = useState(seat)
+  if (seat && seat !== me) setMe(seat)
+  const left = me && <LeftWords asComposer unsent={fieldOf(unsentInPair(me, pairId), 'text')} />
+
   if (pair === undefined) return <TitleRow title="Loading…" ruled />
   if (pair === null) {
     return (
       <>
         <TitleRow title="Pair" ruled />
         <Empty>You're no longer in this Pair.</Empty>
+        {left}
       </>
     )
   }
@@ -54,16 +63,14 @@ export function PairConversation({ pairId, showCode = false, onLeft }: PairConve
       </TitleRow>
       <PairMessages pair={pair} />
       {hasEnded(pair) ? (
-        <p className="pair-ended" role="status">
-          {pairEndedLine(pair)}
-        </p>
+        <>
+          {left}
+          <p className="pair-ended" role="status">
+            {pairEndedLine(pair)}
+          </p>
+        </>
       ) : (
-        <PairComposer
-          pairId={pairId}
-          me={pair.people.find(isYou)?.id}
-          placeholder={`Message ${thePair(pair)}`}
-          autoFocus={!showCode}
-        />
+        me && <PairComposer pairId={pairId} me={me} placeholder={`Message ${thePair(pair)}`} autoFocus={!showCode} />
       )}
     </>
   )

@@ -1,5 +1,5 @@
 import { api } from '@varlo/backend/api'
-import { useState } from 'react'
+import { useRef, useState } from 'react'
 import { Button } from '../../components/Button'
 import { Dialog } from '../../components/Dialog'
 import { Field } from '../../components/Field'
@@ -11,6 +11,9 @@ import { useIsShown } from '../../lib/react/isShown'
 import type { LinkedFile, TaskDetail } from '../../lib/room/records'
 import { useActOnce, useToast } from '../../lib/session'
 
+// A double press must not replace what it has just brought up.
+const READING_MS = 700
+
 export function EditTaskDialog({ task, onClose }: { task: TaskDetail; onClose: () => void }) {
   const isShown = useIsShown()
   const { show } = useToast()
@@ -20,9 +23,10 @@ export function EditTaskDialog({ task, onClose }: { task: TaskDetail; onClose: (
   const [firstFiles] = useState(task.projectFiles)
   const [files, setFiles] = useState(firstFiles)
   const isBlank = !title.text.trim()
+  const comparedAt = useRef(Number.NEGATIVE_INFINITY)
 
   async function save() {
-    if (isBlank) return
+    if (isBlank || performance.now() - comparedAt.current < READING_MS) return
     const answer = await update({
       taskId: task.taskId,
       title: title.changed?.text.trim(),
@@ -33,6 +37,7 @@ export function EditTaskDialog({ task, onClose }: { task: TaskDetail; onClose: (
     })
     if (!answer) return
     if (answer !== true) {
+      comparedAt.current = performance.now()
       title.compareWith(answer.changed.title)
       description.compareWith(answer.changed.description)
       return

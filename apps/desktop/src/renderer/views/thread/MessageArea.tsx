@@ -1,9 +1,11 @@
-import { type ClipboardEvent, type KeyboardEvent, useRef, useState } from 'react'
+import { type ClipboardEvent, type KeyboardEvent, useLayoutEffect, useRef, useState } from 'react'
 import { flushSync } from 'react-dom'
+import { caretToEnd } from '../../components/chat/caretToEnd'
 import { fileDrop } from '../../components/composer/fileDrop'
 import { PendingFileChips, PendingFileErrors } from '../../components/composer/PendingFiles'
 import type { Uploads } from '../../components/composer/useUploads'
 import { IconButton } from '../../components/IconButton'
+import { LeftWords } from '../../components/LeftWords'
 import type { ThreadFacts } from './threadFacts'
 import { type Draft, useDraft } from './useDraft'
 import '../../components/composer/Composer.css'
@@ -16,12 +18,15 @@ export function MessageArea({ facts }: { facts: ThreadFacts }) {
   const area = useRef<HTMLDivElement>(null)
   const [writesAnyway, setWritesAnyway] = useState(false)
   const { run, thread, harness, machineName, goesOn, isDriver, isReachable, isOffline } = facts
-  if (!goesOn) return null
+  if (!goesOn) return <LeftWords unsent={draft.unsent} />
   if (!isDriver && thread.access === 'watch') {
     return (
-      <p className="help">
-        {thread.driver?.name ?? 'Someone'} is in control. Suggestions require Suggest access or higher.
-      </p>
+      <>
+        <LeftWords unsent={draft.unsent} />
+        <p className="help">
+          {thread.driver?.name ?? 'Someone'} is in control. Suggestions require Suggest access or higher.
+        </p>
+      </>
     )
   }
   if (isOffline) return null
@@ -50,6 +55,7 @@ function MessageBox({ facts, draft }: { facts: ThreadFacts; draft: Draft }) {
   const input = useRef<HTMLTextAreaElement>(null)
   const { uploads } = draft
   const words = boxWords(facts)
+  useLayoutEffect(() => caretToEnd(input.current), [])
 
   function press(event: KeyboardEvent) {
     const isComposing = event.nativeEvent.isComposing || event.keyCode === COMPOSING_KEY_CODE

@@ -60,7 +60,6 @@ function Editor({
   return (
     <InlineEditor
       messageId={message.messageId}
-      channelId={message.channelId}
       body={message.body}
       format={message.format}
       members={[...members, ...runs]}

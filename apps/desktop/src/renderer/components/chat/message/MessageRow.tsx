@@ -5,6 +5,8 @@ import { wroteIt } from '../../../lib/chat'
 import type { Message, WholeRun } from '../../../lib/room/records'
 import { useSoftZozuQuery } from '../../../lib/session'
 import { Icon } from '../../Icon'
+import { LeftWords } from '../../LeftWords'
+import { unsentEditText } from '../unsentEdits'
 import { MessageActions } from './MessageActions'
 import { MessageContent } from './MessageContent'
 import { MessageFace, MessageHead, ThreadLine } from './MessageHead'
@@ -31,6 +33,7 @@ function DeletedRow(row: RowProps) {
           <Icon name="trash" />
           <i>Message deleted</i>
         </p>
+        {row.editedAmong && <LeftWords unsent={unsentEditText(row.reader.memberId, row.message.messageId)} />}
         <RepliesButton {...row} />
       </div>
     </article>

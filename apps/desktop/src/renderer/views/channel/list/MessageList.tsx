@@ -24,7 +24,7 @@ const FAR = 1.5
 // The "New" line takes about this much at the top of its row.
 const DIVIDER_PX = 28
 
-export type MessageHandlers = Required<Pick<MessageItemProps, 'onEditingChange' | keyof RowHandlers>>
+export type MessageHandlers = Required<Pick<MessageItemProps, 'onEdited' | keyof RowHandlers>>
 
 interface MessageListProps {
   channel: Channel
@@ -36,7 +36,6 @@ interface MessageListProps {
   members: Mentionable[]
   handlers: MessageHandlers
   highlighted: MessageId | undefined
-  editingId: MessageId | undefined
   openThreadId: MessageId | undefined
   onFocusLost: () => void
   onOpenTranscript: (callId: CallRecord['callId']) => void
@@ -95,7 +94,6 @@ export function MessageList(props: MessageListProps) {
         runLatest={latestRuns.has(row.id)}
         continued={row.continued}
         highlight={row.id === props.highlighted}
-        editing={row.id === props.editingId}
         threadOpen={row.id === props.openThreadId}
         // Once all threads with news are known, what else came last in a thread is one's own reply.
         readSeq={row.message.replyCount > 0 && !marks.threads.complete ? channel.readSeq : undefined}

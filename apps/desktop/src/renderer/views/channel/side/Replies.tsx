@@ -4,7 +4,9 @@ import type { ListPlace } from '../../../components/chat/list/listPlace'
 import { RowList } from '../../../components/chat/list/RowList'
 import { MessageItem } from '../../../components/chat/MessageItem'
 import { Composer, type ComposerHandle } from '../../../components/composer/Composer'
+import { unsentBody } from '../../../components/composer/drafts'
 import { IconButton } from '../../../components/IconButton'
+import { LeftWords } from '../../../components/LeftWords'
 import { latestOfRuns } from '../../../lib/chat'
 import type { Channel, MessageId } from '../../../lib/room/records'
 import { useSession } from '../../../lib/session'
@@ -86,7 +88,11 @@ export function Replies({ channel, thread, members, onShown, onSent, onBack, onC
           {rows.length} {rows.length === 1 ? 'reply' : 'replies'}
         </p>
       </RowList>
-      {!parent.deletedAt && (
+      {parent.deletedAt ? (
+        <LeftWords asComposer unsent={unsentBody(me.memberId, parent.messageId)}>
+          This message was deleted.
+        </LeftWords>
+      ) : (
         <Composer
           ref={composer}
           channelId={parent.channelId}

@@ -1,11 +1,12 @@
 import { api } from '@varlo/backend/api'
-import { useEffect, useEffectEvent, useState } from 'react'
+import { useEffect, useEffectEvent, useState, useSyncExternalStore } from 'react'
 import { ListPlace } from '../../../components/chat/list/listPlace'
+import { unsentBody } from '../../../components/composer/drafts'
 import type { SearchSpec } from '../../../lib/navigation/routes'
 import { useStoredFlag } from '../../../lib/preferences/storedFlag'
 import { useNarrowWindow } from '../../../lib/react/narrowWindow'
 import type { CallRecord, Message, MessageId } from '../../../lib/room/records'
-import { useSoftZozuQuery, useZozuQuery } from '../../../lib/session'
+import { useSession, useSoftZozuQuery, useZozuQuery } from '../../../lib/session'
 import type { BrowserSize } from '../../browser/panelData'
 
 type Asked =
@@ -79,11 +80,13 @@ export function useSide(messages: Message[], focus: MessageId | undefined, route
   // Soft, since the room's `not_found` for a deleted thread must not read as a lost channel.
   const replies = useSoftZozuQuery(api.messages.replies, parentId ? { messageId: parentId } : 'skip', null)
   if (replies === null && (listed || fetched)) throw new Error("A thread's replies couldn't be loaded.")
-  if (fetched === null) setAsked(undefined)
 
   // While a parent that has left the list is fetched, the panel and what is typed in it stay.
   const [held, setHeld] = useState<Message>()
-  const parent = listed ?? fetched ?? (held?.messageId === parentId ? held : undefined)
+  const before = held?.messageId === parentId ? held : undefined
+  const hasWords = useHasUnsentReply(parentId)
+  if (fetched === null && !(before && hasWords)) setAsked(undefined)
+  const parent = listed ?? fetched ?? (fetched === null ? asDeleted(before) : before)
   if (parent !== held) setHeld(parent)
 
   const panel = asked?.kind ?? (peopleOpen ? 'people' : undefined)
@@ -105,6 +108,19 @@ export function useSide(messages: Message[], focus: MessageId | undefined, route
     },
     close: () => (asked ? setAsked(undefined) : setPeopleOpen(false)),
   }
+}
+
+function useHasUnsentReply(parentId: MessageId | undefined): boolean {
+  const { memberId } = useSession().me
+  const unsent = parentId && unsentBody(memberId, parentId)
+  return useSyncExternalStore(unsent?.subscribe ?? noChange, () => unsent !== undefined && unsent.read() !== '')
+}
+
+const noChange = () => () => {}
+
+/** The same record again for one that is known to be deleted. */
+function asDeleted(message: Message | undefined): Message | undefined {
+  return message && (message.deletedAt ? message : { ...message, deletedAt: message.postedAt })
 }
 
 /** In a narrow window the people lie over the conversation, until the person turns back to it. */

@@ -1,5 +1,6 @@
 import { type KeyboardEvent, useSyncExternalStore } from 'react'
 import { Button } from '../../../components/Button'
+import { caretToEnd } from '../../../components/chat/caretToEnd'
 import { TextArea } from '../../../components/Input'
 import { useOneAtATime } from '../../../lib/react/oneAtATime'
 import type { Store } from '../../../lib/react/store'
@@ -42,6 +43,7 @@ export function CommentBox({ unsent, label, sendLabel, autoFocus, onSend, onCanc
   return (
     <div className="comment-box">
       <TextArea
+        ref={caretToEnd}
         data-focus-heir
         rows={2}
         aria-label={label}

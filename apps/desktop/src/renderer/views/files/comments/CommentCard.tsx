@@ -6,17 +6,21 @@ import { ConversationFace } from '../../../components/chat/ConversationFace'
 import { Markdown } from '../../../components/chat/markdown/Markdown'
 import { Icon } from '../../../components/Icon'
 import { IconButton } from '../../../components/IconButton'
+import { LeftWords } from '../../../components/LeftWords'
 import { Tip } from '../../../components/Tip'
-import { unsentText } from '../../../lib/react/unsentText'
-import type { CommentThread } from '../../../lib/room/records'
+import type { FileId } from '../../../lib/room/records'
 import { useAct, useSession } from '../../../lib/session'
 import { ago } from '../../../lib/words/format'
 import { CommentBox } from './CommentBox'
+import { unsentReply } from './unsentComments'
+import type { LeftThread } from './useComments'
 import { bringIntoSight, pinLabel } from './viewerPins'
 
 interface CommentCardProps {
-  thread: CommentThread
-  n: number
+  fileId: FileId | undefined
+  thread: LeftThread
+  /** Its pin's; none for one that is no longer open. */
+  n: number | undefined
   now: number
   isSelected: boolean
   isDetached: boolean
@@ -24,6 +28,7 @@ interface CommentCardProps {
 }
 
 export const CommentCard = memo(function CommentCard({
+  fileId,
   thread,
   n,
   now,
@@ -53,7 +58,7 @@ export const CommentCard = memo(function CommentCard({
     <div
       ref={card}
       role="group"
-      aria-label={`Comment ${n}`}
+      aria-label={n ? `Comment ${n}` : 'Comment'}
       aria-current={isSelected || undefined}
       className="comment-card"
       // biome-ignore lint/a11y/noNoninteractiveTabindex: it is chosen like a button, but has buttons inside
@@ -62,7 +67,7 @@ export const CommentCard = memo(function CommentCard({
       onKeyDown={press}
     >
       <p className="comment-line small hush">
-        <b className="comment-number">{n}</b>
+        {n && <b className="comment-number">{n}</b>}
         <span className="grow cut" title={label}>
           {label}
         </span>
@@ -83,12 +88,12 @@ export const CommentCard = memo(function CommentCard({
           Resolved by {thread.resolvedBy.name}
         </p>
       )}
-      {isSelected && <Actions thread={thread} onLeave={() => onSelect(undefined)} />}
+      {(isSelected || !n) && <Actions fileId={fileId} thread={thread} onLeave={() => onSelect(undefined)} />}
     </div>
   )
 })
 
-function Author({ author }: Pick<CommentThread, 'author'>) {
+function Author({ author }: Pick<LeftThread, 'author'>) {
   const { members } = useSession()
   return (
     <div className="comment-line">
@@ -103,18 +108,18 @@ function Author({ author }: Pick<CommentThread, 'author'>) {
   )
 }
 
-function Actions({
-  thread: { commentId, author, resolvedBy },
-  onLeave,
-}: {
-  thread: CommentThread
+interface ActionsProps extends Pick<CommentCardProps, 'fileId' | 'thread'> {
   onLeave: () => void
-}) {
+}
+
+function Actions({ fileId, thread, onLeave }: ActionsProps) {
+  const { commentId, author, resolvedBy, isDeleted } = thread
   const { me, isAdmin } = useSession()
   const reply = useAct(api.comments.reply)
   const resolve = useAct(api.comments.resolve, { success: 'Resolved' })
   const reopen = useAct(api.comments.reopen, { success: 'Reopened' })
   const remove = useAct(api.comments.delete, { success: 'Comment deleted' })
+  const unsent = unsentReply(me.memberId, fileId, thread)
   const canDelete = isAdmin || author.memberId === me.memberId || author.addedBy?.memberId === me.memberId
 
   const leaving = (act: typeof resolve) => () => {
@@ -122,11 +127,14 @@ function Actions({
     return act({ commentId })
   }
 
+  if (isDeleted) return <LeftWords unsent={unsent}>This comment was deleted.</LeftWords>
   return (
     <div className="comment-actions">
-      {!resolvedBy && (
+      {resolvedBy ? (
+        <LeftWords unsent={unsent} />
+      ) : (
         <CommentBox
-          unsent={unsentText(`reply ${commentId} ${me.memberId}`)}
+          unsent={unsent}
           label="Reply"
           sendLabel="Reply"
           onSend={async (body) => Boolean(await reply({ commentId, body }))}

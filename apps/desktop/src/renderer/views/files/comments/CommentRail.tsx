@@ -4,11 +4,11 @@ import { Choice } from '../../../components/Choice'
 import { Icon } from '../../../components/Icon'
 import { useNow } from '../../../lib/react/useNow'
 import { useSteadyHandler } from '../../../lib/react/useSteady'
-import type { CommentPin } from '../../../lib/room/records'
+import type { CommentPin, CommentThread } from '../../../lib/room/records'
 import type { FileKind } from '../fileKinds'
 import { CommentBox } from './CommentBox'
 import { CommentCard } from './CommentCard'
-import type { Comments } from './useComments'
+import type { Comments, LeftThread } from './useComments'
 import { pinLabel } from './viewerPins'
 import './comments.css'
 
@@ -16,7 +16,8 @@ const WHOLE_FILE: CommentPin = { kind: 'file' }
 const AGE_TICK_MS = 30_000
 
 export function CommentRail({ kind, comments }: { kind: FileKind; comments: Comments }) {
-  const { threads, status, openCount, viewerPins } = comments
+  const { threads, left, status, openCount, viewerPins, fileId } = comments
+  const numbers = new Map(threads?.map(({ commentId }, index) => [commentId, index + 1]))
   const now = useNow(AGE_TICK_MS)
   const select = useSteadyHandler(comments.select)
   return (
@@ -35,14 +36,15 @@ export function CommentRail({ kind, comments }: { kind: FileKind; comments: Comm
       </header>
       <NewComment kind={kind} comments={comments} />
       <div className="comment-list">
-        {threads?.length === 0 && (
+        {threads?.length === 0 && left.length === 0 && (
           <p className="files-note hush">{status === 'open' ? 'No open comments.' : 'Nothing resolved yet.'}</p>
         )}
-        {threads?.map((thread, index) => (
+        {inOrder(threads ?? [], left).map((thread) => (
           <CommentCard
             key={thread.commentId}
+            fileId={fileId}
             thread={thread}
-            n={index + 1}
+            n={numbers.get(thread.commentId)}
             now={now}
             isSelected={thread.commentId === viewerPins.selected}
             isDetached={comments.isDetached(thread.commentId, thread.pin)}
@@ -52,6 +54,11 @@ export function CommentRail({ kind, comments }: { kind: FileKind; comments: Comm
       </div>
     </aside>
   )
+}
+
+/** Each of those that have gone stays at its place. */
+function inOrder(threads: CommentThread[], left: LeftThread[]): LeftThread[] {
+  return left.length === 0 ? threads : [...threads, ...left].sort((a, b) => a.createdAt - b.createdAt)
 }
 
 function NewComment({ kind: { pinBy, hint }, comments }: { kind: FileKind; comments: Comments }) {

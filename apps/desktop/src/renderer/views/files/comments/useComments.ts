@@ -1,13 +1,16 @@
 import { api } from '@varlo/backend/api'
 import { useEffect, useMemo, useState } from 'react'
-import type { Store } from '../../../lib/react/store'
-import { unsentText } from '../../../lib/react/unsentText'
-import type { CommentPin, FileId } from '../../../lib/room/records'
+import { fieldOf } from '../../../lib/react/store'
+import type { CommentPin, CommentThread, FileId } from '../../../lib/room/records'
 import { useAct, useSession, useZozuQuery } from '../../../lib/session'
+import { unsentComment, useUnsentReplies } from './unsentComments'
 import type { ViewerPins } from './viewerPins'
 
 export type CommentStatus = 'open' | 'resolved'
 export type Comments = ReturnType<typeof useComments>
+
+/** A comment that is no longer open, with one's unsent reply. */
+export type LeftThread = CommentThread & { isDeleted?: boolean }
 
 interface Choices {
   status: CommentStatus
@@ -16,21 +19,23 @@ interface Choices {
   draft?: CommentPin
 }
 
-/** Where the new comment stands whose text wasn't sent. */
-const unsentPins = new WeakMap<Store<string>, CommentPin>()
-
 /** What the rail and the viewer of one open file share; a deleted file has no comments. `saveFile` brings the room's text up to what is shown. */
 export function useComments(fileId: FileId | undefined, saveFile: () => Promise<void> | undefined) {
   const { me } = useSession()
-  const unsent = unsentText(`comment ${fileId} ${me.memberId}`)
+  const written = unsentComment(me.memberId, fileId)
+  const unsent = fieldOf(written, 'text')
+  const unsentPin = fieldOf(written, 'pin')
   const [{ status, selected, placing = false, draft }, setChoices] = useState<Choices>(() => ({
     status: 'open',
-    draft: unsent.read() === '' ? undefined : unsentPins.get(unsent),
+    draft: unsent.read() === '' ? undefined : unsentPin.read(),
   }))
   const change = (fields: Partial<Choices>) => setChoices((before) => ({ ...before, ...fields }))
   const [found, setFound] = useState<string[]>()
   const open = useZozuQuery(api.comments.list, fileId ? { fileId } : 'skip')
-  const resolved = useZozuQuery(api.comments.list, fileId && status === 'resolved' ? { fileId, status } : 'skip')
+  const replied = useUnsentReplies(me.memberId, fileId)
+  const gone = open ? replied.filter(({ commentId }) => !open.some((thread) => thread.commentId === commentId)) : []
+  const wantsResolved = status === 'resolved' || gone.length > 0
+  const resolved = useZozuQuery(api.comments.list, fileId && wantsResolved ? { fileId, status: 'resolved' } : 'skip')
   const threads = status === 'open' ? open : resolved
   const pins = useMemo(
     () => threads?.map(({ commentId, pin }, index) => ({ commentId, n: index + 1, pin })) ?? [],
@@ -48,20 +53,23 @@ export function useComments(fileId: FileId | undefined, saveFile: () => Promise<
   async function comment(pin: CommentPin, body: string): Promise<boolean> {
     if (pin.kind === 'text') await saveFile()
     const added = fileId && (await add({ fileId, body, pin }))
-    if (added) unsentPins.delete(unsent)
+    if (added) unsentPin.write(undefined)
     if (added) change({ status: 'open', selected: added.commentId, draft: undefined })
     return added !== undefined
   }
 
   const select = (commentId: string | undefined) => change({ selected: commentId, draft: undefined })
   const onPlace = (pin: CommentPin) => {
-    unsentPins.set(unsent, pin)
+    unsentPin.write(pin)
     change({ placing: false, draft: pin, selected: undefined })
   }
   const viewerPins: ViewerPins = { pins, selected, draft, placing, onPlace, onSelect: select }
   return {
     viewerPins,
     threads,
+    /** Those that a teammate has resolved or deleted while a reply to them was being written, as far as that is known. */
+    left: status === 'open' ? gone.map((thread) => stateOf(thread, resolved)) : [],
+    fileId,
     status,
     openCount: open?.length ?? 0,
     /** Until a Doc's editor has reported, no comment counts as having lost its passage. */
@@ -72,10 +80,15 @@ export function useComments(fileId: FileId | undefined, saveFile: () => Promise<
     showList: (next: CommentStatus) => change({ status: next, selected: undefined }),
     startPin: () => setChoices({ status: 'open', placing: true }),
     cancelPin() {
-      unsentPins.delete(unsent)
+      unsentPin.write(undefined)
       change({ placing: false, draft: undefined })
     },
     /** The new comment's text. */
     unsent,
   }
+}
+
+function stateOf(thread: CommentThread, resolved: CommentThread[] | undefined): LeftThread {
+  const now = resolved?.find(({ commentId }) => commentId === thread.commentId)
+  return now ?? { ...thread, isDeleted: resolved !== undefined }
 }

@@ -33,7 +33,8 @@ export interface DocHandle {
   readonly content: string
   /** Resolves when the room has answered for all that was typed. */
   save(): Promise<void>
-  loadTheirs(): void
+  /** Leaves nothing of a deleted Doc on this computer. */
+  forget(): void
 }
 
 interface DocViewerProps extends RoomText, ViewerPins {
@@ -83,6 +84,10 @@ function OpenDoc({
   const state = useSyncExternalStore(session.state.subscribe, session.state.read)
   useLayoutEffect(() => session.roomChanged({ content, version, updatedBy }), [session, content, version, updatedBy])
   useEffect(() => () => void session.save(), [session])
+  const isLost = deleted !== undefined
+  useEffect(() => {
+    if (isLost) session.lose()
+  }, [session, isLost])
   useImperativeHandle(ref, () => session, [session])
 
   const { shown, isDirty } = state

@@ -42,6 +42,8 @@ export class DocSession {
   private readonly queue: SaveQueue
   /** The text that these edits started from, unless they come from an earlier opening. */
   private baseText: string | undefined
+  /** The room has it no more, so that this text is the only one. */
+  private isLost = false
 
   constructor(
     private readonly fileId: string,
@@ -71,7 +73,7 @@ export class DocSession {
         }
         this.baseText = content
         if (this.draftTimer) this.writeDraft()
-        drafts.settle(fileId, rev, content)
+        if (!this.isLost) drafts.settle(fileId, rev, content)
         this.set({ conflict: undefined, ...(!more && content === this.content && { isDirty: false }) })
       },
     })
@@ -111,9 +113,23 @@ export class DocSession {
   /** Resolves when the room has answered. It also completes after the view is gone. */
   async save(): Promise<void> {
     clearTimeout(this.timer)
+    if (this.isLost) return
     // The room would only refuse it, and the conflict's buttons would wait for that each time.
     const isBehind = !this.queue.busy() && this.room.version > this.queue.base()
     if (this.state.read().isDirty && !isBehind) await this.queue.request(this.content, this.draftRev())
+  }
+
+  /** A teammate has deleted it. */
+  lose(): void {
+    this.isLost = true
+    clearTimeout(this.timer)
+    this.writeDraft()
+  }
+
+  /** Leaves nothing of a lost one on this computer. */
+  forget(): void {
+    clearTimeout(this.draftTimer)
+    this.drafts.forget(this.fileId)
   }
 
   discard(offer: DocDraft): void {

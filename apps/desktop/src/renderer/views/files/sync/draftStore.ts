@@ -45,6 +45,13 @@ export function draftStore(storage: GuardedStorage) {
       storage.write(ASIDE_KEY + fileId, JSON.stringify([draft, ...aside]))
     },
 
+    hasAny: (fileId: string): boolean => [DRAFT_KEY, ASIDE_KEY].some((key) => storage.read(key + fileId) !== undefined),
+
+    forget(fileId: string): void {
+      storage.remove(DRAFT_KEY + fileId)
+      storage.remove(ASIDE_KEY + fileId)
+    },
+
     /** After that revision was saved or discarded. A later edit with another text stays. */
     settle(fileId: string, rev: string, saved?: string): void {
       const isSettled = (draft: DocDraft) => draft.rev === rev || draft.content === saved

@@ -4,6 +4,7 @@ import { ConfirmDialog } from '../../../components/ConfirmDialog'
 import { PlainInput } from '../../../components/composer/PlainInput'
 import { Icon } from '../../../components/Icon'
 import { IconButton } from '../../../components/IconButton'
+import { sentAs } from '../../../lib/chat/sentAs'
 import { useSteadyHandler, useSteadyValue } from '../../../lib/react/useSteady'
 import type { MemberId, RosterEntry, Vell } from '../../../lib/room/records'
 import { useAct, useSoftZozuQuery } from '../../../lib/session'
@@ -51,9 +52,13 @@ export function InboxBox({ unsent: { draft, pick }, vell, sending, onNewTask }: 
     setSavingCount((count) => count - 1)
   })
 
-  async function deliver(message: string): Promise<boolean> {
-    if (toVell) return (await post({ channelId: toVell.channelId, body: message, format: 'markdown' })) !== undefined
-    return to.kind === 'agent' ? sending.giveToAgent(message, to.agentId) : sending.startThread(message)
+  async function deliver(message: string, idempotencyKey: string): Promise<boolean> {
+    if (toVell) {
+      const channelId = toVell.channelId
+      return (await post({ channelId, body: message, format: 'markdown', idempotencyKey })) !== undefined
+    }
+    const task = { message, idempotencyKey }
+    return to.kind === 'agent' ? sending.giveToAgent(task, to.agentId) : sending.startThread(task)
   }
 
   async function send() {
@@ -63,12 +68,14 @@ export function InboxBox({ unsent: { draft, pick }, vell, sending, onNewTask }: 
   }
 
   async function sendTyped() {
-    const typed = draft.read()
+    const written = draft.read()
+    const message = written.text.trim()
+    const typed = { ...written, sentAs: sentAs([message, to], written.sentAs) }
     await sending.composeOnce(async () => {
       draft.write(NO_DRAFT)
       // The button is disabled from here on, and would take the focus along.
       input.current?.focus()
-      if (await deliver(typed.text.trim())) return
+      if (await deliver(message, typed.sentAs.key)) return
       const since = draft.read().text
       draft.write({ ...typed, text: since === '' ? typed.text : `${typed.text}\n${since}` })
     })

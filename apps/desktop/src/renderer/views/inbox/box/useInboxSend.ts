@@ -15,6 +15,12 @@ interface Known {
   machines: LinkedMachine[] | undefined
 }
 
+interface NewWork {
+  message: string
+  /** The same when it is tried again. */
+  idempotencyKey?: string
+}
+
 export type InboxSend = ReturnType<typeof useInboxSend>
 
 /** Makes work of a message. Both ways answer whether it became a task: from then on it must not be sent again. */
@@ -32,20 +38,20 @@ export function useInboxSend({ projectId, ...lists }: Known) {
     latest.current = lists
   })
 
-  function newTask(message: string) {
+  function newTask({ message, idempotencyKey }: NewWork) {
     const title = taskTitle(message)
-    return createTask({ title, projectId, description: message === title ? undefined : message })
+    return createTask({ title, projectId, description: message === title ? undefined : message, idempotencyKey })
   }
 
-  async function startThread(prompt: string): Promise<boolean> {
+  async function startThread(work: NewWork): Promise<boolean> {
     const mayOpen = keepNavigation()
-    const taskId = await newTask(prompt)
+    const taskId = await newTask(work)
     if (!taskId) return false
     const { machines = [], projects } = latest.current
     const machine = threadMachine(machines, (one) => mineOn(one, me.memberId))
     if (!machine) show('Saved as a task. No machine has T3 Code connected to start a thread.')
     const repo = projects?.find((project) => project.projectId === projectId)?.repos[0]
-    const thread = { taskId, harness: INBOX_HARNESS, via: 'thread', prompt, repo } as const
+    const thread = { taskId, harness: INBOX_HARNESS, via: 'thread', prompt: work.message, repo } as const
     const started = machine && (await startRun({ ...thread, machineId: machine.machineId }))
     if (started) track('run_started', { harness: INBOX_HARNESS, kind: 'thread', access: 'none', has_profile: false })
     if (!mayOpen()) return true
@@ -54,11 +60,11 @@ export function useInboxSend({ projectId, ...lists }: Known) {
     return true
   }
 
-  async function giveToAgent(prompt: string, agentId: AgentId): Promise<boolean> {
+  async function giveToAgent(work: NewWork, agentId: AgentId): Promise<boolean> {
     const mayOpen = keepNavigation()
-    const taskId = await newTask(prompt)
+    const taskId = await newTask(work)
     if (!taskId) return false
-    await startRun({ taskId, via: 'agent', agentId, prompt })
+    await startRun({ taskId, via: 'agent', agentId, prompt: work.message })
     if (mayOpen()) nav.openTask(taskId)
     return true
   }

@@ -1,10 +1,13 @@
 import { isFinished } from '@varlo/protocol/runStates'
 import { IconButton } from '../../../components/IconButton'
 import { TextArea } from '../../../components/Input'
+import { LeftWords } from '../../../components/LeftWords'
 import { NOT_FOLLOWED, replyPlaceholder, takesReplyNow } from '../../../components/work/a2a/a2aWords'
 import { isEnter, useReplyDraft } from '../../../components/work/a2a/useReplyDraft'
 import { typingText } from '../../../lib/chat'
 import { useNav } from '../../../lib/navigation/nav'
+import { unsentText } from '../../../lib/preferences/unsent'
+import { useSession } from '../../../lib/session'
 import type { AgentRun } from './runGroups'
 
 export function A2AComposer({ run }: { run: AgentRun }) {
@@ -13,7 +16,7 @@ export function A2AComposer({ run }: { run: AgentRun }) {
   const isWriting = run.state === 'working'
   return (
     <footer>
-      {run.canReply ? <MessageBox run={run} /> : <p className="help">{whyNoWriting(run)}</p>}
+      {run.canReply ? <MessageBox run={run} /> : <NoBox run={run} />}
       <p className="help">
         <span role="status">
           {isWriting && `${typingText([agent])}…`}
@@ -52,6 +55,15 @@ function MessageBox({ run: { runId, state, a2a, endedAt } }: { run: AgentRun }) 
       />
       <IconButton icon="arrow-up" label="Send" disabled={!isOpen || isBlank} pending={isSending} onClick={send} />
     </div>
+  )
+}
+
+function NoBox({ run }: { run: AgentRun }) {
+  return (
+    <>
+      <LeftWords unsent={unsentText(useSession().me.memberId, `run ${run.runId}`)} />
+      <p className="help">{whyNoWriting(run)}</p>
+    </>
   )
 }
 
