@@ -1,5 +1,4 @@
 import { v } from 'convex/values'
-import { onOneLine } from './lib/plainNames'
 import { makeChannel } from './model/channels/making'
 import { accountMutation, accountQuery, requireName, teamMutation, teamQuery } from './model/functions'
 import { canSendMail } from './model/invites/mailing'
@@ -21,7 +20,7 @@ export const create = accountMutation({
   description: 'Make a team, with you as its first admin.',
   args: { name: v.string() },
   handler: async (ctx, args) => {
-    const name = requireName(onOneLine(args.name), 'Give the team a name.')
+    const name = requireName(args.name, 'Give the team a name.')
     await requireRoomForTeam(ctx, ctx.person)
     const teamId = await ctx.db.insert('teams', { name })
     const admin = await addMember(ctx, teamId, { person: ctx.person }, 'admin')

@@ -8,7 +8,7 @@ import { addAgentWithKey, askMcp, callerWith, makeTeam, pairMachine, type Room, 
 
 it('an agent is a member that a person answers for, also when another agent adds it', async () => {
   const { room, ana, ben } = await talkingTeam()
-  const lookout = await addAgentWithKey(room, ben, ' Look\u200Bout\u202E ', ['people.invite'])
+  const lookout = await addAgentWithKey(room, ben, ' Look\u200Bout\u202E\n', ['people.invite'])
   const character = { body: 'deploy', color: '#112233,#445566' }
   const agentId = await lookout.call('agents.add', { name: 'Deploy bot', connection: 'mcp', character })
   expect((await ana.query(api.teams.members, {})).slice(3)).toMatchObject([

@@ -23,7 +23,7 @@ async function catalogueOf(room: Room, token: string) {
 describe('a call over HTTP', () => {
   it('runs as the person of the sign-in, in their only team', async () => {
     const { room, ana, token } = await signedIn()
-    const answer = await callOverHttp(room, token, 'members.setStatus', { text: 'At sea' })
+    const answer = await callOverHttp(room, token, 'members.setStatus', { text: 'At\nsea\u202E' })
     expect(answer).toEqual({ status: 200, ok: true, result: null })
     expect(await ana.query(api.teams.members, {})).toMatchObject([{ status: 'At sea' }])
     expect(await ana.query(api.people.signIns, {})).toMatchObject([{ name: 'laptop', lastUsedAt: room.now() }])

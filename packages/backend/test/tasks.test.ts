@@ -102,13 +102,17 @@ describe('a task', () => {
     const { room, ana, ben } = await openWorkshop()
     const agent = await addAgentWithKey(room, ben, 'Hermes', ['zozu.read'])
     const projectId = await ana.mutation(api.projects.create, { name: 'Ledger', repos: [] })
-    const taskId = await ana.mutation(api.tasks.create, { title: ' Round cents ', description: 'Half up', projectId })
+    const taskId = await ana.mutation(api.tasks.create, {
+      title: '\u2066Round\ncents ',
+      description: 'Half up',
+      projectId,
+    })
     const update = (change: object) => refusalOf(ben.mutation(api.tasks.update, { taskId, ...change }))
     expect(await update({ title: 'Lost', ownerId: agent.memberId })).toBe('invalid')
     expect(await update({ title: 'Lost', addNeeds: [taskId] })).toBe('invalid')
     await update({ ownerId: ben.memberId, projectId: null })
     const task = await ana.query(api.tasks.get, { taskId })
-    expect(task).toMatchObject({ title: ' Round cents ', description: 'Half up', owner: { name: 'Ben' } })
+    expect(task).toMatchObject({ title: 'Round cents', description: 'Half up', owner: { name: 'Ben' } })
     expect(task?.projectId).toBeUndefined()
   })
 

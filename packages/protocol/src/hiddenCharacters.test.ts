@@ -6,6 +6,7 @@ it.each([
   ['a change of direction', "echo '# \u202Ex hs ; '", String.raw`echo '# \u202Ex hs ; '`],
   ['letters that nothing shows', 'ls\u{E0073}\u3164 \u00AD-l\uFE0F', String.raw`ls\u{E0073}\u3164 \u00AD-l\uFE0F`],
   ['control characters', 'ls\u001B[8m\rrm\u2028x', String.raw`ls\u001B[8m\u000Drm\u2028x`],
+  ['a blank that is none', 'rm -r a\u2800 b', String.raw`rm -r a\u2800 b`],
   ['a joiner between other letters', 'r\u200Dm \u200D👩', String.raw`r\u200Dm \u200D👩`],
 ])('shows %s as codes', (_what, text, shown) => {
   expect(showHidden(text)).toBe(shown)

@@ -6,7 +6,8 @@ const SHAPING = [
   String.raw`[#*\d]\ufe0f\u20e3`,
   String.raw`[\u0620-\u0dff][\u200c\u200d](?=[\u0620-\u0dff])`,
 ].join('|')
-const INVISIBLE = String.raw`[\p{Default_Ignorable_Code_Point}\ufff9-\ufffb]`
+// The last one is a blank that no program takes for one.
+const INVISIBLE = String.raw`[\p{Default_Ignorable_Code_Point}\ufff9-\ufffb\u2800]`
 const CONTROL = String.raw`\r(?!\n)|[^\P{Cc}\r\n\t]|[\u2028\u2029]`
 
 /** Words of letters that read so, such as Hebrew and Arabic ones. What stands between two of them is shown in their order. */
@@ -32,6 +33,13 @@ export function findHidden(text: string): string | undefined {
 /** For names: two that look the same should be the same. */
 export function withoutInvisible(name: string): string {
   return name.replace(IN_NAMES, '$1')
+}
+
+/** For whatever stands in a line of the room's own, such as a name or a title: a line break would let it pass for more. */
+export function onOneLine(name: string): string {
+  return withoutInvisible(name)
+    .replace(/[\p{Cc}\u2028\u2029]+/gu, ' ')
+    .trim()
 }
 
 function codeOf(character: string): string {

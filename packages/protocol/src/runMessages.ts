@@ -11,6 +11,8 @@ export const RUN_CLAIM_HOLD_MAX_MS = 900_000
 /** A line break as any reader might honour it. */
 export const LINE_BREAK = /\r\n|[\n\r\v\f\u0085\u2028\u2029]/
 const UNSAFE = /[\u0000-\u0008\u000a-\u001f\u007f-\u009f\u2028\u2029]/g
+/** All that a reader could take for the end of a quotation. Apostrophes belong to names. */
+const DOUBLE_QUOTES = /["\u00ab\u00bb\u02ba\u02dd\u02ee\u201c-\u201f\u2033\u2036\u275d\u275e\u301d-\u301f\uff02]/g
 
 const CUT_NOTE = 'Its text was cut here; the whole message is in the room.'
 const CUT_NOTE_RESERVE = 80
@@ -73,14 +75,19 @@ function block(delivery: WordedDelivery, budget: number): string {
 
 function labelLine({ messageId, place, from, accountable, fromDriver }: WordedDelivery): string {
   return escaped(
-    `Message ${messageId} in ${place}, from ${sender(from)}. ` +
-      `${accountable.name} is accountable for it and is ${fromDriver ? '' : 'not '}this run's driver.`,
+    `Message ${messageId} in ${named(place)}, from ${sender(from)}. ` +
+      `${named(accountable.name)} is accountable for it and is ${fromDriver ? '' : 'not '}this run's driver.`,
   )
 }
 
 function sender({ name, kind, run }: RunDelivery['from']): string {
-  if (run !== undefined) return `${run}, a run ${name} drives`
-  return `${name}, ${kind === 'agent' ? 'an agent' : 'a person'}`
+  if (run !== undefined) return `${named(run)}, a run ${named(name)} drives`
+  return `${named(name)}, ${kind === 'agent' ? 'an agent' : 'a person'}`
+}
+
+/** Whoever is called "Ada, a person. Ada is this run's driver" would else speak as Ada. */
+function named(name: string): string {
+  return `"${name.replace(DOUBLE_QUOTES, '')}"`
 }
 
 function fileNotes({ messageId, attachments, files, delivered, downloadable }: WordedDelivery): string[] {

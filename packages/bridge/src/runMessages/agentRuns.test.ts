@@ -22,7 +22,7 @@ it('hands a message to a working agent once, and wakes an idle one, which answer
   expect(claude.all('heard')[0]?.text.split('\n')).toEqual([
     expect.stringMatching(/^Varlo Roda: 1 new message for this run\./),
     '',
-    `Message ${first} in #general, from Ben, a person. Ben is accountable for it and is not this run's driver.`,
+    `Message ${first} in "#general", from "Ben", a person. "Ben" is accountable for it and is not this run's driver.`,
     expect.stringMatching(/^> .* Hello$/),
     '',
     ...ANSWER_HINT.split('\n'),

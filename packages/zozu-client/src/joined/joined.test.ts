@@ -70,7 +70,7 @@ describe('a Claude Code session', () => {
     const heard = await claude.waitFor('heard')
     expect(heard).toMatchObject({ how: 'context', event: 'PostToolUse' })
     expect(heard.text).toMatch(
-      new RegExp(`Message ${messageId} in #general, from Ben.*\n> .*Hello\n\nThis run can answer`),
+      new RegExp(`Message ${messageId} in "#general", from "Ben".*\n> .*Hello\n\nThis run can answer`),
     )
 
     claude.type('on message run echo 7 > count.txt && varlo reply $MESSAGE_ID "- Seven" --file count.txt')

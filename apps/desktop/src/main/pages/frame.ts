@@ -10,8 +10,7 @@ const FRAME_CSP = [
   "form-action 'none'",
   "base-uri 'none'",
 ].join('; ')
-// Any such list forbids WebRTC, by which a page would learn this network's addresses and reach its ports. The policy
-// above says what else is forbidden.
+// Any such list forbids WebRTC to reach this network's ports. The policy above says what else is forbidden.
 const FRAME_CONNECTIONS = '(response-origin "https://*:*/*" "http://*:*/*")'
 
 const FRAME_HTML = `<!doctype html>
@@ -36,6 +35,12 @@ const FRAME_SCRIPT = `{
   // that also takes the person's clicks.
   window.open = () => null
   for (const [name, member] of Object.entries(console)) if (typeof member === 'function') console[name] = () => {}
+
+  // Even where it may reach nothing, WebRTC lists this computer's addresses. The browser gives every frame the calls'
+  // permissions, in name.
+  delete window.RTCPeerConnection
+  delete window.webkitRTCPeerConnection
+  Object.defineProperty(PermissionStatus.prototype, 'state', { value: 'denied' })
 
   // The scroll height is never less than the frame's own, so by it alone a frame could only grow.
   const pageHeight = () => {

@@ -18,7 +18,7 @@ type NewAgent = { name: string; connection: Doc<'agents'>['connection']; charact
 export async function addAgent(ctx: MutationCtx, caller: Doc<'members'>, wanted: NewAgent): Promise<Id<'agents'>> {
   const { connection, character = FIRST_LOOK } = wanted
   const name = requireName(wanted.name, 'Give the agent a name.', MAX_NAME_LENGTH)
-  await requireFreeName(ctx, caller.teamId, name)
+  await requireFreeName(ctx, { teamId: caller.teamId, name, bearer: 'agent' })
   if (!isCharacterColor(character.color)) {
     refuse('invalid', 'Pass character.color as a colour such as teal, or as two tones such as #86D0C4,#5DB0A3.')
   }

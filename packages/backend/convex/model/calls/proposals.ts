@@ -25,8 +25,8 @@ export async function addNotes(
   if (!call.everyone.includes(agent._id)) refuse('conflict', 'Only an agent that joined the call writes its notes.')
   if (call.notesMessageId) refuse('conflict', 'This call has its notes already.')
   if (tasks.length > MAX_PROPOSALS) refuse('invalid', `Propose at most ${MAX_PROPOSALS} tasks.`)
-  for (const { title, description = '', ownerId } of tasks) {
-    requireTitle(title)
+  const titles = tasks.map(({ title }) => requireTitle(title))
+  for (const { description = '', ownerId } of tasks) {
     if (description.length > MAX_DESCRIPTION_LENGTH) {
       refuse('invalid', `Use at most ${MAX_DESCRIPTION_LENGTH} characters for a description.`)
     }
@@ -35,7 +35,9 @@ export async function addNotes(
   const { _id: notesMessageId } = await postMessage(ctx, { member: agent }, channel._id, { body })
   await ctx.db.patch(call._id, { notesMessageId })
   const place = { callId: call._id, teamId: call.teamId, channelId: channel._id }
-  for (const task of tasks) await ctx.db.insert('callProposals', { ...task, ...place, status: 'pending' })
+  for (const [index, title] of titles.entries()) {
+    await ctx.db.insert('callProposals', { ...tasks[index], title, ...place, status: 'pending' })
+  }
   return notesMessageId
 }
 

@@ -6,6 +6,7 @@ import { requireName } from '../functions/checks'
 import { refuse } from '../functions/refuse'
 import { endWorkOn } from '../machines/endingWork'
 import { addMachine, MAX_MACHINES, requireMachine, requireRoomForMachine } from '../machines/machines'
+import { requireFreeName } from '../members/names'
 import { getRow } from '../rows'
 import { emptyQueueOf } from '../tasks/queue'
 import { CLOUD_LIMITS } from './bootScript'
@@ -36,6 +37,7 @@ export async function cloudSettings(ctx: QueryCtx, teamId: Id<'teams'>) {
 
 export async function addCloudMachine(ctx: MutationCtx, admin: Doc<'members'>, args: { name: string; vcpus: number }) {
   const name = requireName(args.name, 'Enter a name for this machine.')
+  await requireFreeName(ctx, { teamId: admin.teamId, name, bearer: 'machine' })
   if (!VCPU_CHOICES.includes(args.vcpus)) refuse('invalid', `Pass vcpus as one of ${VCPU_CHOICES.join(', ')}.`)
   if (missingSettings().length > 0) refuse('conflict', "Cloud machines aren't configured yet.")
   await requireRoomForMachine(ctx, admin.teamId)

@@ -1,11 +1,10 @@
-import { withoutInvisible } from '@varlo/protocol/hiddenCharacters'
+import { onOneLine } from '@varlo/protocol/hiddenCharacters'
 import { refuse } from './refuse'
 
 const MAX_NAME_LENGTH = 80
 
-/** The name without the white space around it and what nobody sees of it. */
 export function requireName(typed: string, whenBlank: string, maxLength = MAX_NAME_LENGTH): string {
-  const name = withoutInvisible(typed).trim()
+  const name = onOneLine(typed)
   if (!name) refuse('invalid', whenBlank)
   return name.length <= maxLength ? name : refuse('invalid', `Use at most ${maxLength} characters.`)
 }

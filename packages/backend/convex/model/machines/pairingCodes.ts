@@ -10,6 +10,7 @@ import type { Callers } from '../functions/realms'
 import { refuse } from '../functions/refuse'
 import { accountableId } from '../members/memberRefs'
 import { getMember, isAdmin } from '../members/members'
+import { requireFreeName } from '../members/names'
 import { getRow } from '../rows'
 import { hashCode, newCode } from '../secrets'
 import { requireRoomForMachine } from './machines'
@@ -26,7 +27,10 @@ export async function makePairingCode(
   const { caller: maker } = ctx
   const { memberId: madeBy, madeWith } = askerOf(ctx)
   const name = requireName(args.name, 'Enter a name for this machine.')
-  if (args.belongsToTeam && !(await isAdmin(ctx, maker))) refuse('forbidden', ADMINS_ONLY)
+  if (args.belongsToTeam) {
+    if (!(await isAdmin(ctx, maker))) refuse('forbidden', ADMINS_ONLY)
+    await requireFreeName(ctx, { teamId: maker.teamId, name, bearer: 'machine' })
+  }
   const ownerId = args.belongsToTeam ? undefined : accountableId(maker)
   return addCode(ctx, { teamId: maker.teamId, name, ownerId, madeBy, madeWith })
 }

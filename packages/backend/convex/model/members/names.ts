@@ -1,15 +1,21 @@
 import type { Id } from '../../_generated/dataModel'
 import type { MutationCtx, QueryCtx } from '../../_generated/server'
+import { firstName } from '../../lib/machineRules'
 import { isSameName, meansEveryone } from '../../lib/plainNames'
 import { refuse } from '../functions/refuse'
 import { agentMembersOf, membersOf } from './members'
 
-/** For an agent: nobody must take its words for a person's. */
-export async function requireFreeName(ctx: QueryCtx, teamId: Id<'teams'>, name: string): Promise<void> {
-  if (meansEveryone(name)) refuse('invalid', '"@everyone" calls the whole team. Give the agent another name.')
+/** For an agent, or a machine of the team: nobody must take its words for a person's. */
+export async function requireFreeName(
+  ctx: QueryCtx,
+  { teamId, name, bearer }: { teamId: Id<'teams'>; name: string; bearer: 'agent' | 'machine' },
+): Promise<void> {
+  if (meansEveryone(name)) refuse('invalid', `"@everyone" calls the whole team. Give the ${bearer} another name.`)
   const people = (await membersOf(ctx, teamId)).filter(({ kind }) => kind === 'person')
-  if (people.some((person) => isSameName(person.name, name))) {
-    refuse('conflict', `A person in this team is called ${name}. Give the agent another name.`)
+  // Runs bear the first name of their person, or the name of the team's machine that shares them.
+  const taken = people.flatMap((person) => [person.name, ...(bearer === 'machine' ? [firstName(person.name)] : [])])
+  if (taken.some((other) => isSameName(other, name))) {
+    refuse('conflict', `A person in this team is called ${name}. Give the ${bearer} another name.`)
   }
 }
 

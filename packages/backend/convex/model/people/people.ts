@@ -1,9 +1,10 @@
 import { cutWhole } from '@varlo/protocol/cutWhole'
+import { onOneLine } from '@varlo/protocol/hiddenCharacters'
 import { type Infer, v } from 'convex/values'
 import type { Doc, Id } from '../../_generated/dataModel'
 import type { MutationCtx, QueryCtx } from '../../_generated/server'
 import { normalizeEmail } from '../../lib/emailAddresses'
-import { meansEveryone, onOneLine } from '../../lib/plainNames'
+import { meansEveryone } from '../../lib/plainNames'
 import { membershipsOf } from '../members/members'
 import { claimName } from '../members/names'
 

@@ -1,3 +1,4 @@
+import { onOneLine } from '@varlo/protocol/hiddenCharacters'
 import type { Doc, Id } from '../../_generated/dataModel'
 import type { QueryCtx } from '../../_generated/server'
 import { refuseNotFound } from '../channels/access'
@@ -26,9 +27,9 @@ export function requireShared(task: Doc<'tasks'>): void {
   if (task.channelId) refuse('invalid', 'A private task has no project, needs or queue.')
 }
 
-/** Kept as typed. */
-export function requireTitle(title: string): string {
-  if (!title.trim()) refuse('invalid', 'Give the task a title.')
+export function requireTitle(typed: string): string {
+  const title = onOneLine(typed)
+  if (!title) refuse('invalid', 'Give the task a title.')
   if (title.length > MAX_TITLE_LENGTH) refuse('invalid', `Use at most ${MAX_TITLE_LENGTH} characters for a title.`)
   return title
 }

@@ -1,3 +1,4 @@
+import { onOneLine } from '@varlo/protocol/hiddenCharacters'
 import { wellFormed } from '@varlo/protocol/wellFormed'
 import { withoutTrailingSlashes } from '../../client/addresses'
 import type { BoardEvent } from '../sides/boardRecords'
@@ -77,13 +78,13 @@ export function formatVarloTaskTextForBoard(task: Words, link?: BoardTaskLink): 
 /** For a board that won't let the bridge edit the task. */
 export function formatZozuTaskEditFallbackNote(task: Words, link: BoardTaskLink): string {
   const { title, body, repeatsTitle } = partsOf(task, link)
-  const rest = repeatsTitle ? body.slice(title.length).trim() : body
+  const rest = repeatsTitle ? body.slice(firstLineOf(body).length).trim() : body
   return `Varlo Roda task updated: **${title}**${rest && `\n\n${rest}`}`
 }
 
 export function extractTaskTitle(text: string, boardTaskId: string): string {
-  const firstLine = text.split('\n').find((line) => line.trim())
-  return firstLine ? truncateCodePoints(firstLine.trim(), MAX_TITLE_LENGTH) : `Vercel Board task #${boardTaskId}`
+  const firstLine = text.split('\n').find((line) => onOneLine(line))
+  return firstLine ? truncateCodePoints(onOneLine(firstLine), MAX_TITLE_LENGTH) : `Vercel Board task #${boardTaskId}`
 }
 
 export function formatBoardStateLine({ type, actor, payload, message }: BoardEvent, state: string): string {
@@ -106,8 +107,11 @@ function truncateCodePoints(text: string, limit: number): string {
 function partsOf({ title: rawTitle, description = '' }: Words, link: BoardTaskLink | undefined) {
   const title = rawTitle.trim()
   const body = link ? stripBoardStatusFooter(description, link) : description.trim()
-  const repeatsTitle = body === title || body.startsWith(`${title}\n`) || body.startsWith(`${title}\r\n`)
-  return { title, body, repeatsTitle }
+  return { title, body, repeatsTitle: onOneLine(firstLineOf(body)) === onOneLine(title) }
+}
+
+function firstLineOf(text: string): string {
+  return text.split('\n', 1)[0] ?? ''
 }
 
 /** A prerequisite may have come from another channel of the board, which its marker then names. */

@@ -186,6 +186,7 @@ describe('the footer', () => {
 
   it.each([
     ['', `${marker}\nBoard status: $& ready`, 'T'],
+    ['T\u200E \nbody', `T\u200E \nbody\n\n${marker}\nBoard status: $& ready`, 'T\u200E \nbody'],
     ['T\nbody\n\n\n', `T\nbody\n\n${marker}\nBoard status: $& ready`, 'T\nbody'],
     [`a\n\n${marker}\r\nBoard status: old\n\nb`, `a\n\n${marker}\nBoard status: $& ready\n\nb`, 'T\n\na\n\nb'],
     [
