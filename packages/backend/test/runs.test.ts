@@ -234,7 +234,7 @@ it("reads all runs' states at once for the roster, also in a room that has kept 
   expect(roster.value).toMatchObject([{ name: 'claude-code', runs: 3, state: 'unknown' }])
   await runs[0]?.report('working')
   const usage = await room.usageOf(async () => runs[1]?.report('waiting'))
-  expect(roster.value).toMatchObject([{ runs: 3, state: 'waiting' }])
+  expect(roster.value).toMatchObject([{ runs: 3, state: 'waiting', inState: { runs: 1 } }])
   expect(usage.get('teams:roster')).toMatchObject({ runs: 1 })
   await room.run(async ({ db }) => {
     for (const { _id } of await db.query('rosterRuns').collect()) await db.patch(_id, { runs: [] })

@@ -18,6 +18,8 @@ it.each([
     'git reset --hard',
   ],
   ...['npm publish', 'docker push x', 'gh release create v1', 'npm run deploy:web', './deploy.sh', 'vercel --prod'],
+  ...['git checkout .', 'git checkout HEAD -- src', 'git restore .', 'docker compose -f x.yml down -v', 'dropdb x'],
+  ...['npx prisma migrate reset', 'redis-cli FLUSHALL', 'aws s3 rb s3://x', 'shutdown now'],
   ...['sudo ls', 'kubectl apply -f x', 'make &&\n  sudo make install'],
 ])('%s is hard to undo', (command) => {
   expect(isHardToUndo(command)).toBe(true)
@@ -25,7 +27,14 @@ it.each([
 
 it.each([
   ...['ls', 'npm test', 'npm install ics', 'git push', 'git push -u origin new-form', 'git commit -m "Format dates"'],
-  ...['docker run --rm x', 'cat src/farm.ts', 'git checkout -b deployed', 'cargo build --release'],
+  ...[
+    'docker run --rm x',
+    'cat src/farm.ts',
+    'git checkout -b deployed',
+    'git checkout main',
+    'docker compose down',
+    'cargo build --release',
+  ],
 ])('%s is not', (command) => {
   expect(isHardToUndo(command)).toBe(false)
 })

@@ -17,7 +17,8 @@ const WORDS = [
     'rimraf',
     'remove-item',
   ],
-  ...['delete', 'destroy', 'drop', 'purge', 'prune'],
+  ...['delete', 'destroy', 'drop', 'dropdb', 'flushall', 'flushdb', 'purge', 'prune'],
+  ...['shutdown', 'reboot', 'poweroff', 'halt'],
   ...['deploy', 'publish', 'unpublish'],
 ]
 /** Each is found where its parts follow each other, whatever stands between them. */
@@ -25,8 +26,14 @@ const PHRASES = [
   [/\bgit\b/, /\bpush\b/, /\s(?:--force|--mirror|--delete|--prune|-\w*[fd]|["']?[+:]\w)/],
   [/\bgit\b/, /\b(?:clean\b|stash\s+clear)/],
   [/\bgit\b/, /\breset\b/, /--hard/],
+  [/\bgit\b/, /\brestore\b/],
+  // Of a path, not of a branch.
+  [/\bgit\b/, /\bcheckout\b/, /\s(?:\.|--\s|-f\b|--force\b)/],
   [/\bgit\b/, /\bbranch\b/, /\s-D\b/],
   [/\brsync\b/, /\s--del/],
+  [/\bcompose\b/, /\bdown\b/, /\s(?:-v|--volumes)\b/],
+  [/\b(?:db|migrate)[\s:]+reset\b|--force-reset\b/],
+  [/\b(?:s3|gsutil)\s+rb\b/],
   [/\b(?:docker|podman|helm|gem|nuget)\b/, /\bpush\b/],
   [/\btwine\s+upload\b|\b(?:gh|glab)\s+release\s+create\b|\bpulumi\s+up\b|\s--prod\b/],
   [/\b(?:kubectl|terraform|tofu)\b/, /\bapply\b/],

@@ -1,5 +1,6 @@
 import { Button } from './Button'
 import { Dialog, type DialogProps } from './Dialog'
+import { onFirstClick } from './doubleClick'
 import { pixelsIntoPress } from './standing'
 
 interface ConfirmDialogProps extends Pick<DialogProps, 'title' | 'onClose' | 'returnFocus' | 'children'> {
@@ -8,6 +9,8 @@ interface ConfirmDialogProps extends Pick<DialogProps, 'title' | 'onClose' | 're
   pendingText?: string
   /** For what can't be undone: the button is red, and the focus starts on the way out. */
   danger?: boolean
+  /** False for what is easily taken back: then only a double-click's second half doesn't count. */
+  forGood?: boolean
   /** The button is pending while a promise that this returns is under way. The caller closes the dialog. */
   onConfirm: () => unknown
 }
@@ -17,6 +20,7 @@ export function ConfirmDialog({
   cancelLabel = 'Cancel',
   pendingText,
   danger,
+  forGood = true,
   onConfirm,
   children,
   ...dialog
@@ -28,9 +32,9 @@ export function ConfirmDialog({
       </Button>
       <Button
         variant={danger ? 'destroy' : 'primary'}
-        forGood
+        forGood={forGood}
         ref={clearOfPress}
-        onClick={() => onConfirm()}
+        onClick={onFirstClick(() => onConfirm())}
         pendingText={pendingText}
       >
         {confirmLabel}

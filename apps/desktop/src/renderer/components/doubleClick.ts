@@ -34,10 +34,8 @@ export function onceForDoubleClicks<Details extends Cause>(onOpenChange?: (isOpe
 }
 
 /** An `onClick` that leaves out the second half of a double-click, which may have been meant for what stood there before. */
-export function onFirstClick(act: (event: ReactMouseEvent<HTMLElement>) => void) {
-  return (event: ReactMouseEvent<HTMLElement>) => {
-    if (event.detail < 2) act(event)
-  }
+export function onFirstClick<Target extends HTMLElement, Result>(act: (event: ReactMouseEvent<Target>) => Result) {
+  return (event: ReactMouseEvent<Target>) => (event.detail < 2 ? act(event) : undefined)
 }
 
 /** What was pressed may have been drawn anew since, as a terminal's lines are. */

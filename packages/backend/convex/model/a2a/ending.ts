@@ -20,7 +20,7 @@ export async function stopFollowing(ctx: MutationCtx, row: A2aRun, failReason?: 
 /** For a run that no gateway has taken. */
 export async function endUnsent(ctx: MutationCtx, row: A2aRun, state: LastRunState, reason?: string): Promise<void> {
   await letGo(ctx, row)
-  await endRun(ctx, await getRow(ctx, row.runId), state, reason)
+  await endRun(ctx, await getRow(ctx, row.runId), state, { reason })
 }
 
 export async function disconnectEndpoint(ctx: MutationCtx, { agentId, _id: memberId, name }: Doc<'members'>) {

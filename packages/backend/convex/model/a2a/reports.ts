@@ -51,7 +51,7 @@ async function finish(ctx: MutationCtx, row: A2aRun, run: Doc<'runs'>, state: La
     cancel: { ...cancel, status: state === 'stopped' ? 'done' : 'not_cancelable' } as const,
   }
   await ctx.db.patch(row._id, { following: false, ...outcome })
-  await endRun(ctx, run, state, reason)
+  await endRun(ctx, run, state, { reason })
   if (!row.postedId) {
     const words = { done: 'finished without a message.', stopped: 'stopped.', failed: `couldn't finish: ${reason}` }
     await noteInChat(ctx, row, state === 'failed' ? 'warn' : 'info', (agent) => `${agent} ${words[state]}`)

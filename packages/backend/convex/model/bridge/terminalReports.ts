@@ -50,7 +50,7 @@ export async function terminalStarted(ctx: MutationCtx, machine: Doc<'machines'>
 
 export function endingOf({ reason = 'exited', exitCode, signal }: BridgeMessageOf<'terminal_ended'>): Ending {
   const code = signal === undefined ? exitCode : 128 + signal
-  if (reason !== 'exited') return { state: 'stopped', exitCode: code }
+  if (reason !== 'exited') return { state: 'stopped', exitCode: code, withBridge: reason === 'bridge_stopped' }
   return { state: code ? 'failed' : 'done', exitCode: code }
 }
 

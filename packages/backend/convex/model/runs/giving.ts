@@ -91,7 +91,7 @@ export async function reportOnRun(
     await ctx.db.insert('givenMessages', { runId: run._id, kind: 'report', text, at: Date.now(), from: agent._id })
   await markSeen(ctx, agent, { messageIds: [], runIds: [run._id] })
   if (state === 'done' || state === 'failed')
-    return endRun(ctx, run, state, shortened(text, MAX_LINE_LENGTH) || undefined)
+    return endRun(ctx, run, state, { reason: shortened(text, MAX_LINE_LENGTH) || undefined })
   const prompt =
     state === 'waiting' ? { kind: 'question' as const, text: text || `${agent.name} needs your reply.` } : undefined
   await changeRun(ctx, run, { state, prompt })

@@ -76,9 +76,19 @@ export async function acceptControl(ctx: MutationCtx, runId: Id<'runs'>, member:
 }
 
 /** A run whose turn was over keeps its state and time, or work that someone settled would come back to people. */
-export async function endRun(ctx: MutationCtx, run: Run, state: LastRunState, reason?: string): Promise<void> {
+export async function endRun(
+  ctx: MutationCtx,
+  run: Run,
+  state: LastRunState,
+  { reason, withBridge }: { reason?: string; withBridge?: boolean } = {},
+): Promise<void> {
   if (run.endedAt !== undefined) return
-  const outcome = !isFinished(run) && { state, prompt: undefined, failReason: state === 'failed' ? reason : undefined }
+  const outcome = !isFinished(run) && {
+    state,
+    prompt: undefined,
+    failReason: state === 'failed' ? reason : undefined,
+    stoppedWithBridge: withBridge || undefined,
+  }
   await changeRun(ctx, run, { ...outcome, endedAt: Date.now() })
   await failUndelivered(ctx, run._id)
   if (run.givenTo) await forgetWorkAlerts(ctx, run._id)

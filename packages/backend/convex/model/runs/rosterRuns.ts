@@ -3,7 +3,7 @@ import { internal } from '../../_generated/api'
 import type { Doc, Id } from '../../_generated/dataModel'
 import type { MutationCtx, QueryCtx } from '../../_generated/server'
 import { differs } from '../rows'
-import { goingRunsIn } from './runs'
+import { goingRunsIn, workStateOf } from './runs'
 import type { RosterRun } from './tables'
 
 // A document holds 1 MiB.
@@ -59,10 +59,10 @@ async function readAnew(ctx: QueryCtx, teamId: Id<'teams'>): Promise<RosterRun[]
 }
 
 export function toRosterRun(run: Doc<'runs'>): RosterRun {
-  const { _id: runId, teamId, harness, state, taskId, title, taskChannelId, place, startedBy, driver, givenTo } = run
+  const { _id: runId, teamId, harness, taskId, title, taskChannelId, place, startedBy, driver, givenTo } = run
   const { terminalId, threadRef, spaceId, joined, open } = run
   return {
-    ...{ runId, teamId, harness, state, taskId, title, taskChannelId, startedBy, driver, givenTo },
+    ...{ runId, teamId, harness, state: workStateOf(run), taskId, title, taskChannelId, startedBy, driver, givenTo },
     place: place && { channelId: place.channelId },
     ...{ terminalId, threadRef, spaceId, joined, open },
   }

@@ -1,4 +1,4 @@
-import type { RunSource } from '@varlo/protocol'
+import type { ReportedRunState, RunSource } from '@varlo/protocol'
 import type { Doc, Id } from '../../_generated/dataModel'
 import type { QueryCtx } from '../../_generated/server'
 import { getRow, takeFitting } from '../rows'
@@ -20,6 +20,11 @@ export function sourceOf({
 /** On a person or an agent: one that is being stopped needs nobody any more. */
 export function isWaiting({ state, stopConfirmation }: Pick<Doc<'runs'>, 'state' | 'stopConfirmation'>): boolean {
   return state === 'waiting' && stopConfirmation !== 'pending'
+}
+
+/** What waited goes on for as long as it takes to stop it. */
+export function workStateOf(run: Pick<Doc<'runs'>, 'state' | 'stopConfirmation'>): ReportedRunState {
+  return run.state === 'waiting' && !isWaiting(run) ? 'working' : run.state
 }
 
 /** Those that have not ended, newest first. */

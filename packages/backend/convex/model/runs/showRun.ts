@@ -34,6 +34,7 @@ export interface Run {
   private?: boolean
   settled?: boolean
   failReason?: string
+  stoppedWithBridge?: boolean
   a2a?: { agent: RunAgent }
   given?: { agent: RunAgent }
   /** Whether the viewer may answer what it asks. */
@@ -69,7 +70,8 @@ export async function showRun(viewer: Viewer, run: Doc<'runs'>): Promise<Run | n
     ...(agent && (harness === 'a2a' ? { a2a: { agent } } : { given: { agent } })),
   }
   if (await isPrivateTo(viewer, run)) return { ...outside, private: true }
-  const { taskId, title, prompt, repo, folder, failReason, questionAnswer, approvalAttempt: attempt } = run
+  const { taskId, title, prompt, repo, folder, failReason, stoppedWithBridge } = run
+  const { questionAnswer, approvalAttempt: attempt } = run
   const approvalAttempt = attempt && { promptId: attempt.promptId, status: attempt.status }
   const lastAnswer = run.lastAnswer && { ...run.lastAnswer, by: await viewer.memberRef(run.lastAnswer.by) }
   // A conversation over A2A goes on after its run has ended.
@@ -90,6 +92,7 @@ export async function showRun(viewer: Viewer, run: Doc<'runs'>): Promise<Run | n
     repo,
     folder,
     failReason,
+    stoppedWithBridge,
     ...outside,
   }
 }

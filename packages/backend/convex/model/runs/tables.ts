@@ -123,6 +123,8 @@ export const runsTables = {
     hearing: v.union(vRunHearing, v.literal('unknown')),
     hears: vHears,
     failReason: v.optional(v.string()),
+    /** It was at work when its computer's bridge closed, as it does with the app. */
+    stoppedWithBridge: v.optional(v.boolean()),
     settledAt: v.optional(v.number()),
   })
     .index('by_team_changed', ['teamId', 'stateChangedAt'])

@@ -67,7 +67,7 @@ export async function endSpace(ctx: MutationCtx, space: Space, failReason?: stri
   await forgetViews(ctx, space._id)
   await failPendingActions(ctx, space._id)
   await clearSurface(ctx, space._id)
-  await endRun(ctx, await getRow(ctx, space.runId), hasFailed ? 'failed' : 'stopped', failReason)
+  await endRun(ctx, await getRow(ctx, space.runId), hasFailed ? 'failed' : 'stopped', { reason: failReason })
 }
 
 /** Its machine has dropped it. */

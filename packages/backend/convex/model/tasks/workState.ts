@@ -1,6 +1,6 @@
 import type { ReportedRunState } from '@varlo/protocol'
 import type { Doc } from '../../_generated/dataModel'
-import { isWaiting } from '../runs/runs'
+import { workStateOf } from '../runs/runs'
 
 type Task = Doc<'tasks'>
 
@@ -31,9 +31,7 @@ const URGENCY: Record<Column, number> = { needs_someone: 3, working: 2, not_star
 const ABOVE_ANY_TIME = 1e14
 
 export function stateOf(runs: Pick<Doc<'runs'>, 'state' | 'stopConfirmation'>[]): TaskState {
-  // What waited goes on for as long as it takes to stop it.
-  const states = runs.map((run) => (run.state === 'waiting' && !isWaiting(run) ? 'working' : run.state))
-  return states.toSorted((one, other) => PRECEDENCE[one] - PRECEDENCE[other])[0] ?? 'not_started'
+  return runs.map(workStateOf).toSorted((one, other) => PRECEDENCE[one] - PRECEDENCE[other])[0] ?? 'not_started'
 }
 
 /** `boardOrder` falls with urgency, then with age, so that one index gives a board's order. */

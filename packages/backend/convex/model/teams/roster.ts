@@ -43,6 +43,8 @@ interface HarnessEntry extends Status {
   name: string
   runs: number
   joined: number
+  /** How many of those are in `state`. */
+  inState?: { runs: number; joined: number }
 }
 
 export type RosterEntry = AgentEntry | HarnessEntry
@@ -64,10 +66,15 @@ export async function showRoster(ctx: QueryCtx, viewer: Viewer): Promise<RosterE
   const live = going.filter(isLive)
   for (const name of [...new Set(live.map((run) => run.harness))].sort()) {
     const runs = live.filter((run) => run.harness === name)
-    const joined = runs.filter((run) => run.joined).length
-    entries.push({ kind: 'harness', name, runs: runs.length, joined, ...(await statusOf(ctx, runs)) })
+    const status = await statusOf(ctx, runs)
+    const inState = countsOf(runs.filter(({ state }) => state === status.state))
+    entries.push({ kind: 'harness', name, ...countsOf(runs), inState, ...status })
   }
   return entries
+}
+
+function countsOf(runs: RosterRun[]): { runs: number; joined: number } {
+  return { runs: runs.length, joined: runs.filter((run) => run.joined).length }
 }
 
 async function readableRuns(viewer: Viewer, runs: RosterRun[]): Promise<RosterRun[]> {

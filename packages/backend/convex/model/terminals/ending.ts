@@ -18,6 +18,8 @@ export interface Ending {
   exitCode?: number
   /** Why it never started. */
   failReason?: string
+  /** Its bridge closed, and ended it. */
+  withBridge?: boolean
 }
 
 /** Ends a terminal and gives its slot to the machine's queue. */
@@ -33,7 +35,7 @@ export async function failTerminal(ctx: MutationCtx, terminal: Doc<'terminals'>,
 }
 
 export async function closeTerminal(ctx: MutationCtx, terminal: Doc<'terminals'>, ending: Ending): Promise<void> {
-  const { state, exitCode, failReason } = ending
+  const { state, exitCode, failReason, withBridge } = ending
   const endedAt = Date.now()
   const status = failReason === undefined ? 'ended' : 'failed'
   await ctx.db.patch(terminal._id, { status, exitCode, failReason, endedAt, forgetAt: endedAt + HISTORY_KEPT_MS })
@@ -45,7 +47,7 @@ export async function closeTerminal(ctx: MutationCtx, terminal: Doc<'terminals'>
   await outputIsOver(ctx, terminal._id)
   const run = await getRow(ctx, terminal.runId)
   if (terminal.status === 'starting') await queuedRunDidNotStart(ctx, run, failReason)
-  await endRun(ctx, run, state, failReason)
+  await endRun(ctx, run, state, { reason: failReason, withBridge })
 }
 
 /** Its machine has dropped it. */

@@ -29,7 +29,7 @@ export async function endThread(ctx: MutationCtx, thread: Thread, state: LastRun
   await forgetLater(ctx, thread)
   await changeThread(ctx, thread, { lastTurnKnown: thread.watched })
   await ctx.db.patch(runId, { stopConfirmation: undefined, stopRequestId: undefined, stopFailure: undefined })
-  await endRun(ctx, await getRow(ctx, runId), state, failReason)
+  await endRun(ctx, await getRow(ctx, runId), state, { reason: failReason })
 }
 
 /** A run that is at work on an online machine ends only when the machine confirms it. */

@@ -16,11 +16,11 @@ import {
   systemPreferences,
   type WebContents,
 } from 'electron'
+import { ANY_SOURCE } from '../../../shared/anySource'
 import { POWER_EVENTS, type PowerEvent } from '../../../shared/desktopInterface'
 import { APP_SCHEME, FRAME_FEATURES, FRAME_SCHEME, originOf } from '../../../shared/origins'
 import type { IdleState } from '../../../shared/updateSpec'
 import { APP_ID, APP_NAME } from '../../buildSettings'
-import { ANY_SOURCE } from '../anySource'
 import { registerScheme } from '../desktopEntry'
 import {
   type AppEvent,

@@ -206,6 +206,7 @@ it("asks for a private picture's link once it is in sight, and again only when t
   await waitFor(() => expect(picture.src).toBe('https://a.example/600000'))
   fireEvent.error(picture)
   expect(calls()).toHaveLength(2)
+  screen.getByText('a.png')
 })
 
 it("counts down an agent's proposal of a thread, and answers it", async () => {

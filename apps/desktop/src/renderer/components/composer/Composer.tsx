@@ -56,6 +56,8 @@ export const Composer = memo(function Composer({
   const uploads = useFileUploads(box.files)
   const { draft, change, canSend, send, mentionables } = useSendQueue(box, sending, uploads)
   const pingTyping = useTypingPing(channelId, replyTo)
+  /** An emoji comes in as if it were typed, but whoever looks for one isn't typing. */
+  const isPicking = useRef(false)
   const isMarkdown = draft.format === 'markdown'
   const name = replyTo ? 'Reply' : 'Message'
   const sendName = replyTo ? 'Reply' : 'Send'
@@ -69,12 +71,15 @@ export const Composer = memo(function Composer({
 
   function type(body: string) {
     change({ body })
-    if (isMarkdown) pingTyping(body, draft.body === '')
+    if (isMarkdown && !isPicking.current) pingTyping(body, draft.body === '')
   }
 
   function insertEmoji(emoji: string) {
     const { selectionStart: start = 0, selectionEnd: end = 0 } = input.current ?? {}
-    if (typeOver(input.current, start, end, emoji)) return
+    isPicking.current = true
+    const isTyped = typeOver(input.current, start, end, emoji)
+    isPicking.current = false
+    if (isTyped) return
     const body = draft.body.slice(0, start) + emoji + draft.body.slice(end)
     const caret = start + emoji.length
     flushSync(() => change({ body, picks: shiftPicks(draft.picks, draft.body, body, { start, end, caret }) }))

@@ -18,10 +18,7 @@ interface WheelControlsProps {
 
 /** The one button by which this member takes, asks for or hands off control, if there is one. */
 export function WheelControls({ wheel, me, members, requests, onTake, onAsk, onPass }: WheelControlsProps) {
-  if (wheel.driverId === me) {
-    const candidates = members.filter(({ memberId }) => memberId !== me && mayHoldWheel(wheel, memberId))
-    return <PassWheel members={candidates} onPass={onPass} />
-  }
+  if (wheel.driverId === me) return <PassWheel {...{ wheel, me, members, onPass }} />
   const way = wayToWheel(wheel, me)
   if (way !== 'take')
     return way && <AskForWheel hasAsked={requests.some(({ from }) => from.memberId === me)} onAsk={onAsk} />
@@ -32,7 +29,9 @@ export function WheelControls({ wheel, me, members, requests, onTake, onAsk, onP
   )
 }
 
-function PassWheel({ members, onPass }: { members: Member[]; onPass: (to: MemberId) => unknown }) {
+type PassProps = Pick<WheelControlsProps, 'wheel' | 'me' | 'members' | 'onPass'>
+
+function PassWheel(pass: PassProps) {
   return (
     <Menu
       label="Hand off to"
@@ -44,20 +43,26 @@ function PassWheel({ members, onPass }: { members: Member[]; onPass: (to: Member
       }
     >
       <MenuGroup label="Hand off to">
-        {members.map((member) => (
-          <MenuItem key={member.memberId} onClick={() => onPass(member.memberId)}>
-            <span className="control-person">
-              <span aria-hidden>
-                <MemberFace member={member} members={members} size={18} />
-              </span>
-              {member.name}
-            </span>
-          </MenuItem>
-        ))}
-        {members.length === 0 && <p className="control-nobody help">No one can take control at this access level.</p>}
+        <NextDrivers {...pass} />
       </MenuGroup>
     </Menu>
   )
+}
+
+/** A menu's rows for those who can take the control over. */
+export function NextDrivers({ wheel, me, members, onPass }: PassProps) {
+  const able = members.filter(({ memberId }) => memberId !== me && mayHoldWheel(wheel, memberId))
+  if (able.length === 0) return <p className="control-nobody help">No one can take control at this access level.</p>
+  return able.map((member) => (
+    <MenuItem key={member.memberId} onClick={() => onPass(member.memberId)}>
+      <span className="control-person">
+        <span aria-hidden>
+          <MemberFace member={member} members={members} size={18} />
+        </span>
+        {member.name}
+      </span>
+    </MenuItem>
+  ))
 }
 
 function AskForWheel({ hasAsked, onAsk }: { hasAsked: boolean; onAsk: () => unknown }) {

@@ -12,6 +12,7 @@ import { useAct, useSession, useZozuQuery } from '../../lib/session'
 import { harnessLabel } from '../../lib/words/format'
 import { Choice } from '../Choice'
 import { Dialog } from '../Dialog'
+import { onFirstClick } from '../doubleClick'
 import { Field, Fields } from '../Field'
 import { TextArea } from '../Input'
 import { Notice } from '../Notice'
@@ -121,12 +122,11 @@ export function StartRunDialog({ taskId, projectId, from, onClose, ...agentStart
       </p>
       <DialogButtons
         ref={startButton}
-        forGood
         onCancel={onClose}
         disabled={!machine}
         aria-describedby={reason && reasonId}
         pendingText="Starting"
-        onClick={start}
+        onClick={onFirstClick(start)}
       >
         {from ? 'Run again' : 'Start run'}
       </DialogButtons>

@@ -12,6 +12,7 @@ export function SwitchCallDialog({ question }: { question: SwitchQuestion }) {
   })
   return (
     <ConfirmDialog
+      forGood={false}
       title={`Switch to ${to}?`}
       cancelLabel={`Stay in ${from}`}
       confirmLabel={`Switch to ${to}`}

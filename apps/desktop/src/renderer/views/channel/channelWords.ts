@@ -1,6 +1,6 @@
 import type { IconName } from '../../components/Icon'
 import { nameList } from '../../lib/chat/nameList'
-import type { Channel, UnreadThread } from '../../lib/room/records'
+import type { Channel, MemberId, UnreadThread } from '../../lib/room/records'
 
 type Named = Pick<Channel, 'kind' | 'name'>
 type DirectRun = NonNullable<Channel['runs']>[number]
@@ -31,8 +31,14 @@ export function filesNote(runs: Pick<DirectRun, 'label' | 'files'>[]): string {
   ].join(' ')
 }
 
-export function waitingThreadsText(first: UnreadThread, count: number, isComplete: boolean): string {
+export function waitingThreadsText(
+  { newReplies, moreNew, message: { author } }: UnreadThread,
+  count: number,
+  isComplete: boolean,
+  me: MemberId,
+): string {
   if (count > 1) return `New replies in ${count}${isComplete ? '' : '+'} threads`
-  const replies = `${first.newReplies}${first.moreNew ? '+' : ''}`
-  return `${replies} new ${replies === '1' ? 'reply' : 'replies'} in a thread from ${first.message.author.name}`
+  const replies = `${newReplies}${moreNew ? '+' : ''}`
+  const thread = author.memberId === me ? 'your thread' : `a thread from ${author.name}`
+  return `${replies} new ${replies === '1' ? 'reply' : 'replies'} in ${thread}`
 }

@@ -19,6 +19,7 @@ import { HeldInPlace } from './HeldInPlace'
 import { InboxFilter } from './InboxFilter'
 import { type InboxView, keepPlaces, placeRows } from './inboxLayout'
 import { Sections } from './Sections'
+import { stoppedWithApp } from './summaryWords'
 import { useKeptPlaces, usePointerAtWork } from './useKeptPlaces'
 import { useRowActions } from './useRowActions'
 import { useViewer } from './useViewer'
@@ -38,6 +39,7 @@ export function Inbox() {
   const viewer = useViewer(machines)
   const actions = useRowActions(inbox)
   const scroller = useFocusFromSidebar()
+  const box = useRef<HTMLTextAreaElement>(null)
   const placed = useMemo(
     () => placeRows(inbox, viewer, { view, projectFilter, held }),
     [inbox, viewer, view, projectFilter, held],
@@ -60,6 +62,7 @@ export function Inbox() {
     needs: placed.needsYou.length + proposals.length,
     done: placed.done.length,
     working: placed.working.length,
+    stopped: view === 'mine' ? stoppedWithApp(placed.done) : 0,
   }
   const zero = inbox !== undefined && counts.needs === 0 && counts.done === 0
   const fresh = zero && counts.working === 0 && projects?.length === 0
@@ -85,6 +88,7 @@ export function Inbox() {
           {fresh && <GetStarted hasMachine={Boolean(machines?.length)} onNewTask={() => setCreating(true)} />}
           <FromCalls proposals={shownProposals} />
           <Sections
+            box={box}
             placed={shown}
             isHeld={holding.isHeld}
             projects={projects}
@@ -95,7 +99,7 @@ export function Inbox() {
         </HeldInPlace>
       </div>
       {inbox && vell && <VellConversation vell={vell} onMakeTask={makeTask} />}
-      <InboxBox unsent={unsent} vell={vell} sending={sending} onNewTask={() => setCreating(true)} />
+      <InboxBox input={box} unsent={unsent} vell={vell} sending={sending} onNewTask={() => setCreating(true)} />
       {isCreating && (
         <NewTaskDialog
           chooseProject

@@ -1,6 +1,7 @@
 import { memo, useRef } from 'react'
 import type { CharacterState } from '../../characters/looks'
 import { Tag } from '../../components/Chip'
+import { onFirstClick } from '../../components/doubleClick'
 import { QuestionForm } from '../../components/work/QuestionForm'
 import { useClockText } from '../../components/work/useClockText'
 import { sameValue } from '../../lib/react/sameValue'
@@ -68,7 +69,7 @@ function DrawnRow({ entry, isFocused, menu, startsInView }: RowProps) {
         data-entry={id}
         data-focus-heir={isFocused || undefined}
         onFocus={() => focusRow(id)}
-        onClick={() => actions.open(row)}
+        onClick={onFirstClick(() => actions.open(row))}
       >
         <span className="inbox-title">
           <span className="cut">{isNeeded ? lead && runName(lead) : row.title}</span>{' '}

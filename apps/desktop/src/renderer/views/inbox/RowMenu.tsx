@@ -1,9 +1,11 @@
+import { api } from '@varlo/backend/api'
 import type { KeyboardEvent } from 'react'
-import { Face } from '../../components/Faces'
+import { NextDrivers } from '../../components/control/WheelControls'
 import { Menu, MenuGroup, MenuItem, MenuSeparator } from '../../components/Menu'
 import type { InboxRow } from '../../lib/room/records'
-import { useSession } from '../../lib/session'
+import { useSession, useSoftZozuQuery } from '../../lib/session'
 import { formatTime } from '../../lib/words/format'
+import { wheelOf } from '../terminal/terminalFacts'
 import { wheelRun } from './rowRules'
 import { useRowSetting } from './rowSetting'
 import { SNOOZE_CHOICES } from './snoozeTimes'
@@ -45,19 +47,23 @@ function Times({ row }: { row: InboxRow }) {
 
 function Teammates({ row }: { row: InboxRow }) {
   const { viewer, actions, closeMenu } = useRowSetting()
-  const others = useSession().members.filter(({ memberId }) => memberId !== viewer.me)
+  const { members } = useSession()
   const run = wheelRun(row, viewer)
+  const terminal = useSoftZozuQuery(api.terminals.get, run?.terminalId ? { terminalId: run.terminalId } : 'skip')
+  const machines = useSoftZozuQuery(api.machines.linked, {})
+  const machine = machines?.find(({ machineId }) => machineId === terminal?.machine?.machineId)
   return (
     <>
-      {run &&
-        others.map((member) => (
-          <MenuItem key={member.memberId} onClick={() => actions.handOff(run, member.memberId)}>
-            <span aria-hidden>
-              <Face who={member} size={18} />
-            </span>
-            {member.name}
-          </MenuItem>
-        ))}
+      {run && terminal && machines && (
+        <div ref={focusFirstItem}>
+          <NextDrivers
+            wheel={wheelOf(terminal, machine)}
+            me={viewer.me}
+            members={members}
+            onPass={(to) => actions.handOff(run, to)}
+          />
+        </div>
+      )}
       <MenuSeparator />
       <MenuItem onClick={closeMenu}>Cancel</MenuItem>
     </>

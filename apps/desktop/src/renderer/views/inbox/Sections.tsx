@@ -1,4 +1,4 @@
-import { useMemo, useRef, useState } from 'react'
+import { type RefObject, useMemo, useRef, useState } from 'react'
 import { useInboxOptions } from '../../lib/navigation/inboxOptions'
 import { useCovered, usePlace } from '../../lib/navigation/nav'
 import { useStoredFlag } from '../../lib/preferences/storedFlag'
@@ -16,6 +16,8 @@ import { WorkingFold } from './WorkingFold'
 const FIRST_ROWS = 20
 
 interface SectionsProps extends Pick<RowSetting, 'view' | 'viewer' | 'actions'> {
+  /** The message box. */
+  box: RefObject<HTMLTextAreaElement | null>
   placed: Placed
   /** The pointer is at the rows, so none may move under it. */
   isHeld: boolean
@@ -23,7 +25,7 @@ interface SectionsProps extends Pick<RowSetting, 'view' | 'viewer' | 'actions'> 
 }
 
 /** The rows, section by section, with the keys that work on them. */
-export function Sections({ placed, isHeld, projects, view, viewer, actions }: SectionsProps) {
+export function Sections({ box, placed, isHeld, projects, view, viewer, actions }: SectionsProps) {
   const isGrouped = useInboxOptions().groupByProject
   const isFrozen = usePlace().drawer !== undefined
   const isCovered = useCovered()
@@ -43,7 +45,7 @@ export function Sections({ placed, isHeld, projects, view, viewer, actions }: Se
   const mayScroll = isKeyboardMode || !isHeld
   const cursor = useCursor(entries, list, mayScroll)
   const onKeyboard = () => setKeyboardMode(true)
-  useInboxKeys({ isListening: !isFrozen && !isCovered, entries, cursor, list, viewer, actions, onKeyboard })
+  useInboxKeys({ isListening: !isFrozen && !isCovered, entries, cursor, list, box, viewer, actions, onKeyboard })
 
   const [clock] = useState(createRunCardClock)
   const { focusRow, closeMenu } = cursor

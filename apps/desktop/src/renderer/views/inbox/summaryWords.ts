@@ -1,7 +1,7 @@
 import type { InboxRow, MemberId } from '../../lib/room/records'
 import { counted } from '../../lib/words/format'
 import { isClosedInZozu } from '../../lib/work/work'
-import type { InboxView } from './inboxLayout'
+import type { InboxEntry, InboxView } from './inboxLayout'
 import { finishedState, leadRun, runName } from './rowRules'
 
 // The lines that stand for many rows: Vell's, and those of folded sections.
@@ -10,6 +10,8 @@ export interface Summary {
   view: InboxView
   needs: number
   done: number
+  /** Of those, what was at work when the app closed. */
+  stopped: number
   working: number
   /** Nothing needs anyone, and nothing is left to settle. */
   zero: boolean
@@ -24,12 +26,23 @@ export interface FoldWords {
   tail: string
 }
 
-export function vellLine({ view, needs, done, zero, fresh }: Summary): string {
+export function vellLine(summary: Summary): string {
+  const { stopped } = summary
+  const news =
+    stopped > 0 && `${counted(stopped, 'run')} ${stopped === 1 ? 'was' : 'were'} stopped when the app closed.`
+  return [news, presentLine(summary)].filter(Boolean).join(' ')
+}
+
+function presentLine({ view, needs, done, zero, fresh }: Summary): string {
   const who = view === 'mine' ? 'you' : 'anyone'
   if (fresh) return "Let's get you set up."
   if (zero) return view === 'mine' ? "You're all caught up." : "Everyone's caught up."
   if (needs === 0) return `Nothing needs ${who}. ${counted(done, 'task')} ready to settle.`
   return needs === 1 ? `1 thing needs ${who}.` : `${needs} things need ${who}.`
+}
+
+export function stoppedWithApp(done: InboxEntry[]): number {
+  return done.flatMap(({ row }) => row.runs).filter((run) => run.state === 'stopped' && run.stoppedWithBridge).length
 }
 
 export function workingWords(rows: InboxRow[], me: MemberId): FoldWords {

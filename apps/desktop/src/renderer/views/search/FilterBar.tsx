@@ -2,7 +2,9 @@ import { api } from '@varlo/backend/api'
 import { Button } from '../../components/Button'
 import { Input } from '../../components/Input'
 import { Picker } from '../../components/Picker'
+import { useReadings } from '../../lib/chat/reading'
 import { useSession, useZozuQuery } from '../../lib/session'
+import { inSidebarOrder } from '../sidebar/conversationRules'
 import {
   ANY,
   type Filters,
@@ -29,7 +31,10 @@ const DATE_FIELDS = [
 
 export function FilterBar({ filters, onFilters, order, onOrder }: FilterBarProps) {
   const { members } = useSession()
-  const channels = useZozuQuery(api.channels.conversations, {}) ?? []
+  const conversations = useZozuQuery(api.channels.conversations, {}) ?? []
+  const direct = conversations.filter(({ kind }) => kind === 'direct')
+  const channels = conversations.filter(({ kind }) => kind !== 'direct')
+  const readings = useReadings(direct)
   const change = (fields: Partial<Filters>) => onFilters({ ...filters, ...fields })
   return (
     <fieldset className="search-filters" aria-label="Narrow the search">
@@ -38,7 +43,7 @@ export function FilterBar({ filters, onFilters, order, onOrder }: FilterBarProps
         value={filters.channelId}
         options={[
           { value: ANY, label: 'Everywhere' },
-          ...channels.map(({ channelId, kind, name }) => ({
+          ...[...channels, ...inSidebarOrder(direct, [], readings)].map(({ channelId, kind, name }) => ({
             value: channelId,
             label: kind === 'direct' ? name : `#${name}`,
           })),

@@ -27,7 +27,7 @@ function reachWords(entry: RosterEntry): string | undefined {
   return entry.reach === 'mcp_events' ? MCP_EVENTS_REACH : undefined
 }
 
-function stateWord(entry: RosterEntry): string {
+export function stateWord(entry: RosterEntry): string {
   if (entry.state === 'idle') return reachWords(entry) ?? 'Idle'
   if (entry.state === 'unknown' && (entry.isOpen || reportsNoState(entry))) return LIVE_LABEL
   return STATE_META[entry.state].label
@@ -44,8 +44,9 @@ function joinedOnly(entry: RosterEntry): boolean {
 
 function runCounts(entry: RosterEntry): string | undefined {
   if (entry.kind !== 'harness') return undefined
-  const { runs, joined } = entry
-  if (joinedOnly(entry)) return runs === 1 ? 'Joined by itself' : `${runs} joined by themselves`
+  // An older room counts only all of them.
+  const { runs, joined } = entry.inState ?? entry
+  if (runs > 0 && joined === runs) return runs === 1 ? 'Joined by itself' : `${runs} joined by themselves`
   if (joined > 0) return `${runs} runs, ${joined} joined`
   return runs > 1 ? `${runs} runs` : undefined
 }

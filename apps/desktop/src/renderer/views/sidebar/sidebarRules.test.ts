@@ -44,6 +44,7 @@ it.each([
   [agent({ state: 'idle', reach: 'checks_in' }), { word: 'Checks in on its own schedule' }],
   [agent({ state: 'waiting', line: 'which build' }), { word: 'Waiting:', detail: 'which build' }],
   [harness({ state: 'waiting' }), { word: 'Waiting' }],
+  [harness({ state: 'waiting', runs: 12, inState: { runs: 5, joined: 0 } }), { word: 'Waiting:', detail: '5 runs' }],
   [harness({ state: 'working', runs: 3 }), { word: 'Working', detail: '3 runs' }],
   [harness({ state: 'unknown', joined: 1 }), { word: 'Live', detail: 'Joined by itself' }],
   [harness({ state: 'unknown', runs: 2, joined: 2 }), { word: 'Live', detail: '2 joined by themselves' }],

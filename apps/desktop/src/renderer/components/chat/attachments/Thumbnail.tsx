@@ -26,6 +26,7 @@ interface ThumbnailProps {
 
 export function Thumbnail({ file, url, onOpen, onError, onTooLarge, ref }: ThumbnailProps) {
   const [shape, setShape] = useState(knownShapes.get(attachmentKey(file)))
+  const [failedUrl, setFailedUrl] = useState<string>()
 
   function noteShape({ width, height }: Points, picture: HTMLImageElement) {
     const found = { '--width': width, '--height': height }
@@ -35,14 +36,16 @@ export function Thumbnail({ file, url, onOpen, onError, onTooLarge, ref }: Thumb
     if (!wouldMoveReader(picture)) flushSync(() => setShape(found))
   }
 
+  function fail() {
+    setFailedUrl(url)
+    onError?.()
+  }
+
   return (
     <Tip label={`${file.name}, ${fileSize(file.size)}`}>
       <button ref={ref} type="button" className="attachment-image" style={shape} disabled={!url} onClick={onOpen}>
-        {url ? (
-          <Picture src={url} alt={file.name} onSize={noteShape} onTooLarge={onTooLarge} onError={onError} />
-        ) : (
-          <span className="cut">{file.name}</span>
-        )}
+        {url && <Picture src={url} alt={file.name} onSize={noteShape} onTooLarge={onTooLarge} onError={fail} />}
+        {(!url || url === failedUrl) && <span className="cut">{file.name}</span>}
       </button>
     </Tip>
   )

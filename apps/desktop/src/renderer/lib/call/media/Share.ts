@@ -1,5 +1,6 @@
 import { Queue } from '@varlo/protocol/queue'
 import type { Track } from 'livekit-client'
+import { ANY_SOURCE } from '../../../../shared/anySource'
 import { errorMessage } from '../../room/errorMessage'
 import type { Capture, MediaParts, ShareSource } from './mediaParts'
 import { bounded } from './opening'
@@ -90,7 +91,9 @@ export class Share {
     const { source, audio, quality } = wish
     const isOvertaken = () => room.isGone || wishes.suspended || this.wish !== wish
     if (isOvertaken()) return
-    const capture = await bounded('screen capture', devices.openScreen(source, audio, quality), stopCapture)
+    const opening = devices.openScreen(source, audio, quality)
+    // Where the person still has to choose in the system's own dialog, it has opened as soon as they have.
+    const capture = await (source.id === ANY_SOURCE.id ? opening : bounded('screen capture', opening, stopCapture))
     try {
       if (!isOvertaken()) await room.publish(capture.video, sharePublish(quality))
       if (!isOvertaken() && capture.audio) await room.publish(capture.audio, SHARE_AUDIO_PUBLISH)

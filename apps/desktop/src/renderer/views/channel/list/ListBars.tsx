@@ -50,10 +50,11 @@ export function LatestBar({ unread, onJump, onMarkRead }: { unread: number; onJu
 
 export function ThreadBar({ threads, onOpen }: { threads: UnreadThreads; onOpen: (parentId: MessageId) => void }) {
   const { waiting, complete } = threads
+  const { me } = useSession()
   const [first] = waiting
   if (!first) return null
   return (
-    <Bar edge="bottom" text={waitingThreadsText(first, waiting.length, complete)}>
+    <Bar edge="bottom" text={waitingThreadsText(first, waiting.length, complete, me.memberId)}>
       <Button small variant="quiet" icon="reply" onClick={() => onOpen(first.message.messageId)}>
         {waiting.length > 1 ? 'Open latest' : 'Open thread'}
       </Button>

@@ -1,8 +1,10 @@
 import { CHECKS_IN, MCP_EVENTS_REACH } from '@varlo/backend/lib/mentionables'
 import { byName } from '@varlo/backend/lib/nameOrder'
+import { nameList } from '../../../lib/chat/nameList'
 import type { MemberPresence } from '../../../lib/people/presence'
-import type { ChannelId, Conversation, Member, RosterEntry } from '../../../lib/room/records'
+import type { ChannelId, Conversation, Member, MemberId, RosterEntry } from '../../../lib/room/records'
 import { STATE_META } from '../../../lib/states'
+import { placeName } from '../../call/voiceRules'
 
 export const GROUPS = [
   { id: 'online', label: 'Online' },
@@ -15,6 +17,7 @@ export interface PersonEntry {
   me: boolean
   presence: MemberPresence
   agent?: Pick<RosterEntry, 'state' | 'line'>
+  /** `where` follows "In a call". */
   inCall?: { channelId: ChannelId; where: string }
 }
 
@@ -38,11 +41,24 @@ export function byPresence(one: PersonEntry, other: PersonEntry): number {
 /** The line under a name. It is empty where the dot or the group says it all. */
 export function doingOf(person: PersonEntry): string {
   const { member, me, presence, agent, inCall } = person
-  if (inCall) return [`In a call in ${inCall.where}`, member.status].filter(Boolean).join(' · ')
+  if (inCall) return [`In a call ${inCall.where}`, member.status].filter(Boolean).join(' · ')
   if (member.status) return member.status
   if (agent) return agentDoing(person)
   if (me) return 'Set a status'
   return presence.presence === 'active' || presence.lastSeenAt === undefined ? '' : presence.label
+}
+
+/** In a direct message a call has no place of its own, only the others in it. */
+export function callPlace(
+  channel: Pick<Conversation, 'kind' | 'name'> | undefined,
+  participants: Pick<Member, 'memberId' | 'name'>[],
+  who: MemberId,
+  me: MemberId,
+): string {
+  if (channel?.kind !== 'direct') return channel ? `in ${placeName(channel)}` : 'in a channel'
+  const others = participants.filter(({ memberId }) => memberId !== who)
+  const names = others.map(({ memberId, name }) => (memberId === me ? 'you' : name))
+  return names.length > 0 ? `with ${nameList(names)}` : 'in your direct message'
 }
 
 export function agentDoing({ member, agent }: PersonEntry): string {

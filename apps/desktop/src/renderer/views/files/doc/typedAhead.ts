@@ -1,4 +1,5 @@
 import { isFocusResting } from '../../../lib/navigation/keepFocus'
+import { typesSign } from '../../../lib/navigation/typesSign'
 
 // Whoever makes a Doc writes on at once, but its editor opens only when the room has it.
 
@@ -34,13 +35,13 @@ export function forgetTyping(): void {
 
 function keep(event: KeyboardEvent): void {
   const { key, ctrlKey, metaKey, repeat } = event
-  const isShortcut = metaKey || (ctrlKey && !event.getModifierState('AltGraph'))
-  const isLetter = [...key].length === 1
-  if (isShortcut || !(isLetter || key === 'Enter' || key === 'Backspace')) return
+  const isSign = typesSign(event)
+  const isOther = !(metaKey || ctrlKey) && (key === 'Enter' || key === 'Backspace')
+  if (!isSign && !isOther) return
   event.preventDefault()
   event.stopImmediatePropagation()
   if (key === 'Backspace') typed.pop()
-  else if (isLetter) typed.push(key)
+  else if (isSign) typed.push(key)
   // The one that made the Doc may still be down.
   else if (!repeat) typed.push('\n')
 }

@@ -1,5 +1,5 @@
 import { api } from '@varlo/backend/api'
-import { useMemo, useRef, useState, useSyncExternalStore } from 'react'
+import { type RefObject, useMemo, useState, useSyncExternalStore } from 'react'
 import { ConfirmDialog } from '../../../components/ConfirmDialog'
 import { PlainInput } from '../../../components/composer/PlainInput'
 import { Icon } from '../../../components/Icon'
@@ -15,6 +15,7 @@ import type { InboxSend } from './useInboxSend'
 import './box.css'
 
 interface InboxBoxProps {
+  input: RefObject<HTMLTextAreaElement | null>
   /** Outside React, so that a key draws the box and none of the rows. */
   unsent: ReturnType<typeof unsentOf>
   vell: Vell | null
@@ -22,7 +23,7 @@ interface InboxBoxProps {
   onNewTask: () => void
 }
 
-export function InboxBox({ unsent: { draft, pick }, vell, sending, onNewTask }: InboxBoxProps) {
+export function InboxBox({ input, unsent: { draft, pick }, vell, sending, onNewTask }: InboxBoxProps) {
   const { text, forVell } = useSyncExternalStore(draft.subscribe, draft.read)
   const taskAgents = useSteadyValue(taskAgentsOf(useSoftZozuQuery(api.teams.roster, {}) ?? []))
   const reachable = useMemo(() => taskAgents.filter(({ isReachable }) => isReachable), [taskAgents])
@@ -30,7 +31,6 @@ export function InboxBox({ unsent: { draft, pick }, vell, sending, onNewTask }: 
   const [savingCount, setSavingCount] = useState(0)
   const post = useAct(api.messages.post)
   const setVell = useAct(api.members.setVell)
-  const input = useRef<HTMLTextAreaElement>(null)
   const [isAsking, setAsking] = useState(false)
   const to = useSteadyValue(targetInForce(picked, vell, taskAgents))
   const toVell = to.kind === 'vell' ? vell : null

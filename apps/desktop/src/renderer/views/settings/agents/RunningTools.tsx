@@ -2,8 +2,11 @@ import { api } from '@varlo/backend/api'
 import { HarnessMark } from '../../../components/Faces'
 import { StateIcon } from '../../../components/StateIcon'
 import { useNow } from '../../../lib/react/useNow'
+import type { RosterEntry } from '../../../lib/room/records'
 import { useZozuQuery } from '../../../lib/session'
+import { LIVE_LABEL } from '../../../lib/states'
 import { clock, harnessLabel } from '../../../lib/words/format'
+import { stateWord } from '../../sidebar/rosterWords'
 import { Setting } from '../pieces/Setting'
 
 /** They are no members, but the Roster shows them while they run, so people look for them here. */
@@ -12,16 +15,26 @@ export function RunningTools() {
   if (!tools?.length) return null
   return (
     <Setting label="Running coding tools" note="Shown in the Roster while active on a linked machine.">
-      {tools.map(({ name, state, line }) => (
-        <p key={name} className="agents-tool">
-          <HarnessMark harness={name} state={state} size={28} />
-          <b>{harnessLabel(name)}</b>
-          {state !== 'idle' && <StateIcon state={state} withLabel />}
-          {state === 'working' && <WorkingTime harness={name} />}
-          {line && <span className="hush cut">{line}</span>}
-        </p>
+      {tools.map((tool) => (
+        <Tool key={tool.name} tool={tool} />
       ))}
     </Setting>
+  )
+}
+
+function Tool({ tool }: { tool: RosterEntry & { kind: 'harness' } }) {
+  const { name, state, line } = tool
+  const word = stateWord(tool)
+  return (
+    <p className="agents-tool">
+      <HarnessMark harness={name} state={state} size={28} />
+      <b>{harnessLabel(name)}</b>
+      {state !== 'idle' && (
+        <StateIcon state={state} label={word} glyph={word === LIVE_LABEL ? 'live' : undefined} withLabel />
+      )}
+      {state === 'working' && <WorkingTime harness={name} />}
+      {line && <span className="hush cut">{line}</span>}
+    </p>
   )
 }
 
