@@ -14,6 +14,7 @@ export interface IconButtonProps extends Omit<ComponentProps<'button'>, 'onClick
   hint?: string
   hintSide?: Side
   small?: boolean
+  /** For a label that stays. One that changes tells the state itself: such a button only looks it, with `data-held`. */
   pressed?: boolean
 }
 

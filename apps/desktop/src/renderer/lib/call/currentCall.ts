@@ -22,6 +22,10 @@ export function acquireAppCall(key: string, make: () => AppCall): AppCall {
   return current.call
 }
 
+export function isInCall(): boolean {
+  return current !== undefined && current.call.state.status !== 'idle'
+}
+
 export async function endAppCall(why = 'signed out'): Promise<void> {
   const ending = current?.call
   current = undefined

@@ -51,7 +51,7 @@ function VolumeControl({ volume, onChange }: { volume: PlaybackVolume; onChange:
         small
         icon={heard === 0 ? 'volume-off' : 'volume'}
         label={muted ? 'Unmute browser' : 'Mute browser'}
-        pressed={muted}
+        data-held={muted || undefined}
         onClick={() => onChange({ muted: !muted, level: muted && level === 0 ? 1 : level })}
       />
       <input

@@ -95,7 +95,7 @@ function MicrophoneTest() {
       {isInCall ? (
         <p className="help">Showing active call microphone.</p>
       ) : (
-        <Button icon="mic" aria-pressed={isTesting} onClick={() => setTesting(!isTesting)}>
+        <Button icon="mic" data-held={isTesting || undefined} onClick={() => setTesting(!isTesting)}>
           {isTesting ? 'Stop testing' : 'Test microphone'}
         </Button>
       )}
@@ -119,7 +119,7 @@ function CameraTest() {
       {camera ? (
         <p className="help">Camera is active in call.</p>
       ) : (
-        <Button icon="camera" aria-pressed={isPreviewing} onClick={() => setPreviewing(!isPreviewing)}>
+        <Button icon="camera" data-held={isPreviewing || undefined} onClick={() => setPreviewing(!isPreviewing)}>
           {isPreviewing ? 'Stop preview' : 'Preview camera'}
         </Button>
       )}

@@ -1,6 +1,7 @@
 import { api } from '@varlo/backend/api'
 import { useCallback, useMemo, useState } from 'react'
 import { VellMascot } from '../../characters/VellMascot'
+import { Notice } from '../../components/Notice'
 import { Row } from '../../components/Row'
 import { UpdateReady } from '../../components/updates/UpdateReady'
 import { ViewBoundary } from '../../components/ViewBoundary'
@@ -28,6 +29,8 @@ type HomeRoute = { name: 'home' } | Extract<Route, { name: 'pair' | 'settings' }
 
 interface NoTeamHomeProps {
   prefs: Preferences
+  /** What became of the team that was open. */
+  news?: string
   onJoined: (teamId: TeamId) => void
 }
 
@@ -44,7 +47,7 @@ export function NoTeamHome(props: NoTeamHomeProps) {
   )
 }
 
-function Home({ prefs, onJoined }: NoTeamHomeProps) {
+function Home({ prefs, news, onJoined }: NoTeamHomeProps) {
   const name = useSoftAccountQuery(api.people.me, {})?.name
   const pairList = usePairs()
   const { dialog, setDialog } = useShellDialogs()
@@ -82,7 +85,7 @@ function Home({ prefs, onJoined }: NoTeamHomeProps) {
           <ViewBoundary key={route.name === 'pair' ? route.pairId : route.name} onLeave={goHome}>
             {route.name === 'home' && (
               <PairsLanding onOpen={openPair}>
-                <NoTeamYet onJoined={onJoined} />
+                <NoTeamYet news={news} onJoined={onJoined} />
               </PairsLanding>
             )}
             {route.name === 'pair' && <PairConversation pairId={route.pairId} showCode={route.code} onLeft={goHome} />}
@@ -113,9 +116,10 @@ function Home({ prefs, onJoined }: NoTeamHomeProps) {
   )
 }
 
-function NoTeamYet({ onJoined }: Pick<NoTeamHomeProps, 'onJoined'>) {
+function NoTeamYet({ news, onJoined }: Pick<NoTeamHomeProps, 'news' | 'onJoined'>) {
   return (
     <section className="no-team" aria-label="No team yet">
+      {news && <Notice role="status">{news}</Notice>}
       <h2>No team yet</h2>
       <p className="hush">Teams add channels, calls, projects and shared agents. Pairs work without a team.</p>
       <div className="gate-panel">

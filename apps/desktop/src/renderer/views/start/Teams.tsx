@@ -1,6 +1,7 @@
 import { api } from '@varlo/backend/api'
 import { useMutation, useQuery } from 'convex/react'
 import { useCallback, useEffect, useState } from 'react'
+import { ConfirmDialog } from '../../components/ConfirmDialog'
 import { clearInvite, useDeepLinks } from '../../lib/navigation/deepLinks'
 import type { Preferences } from '../../lib/preferences/theme'
 import { analytics, track } from '../../lib/reports/analytics'
@@ -14,7 +15,7 @@ import { Splash, Stopped } from './Gate'
 import { JoinInvite } from './JoinInvite'
 import { NoTeamHome } from './NoTeamHome'
 import { TeamGate } from './TeamGate'
-import { useTeamChoice } from './useTeamChoice'
+import { noLongerIn, useTeamChoice } from './useTeamChoice'
 
 /** Records the person in the room, and reads their teams. */
 export function Teams({ prefs }: { prefs: Preferences }) {
@@ -41,7 +42,7 @@ export function Teams({ prefs }: { prefs: Preferences }) {
 }
 
 function TeamsReady({ prefs, teams }: { prefs: Preferences; teams: Team[] }) {
-  const { current, isOpeningLoneTeam, choosing, setChoosing, pick } = useTeamChoice(teams)
+  const { current, lost, isOpeningLoneTeam, choosing, setChoosing, pick, asking } = useTeamChoice(teams)
   const { invite } = useDeepLinks()
   useTeamOpenedEvent(current, teams.length)
 
@@ -58,14 +59,26 @@ function TeamsReady({ prefs, teams }: { prefs: Preferences; teams: Team[] }) {
         </SessionProvider>
       )
     }
-    if (teams.length === 0) return <NoTeamHome prefs={prefs} onJoined={pick} />
-    return <TeamGate teams={teams} onPick={pick} onCancel={current && (() => setChoosing(false))} />
+    const news = lost && noLongerIn(lost)
+    if (teams.length === 0) return <NoTeamHome prefs={prefs} news={news} onJoined={pick} />
+    return <TeamGate teams={teams} news={news} onPick={pick} onCancel={current && (() => setChoosing(false))} />
   }
 
   if (isOpeningLoneTeam) return <Splash text="Opening team…" />
   return (
     <>
       {screen()}
+      {current && asking && (
+        <ConfirmDialog
+          title={`Switch to ${asking.to?.name ?? 'another team'}?`}
+          cancelLabel={`Stay in ${current.name}`}
+          confirmLabel="Leave the call and switch"
+          onConfirm={asking.switchTeam}
+          onClose={asking.stay}
+        >
+          {`You're in a call in ${current.name}. Switching teams leaves it.`}
+        </ConfirmDialog>
+      )}
       {invite && <JoinInvite key={invite} token={invite} onJoined={openJoined} onClose={clearInvite} />}
     </>
   )

@@ -66,7 +66,7 @@ function Actions({ run, bar, ...row }: MessageActionsProps) {
         {(!pinned || mayUnpin) && (
           <Action
             icon="pushpin"
-            {...(pinned ? { label: 'Unpin', pressed: true } : { label: 'Pin', hint: 'Pin to the channel' })}
+            {...(pinned ? { label: 'Unpin', 'data-held': true } : { label: 'Pin', hint: 'Pin to the channel' })}
             onClick={() => (pinned ? unpin : pin)({ messageId })}
           />
         )}

@@ -10,7 +10,7 @@ export function MuteToggle() {
     <IconButton
       icon={muted ? 'mic-off' : 'mic'}
       label={muted ? 'Unmute' : 'Mute'}
-      pressed={muted}
+      data-held={muted || undefined}
       data-muted={muted || undefined}
       disabled={status !== 'connected'}
       onClick={() => void toggleMute()}
@@ -32,7 +32,7 @@ export function CameraToggle({ panel }: { panel: CallPanel }) {
       {...(camera ? { onClick: turnOff } : panel.buttonFor('camera'))}
       icon={camera ? 'camera' : 'camera-off'}
       label={camera ? 'Turn camera off' : 'Turn camera on'}
-      pressed={camera}
+      data-held={camera || undefined}
       data-sending={camera || undefined}
       disabled={status !== 'connected'}
     />
@@ -47,7 +47,7 @@ export function ShareToggle() {
       <IconButton
         icon="screen"
         label={screen ? 'Stop sharing' : 'Share screen'}
-        pressed={screen}
+        data-held={screen || undefined}
         data-sending={screen || undefined}
         disabled={status !== 'connected'}
         onClick={() => (screen ? void stopScreen() : setPicking(true))}

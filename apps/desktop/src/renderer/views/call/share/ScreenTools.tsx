@@ -29,7 +29,7 @@ export function ScreenTools({ join, isLocal, subject, expanded, onExpand, popped
         icon={popped ? 'expand' : 'layers'}
         label={popped ? 'Put the screen back on the stage' : 'Pop the screen out over the chat'}
         hint={popped ? 'Back to the stage' : 'Pop out over the chat'}
-        pressed={popped}
+        data-held={popped || undefined}
         data-pop={join}
         onClick={onPop}
       />
@@ -39,7 +39,7 @@ export function ScreenTools({ join, isLocal, subject, expanded, onExpand, popped
           icon={expanded ? 'shrink' : 'expand'}
           label={expanded ? 'Shrink the screen' : 'Expand the screen'}
           hint={expanded ? 'Shrink' : 'Expand'}
-          pressed={expanded}
+          data-held={expanded || undefined}
           onClick={onExpand}
         />
       )}

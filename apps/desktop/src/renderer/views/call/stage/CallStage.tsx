@@ -167,7 +167,7 @@ export function StageToggle({ channelId }: { channelId: ChannelId }) {
       icon="chevron-down"
       className="stage-toggle"
       label={isMinimized ? 'Show the stage' : 'Minimize the stage'}
-      pressed={isMinimized}
+      data-held={isMinimized || undefined}
       onClick={() => setStageMinimized(channelId, !isMinimized)}
     />
   )
