@@ -59,6 +59,7 @@ it('lets admins alone invite, renew, revoke, change roles and remove, and shows 
 
   await hers.getByRole('button', { name: 'Remove', disabled: false }).click()
   await ana.page.getByRole('alertdialog', { name: 'Remove Ben?' }).getByRole('button', { name: 'Remove' }).click()
+  await ben.page.getByText("You're no longer in Tidewater.").waitFor()
   await ben.page.getByRole('heading', { name: 'No team yet' }).waitFor()
   expect(await ana.query(api.teams.members, {})).toMatchObject([{ name: 'Ana', role: 'admin' }])
   expect([...ana.app.pageErrors, ...ben.app.pageErrors]).toEqual([])

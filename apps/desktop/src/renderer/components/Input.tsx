@@ -18,7 +18,9 @@ export function Input({ icon, className, onEnter, ...rest }: InputProps) {
       if (!event.repeat) onEnter()
     },
   }
-  const input = <input autoComplete="off" {...useFieldNaming(rest)} {...keys} className={classes('input', className)} />
+  const input = (
+    <input autoComplete="off" dir="auto" {...useFieldNaming(rest)} {...keys} className={classes('input', className)} />
+  )
   if (!icon) return input
   return (
     <span className="input-with-icon">
@@ -32,6 +34,7 @@ export function Input({ icon, className, onEnter, ...rest }: InputProps) {
 export function TextArea({ rows = 3, className, style, ...rest }: ComponentProps<'textarea'>) {
   return (
     <textarea
+      dir="auto"
       {...useFieldNaming(rest)}
       rows={rows}
       className={classes('input', className)}

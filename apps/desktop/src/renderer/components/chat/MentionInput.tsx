@@ -111,6 +111,7 @@ export function MentionInput(props: MentionInputProps) {
     <>
       <textarea
         ref={box}
+        dir="auto"
         className={classes('mention-input', props.className)}
         data-grows={autoGrow || undefined}
         style={{ minHeight: props.minHeight ?? (autoGrow ? undefined : 64) }}

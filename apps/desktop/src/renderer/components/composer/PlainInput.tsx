@@ -25,6 +25,7 @@ export function PlainInput({ ref, onChange, onSubmit, ...rest }: PlainInputProps
 
   return (
     <textarea
+      dir="auto"
       {...rest}
       ref={box}
       rows={1}

@@ -6,6 +6,7 @@ import { openEditor } from '../../components/chat/unsentEdits'
 import { Composer, type ComposerHandle } from '../../components/composer/Composer'
 import { Icon } from '../../components/Icon'
 import { lastEditable } from '../../lib/chat'
+import { useSaidMessages } from '../../lib/chat/useSaidArrivals'
 import { useCovered, useNav } from '../../lib/navigation/nav'
 import type { SearchSpec } from '../../lib/navigation/routes'
 import { useSteadyHandlers, useSteadyValue } from '../../lib/react/useSteady'
@@ -67,6 +68,7 @@ export function ChannelView({ channelId, channel, focus, visit, search }: Channe
   const warnings = useSteadyValue(runWarnings(channel))
   const title = channelTitle(channel)
   useReopen(channel)
+  useSaidMessages(shown.mode === 'live' && shown.paging !== 'LoadingFirstPage' ? shown.messages : undefined)
 
   useLayoutEffect(() => {
     if (!shown.arrival || !divider.isListReady) return

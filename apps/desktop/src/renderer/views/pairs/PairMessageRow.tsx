@@ -7,7 +7,7 @@ import { MessageBody } from '../../components/MessageBody'
 import { PersonFace } from '../../components/pairs/PairFaces'
 import { TimeText } from '../../components/TimeText'
 import { fullTime } from '../../lib/chat/messageTimes'
-import { isYou } from '../../lib/pairs'
+import { isOwnMessage } from '../../lib/pairs/pairMessages'
 import { harnessOfLabel } from '../../lib/pairs/pairWords'
 import type { Pair, PairMessage } from '../../lib/room/records'
 import { useAccountAct } from '../../lib/session'
@@ -24,10 +24,11 @@ interface PairMessageRowProps {
 
 export const PairMessageRow = memo(function PairMessageRow({ pair, message, continued }: PairMessageRowProps) {
   const { messageId, seq, at, from, body, attachments } = message
-  const isMine = from.kind === 'person' && from.id === pair.people.find(isYou)?.id
+  const isMine = isOwnMessage(pair, message)
   return (
     <article
       className="message pair-message"
+      aria-label={from.name}
       data-message-id={messageId}
       data-seq={seq}
       data-continued={continued || undefined}

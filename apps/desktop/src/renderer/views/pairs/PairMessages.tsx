@@ -1,3 +1,4 @@
+import { plainWords } from '@varlo/backend/lib/plainWords'
 import { useCallback, useMemo, useState } from 'react'
 import { VellMascot } from '../../characters/VellMascot'
 import { Button } from '../../components/Button'
@@ -5,8 +6,9 @@ import { ListPlace } from '../../components/chat/list/listPlace'
 import { RowList } from '../../components/chat/list/RowList'
 import { HarnessMark } from '../../components/Faces'
 import { PairFaces } from '../../components/pairs/PairFaces'
+import { saidLine, useSaidArrivals } from '../../lib/chat/useSaidArrivals'
 import { hasEnded, othersOf, pairTitle } from '../../lib/pairs'
-import { continuesFrom } from '../../lib/pairs/pairMessages'
+import { continuesFrom, isOwnMessage } from '../../lib/pairs/pairMessages'
 import { PAIR_PRIVACY } from '../../lib/pairs/pairWords'
 import { useSteadyValue } from '../../lib/react/useSteady'
 import type { Pair, PairMessage } from '../../lib/room/records'
@@ -20,6 +22,9 @@ export function PairMessages({ pair }: { pair: Pair }) {
   const { messages, older, loadOlder } = loaded
   const [place] = useState(() => new ListPlace())
   const rows = useMemo(() => toRows(messages ?? []), [messages])
+  useSaidArrivals(messages, (message) =>
+    isOwnMessage(pair, message) ? undefined : saidLine(message.from.name, plainWords(message.body)),
+  )
   const present = useSteadyValue({ people: pair.people, runs: pair.runs })
   const draw = useCallback(
     ({ message, continued }: (typeof rows)[number]) => (

@@ -2,13 +2,15 @@ import { api } from '@varlo/backend/api'
 import { useEffect, useEffectEvent, useRef, useState } from 'react'
 import { clip, type MessageRequest, type NotifyAnswer } from '../../../shared/notifySpec'
 import { desktop } from '../../lib/app/desktop'
+import { useCall, useLiveCalls } from '../../lib/call/callContext'
 import { useNav, usePlace } from '../../lib/navigation/nav'
 import { INBOX_ROUTE, type Route, sameRoute } from '../../lib/navigation/routes'
 import { usePairSignals } from '../../lib/pairs/usePairSignals'
 import type { Preferences } from '../../lib/preferences/theme'
 import { track } from '../../lib/reports/analytics'
-import type { ControlRequest } from '../../lib/room/records'
+import type { CallParticipant, ControlRequest } from '../../lib/room/records'
 import { useAct, useSession, useSoftZozuQuery } from '../../lib/session'
+import { announce } from '../../lib/signals/announce'
 import { useAddressedNotices } from '../../lib/signals/messageSignals'
 import { bannerAction, changes, liveKeys, type Snapshot, snapshot } from '../../lib/signals/signals'
 import { playCue } from '../../lib/signals/sound'
@@ -28,7 +30,7 @@ export function Signals(preferences: SignalsProps) {
   const { route } = usePlace()
   const openPairId = route.name === 'pair' ? route.pairId : undefined
   usePairSignals({ session, openPairId, notifications: preferences.notifications })
-  return null
+  return <SaidCallers />
 }
 
 function useWorkSignals(session: string, { notifications }: SignalsProps): void {
@@ -46,6 +48,8 @@ function useWorkSignals(session: string, { notifications }: SignalsProps): void 
     if (!before) desktop.reconcileNotifications?.(session, liveKeys(latest.current))
     const { cues, banners, dismiss } = changes(before, latest.current)
     for (const cue of cues) playCue(cue)
+    for (const banner of banners)
+      if (banner.kind === 'needs') announce(`${clip(banner.who, 40)} needs you: ${clip(banner.text)}`)
     for (const key of dismiss) desktop.dismissNotification?.(key)
     if (notifications) for (const banner of banners) desktop.notify?.(banner, session)
   }, [inbox, terminals, requests, me, session, notifications])
@@ -107,6 +111,25 @@ function useBannerAnswers(decide: (answer: NotifyAnswer) => ReturnType<typeof ba
     }
   })
   useEffect(() => desktop.onNotification?.((answer) => follow(answer)), [])
+}
+
+/** Says who joins or leaves the person's own call. Its sound tells only that someone did. */
+function SaidCallers() {
+  const { callId } = useCall()
+  const me = useSession().me.memberId
+  const participants = useLiveCalls()?.find((call) => call.callId === callId)?.participants
+  const last = useRef<{ callId: typeof callId; participants: CallParticipant[] }>(undefined)
+
+  useEffect(() => {
+    const before = last.current?.callId === callId ? last.current.participants : undefined
+    last.current = participants && { callId, participants }
+    if (!before || !participants) return
+    const others = (list: CallParticipant[], without: CallParticipant[]) =>
+      list.filter(({ memberId }) => memberId !== me && !without.some((other) => other.memberId === memberId))
+    for (const { name } of others(participants, before)) announce(`${name} joined the call`)
+    for (const { name } of others(before, participants)) announce(`${name} left the call`)
+  }, [callId, participants, me])
+  return null
 }
 
 function useMessageSignals(session: string, { sounds, notifications }: SignalsProps): void {

@@ -82,6 +82,7 @@ function MessageBox({ facts, draft }: { facts: ThreadFacts; draft: Draft }) {
         {uploads && <AttachButton uploads={uploads} />}
         <textarea
           ref={input}
+          dir="auto"
           className="thread-input"
           data-focus-heir
           rows={1}

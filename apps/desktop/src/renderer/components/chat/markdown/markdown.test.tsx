@@ -37,7 +37,7 @@ it.each([
   const posted = [...box.querySelectorAll(':not(.code-block, .pre, .code-copy)')]
   for (const element of posted) {
     expect(element.localName).toMatch(/^(p|a|b|img|mark|code|ins)$/)
-    for (const name of element.getAttributeNames()) expect(name).toMatch(/^(href|target|rel|title|src|alt)$/)
+    for (const name of element.getAttributeNames()) expect(name).toMatch(/^(href|target|rel|title|src|alt|dir)$/)
     expect(element.getAttribute('href') ?? 'https:').toMatch(/^https:/)
   }
   expect(posted).not.toHaveLength(0)

@@ -38,6 +38,7 @@ export function renderMarkdown(source: string): DocumentFragment {
   for (const image of fragment.querySelectorAll('img'))
     Object.assign(image, { referrerPolicy: 'no-referrer', alt: image.alt })
   limitSizes(fragment)
+  for (const block of fragment.children) if (!block.hasAttribute('dir')) block.setAttribute('dir', 'auto')
   return fragment
 }
 

@@ -2,6 +2,7 @@ import { api } from '@varlo/backend/api'
 import { type CSSProperties, memo } from 'react'
 import { colorPair } from '../../../characters/looks'
 import { wroteIt } from '../../../lib/chat'
+import { speakerOf } from '../../../lib/chat/authorship'
 import type { Message, WholeRun } from '../../../lib/room/records'
 import { useSoftZozuQuery } from '../../../lib/session'
 import { Icon } from '../../Icon'
@@ -78,6 +79,7 @@ function WrittenRow({ run, ...row }: RowProps & { run?: WholeRun }) {
 function rowMarks({ message, highlight, threadOpen, inReplies, inPins }: RowProps) {
   return {
     className: 'message',
+    'aria-label': speakerOf(message),
     'data-message-id': message.messageId,
     'data-seq': message.seq,
     'data-highlight': highlight || undefined,

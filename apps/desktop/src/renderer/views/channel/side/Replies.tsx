@@ -8,6 +8,7 @@ import { unsentBody } from '../../../components/composer/drafts'
 import { IconButton } from '../../../components/IconButton'
 import { LeftWords } from '../../../components/LeftWords'
 import { latestOfRuns } from '../../../lib/chat'
+import { useSaidMessages } from '../../../lib/chat/useSaidArrivals'
 import type { Channel, MessageId } from '../../../lib/room/records'
 import { useSession } from '../../../lib/session'
 import { channelTitle, runWarnings } from '../channelWords'
@@ -42,6 +43,7 @@ export function Replies({ channel, thread, members, onShown, onSent, onBack, onC
   const latestRuns = latestOfRuns([parent, ...(replies ?? [])])
   const where = channelTitle(channel)
   const composer = useRef<ComposerHandle>(null)
+  useSaidMessages(replies)
 
   useEffect(() => {
     if (!target.replyId) composer.current?.focus()

@@ -53,6 +53,7 @@ export function RichEditor({
   useLayoutEffect(() => {
     const made = new Editor({
       element: page.current,
+      textDirection: 'auto',
       extensions: [...DOC_EXTENSIONS, commentsExtension(on.select, on.found)],
       editorProps: {
         attributes: { class: 'doc-text', role: 'textbox', 'aria-multiline': 'true', 'aria-label': 'Doc' },

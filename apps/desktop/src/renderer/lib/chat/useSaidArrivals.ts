@@ -1,0 +1,51 @@
+import { htmlWords } from '@varlo/backend/lib/htmlWords'
+import { decodeMentions } from '@varlo/backend/lib/mentions'
+import { plainWords } from '@varlo/backend/lib/plainWords'
+import { useEffect, useEffectEvent, useRef } from 'react'
+import { clip } from '../../../shared/notifySpec'
+import type { Message } from '../room/records'
+import { useSession } from '../session'
+import { announce } from '../signals/announce'
+import { speakerOf, wroteIt } from './authorship'
+
+const MOST_WORDS = 300
+const MOST_AT_ONCE = 3
+
+/** Says what comes to the end of an open conversation, for whoever doesn't see it. `rows` are missing while they load. */
+export function useSaidArrivals<Row extends { seq?: number }>(
+  rows: readonly Row[] | undefined,
+  lineOf: (row: Row) => string | undefined,
+): void {
+  const told = useRef<number>(undefined)
+  const tell = useEffectEvent((news: readonly Row[]) => {
+    const lines = news.flatMap((row) => lineOf(row) ?? [])
+    if (lines.length > MOST_AT_ONCE) announce(`${lines.length} new messages`)
+    else for (const line of lines) announce(line)
+  })
+
+  useEffect(() => {
+    if (!rows) return
+    const { current: before } = told
+    told.current = Math.max(before ?? 0, rows.at(-1)?.seq ?? 0)
+    // What was there when it opened is no news.
+    if (before === undefined || told.current === before) return
+    tell(rows.slice(rows.findLastIndex(({ seq = 0 }) => seq <= before) + 1))
+  }, [rows])
+}
+
+/** For a channel's messages and a thread's replies. */
+export function useSaidMessages(messages: readonly Message[] | undefined): void {
+  const { me, members } = useSession()
+  const nameOf = (id: string) => members.find(({ memberId }) => memberId === id)?.name
+
+  useSaidArrivals(messages, (message) => {
+    const { system, body, format, author, deletedAt } = message
+    if (deletedAt || wroteIt(message, me.memberId)) return undefined
+    if (system) return system.kind === 'run' ? system.text : `${author.name} pinned a message`
+    return saidLine(speakerOf(message), format === 'html' ? htmlWords(body) : decodeMentions(plainWords(body), nameOf))
+  })
+}
+
+export function saidLine(who: string, text: string): string {
+  return `${who}: ${clip(text, MOST_WORDS) || 'Sent an attachment'}`
+}
