@@ -129,9 +129,8 @@ async function readHead(socket: Socket): Promise<string> {
 }
 
 function notProven(port: unknown, { dataFolder }: Expected, cause: unknown): RoomError {
-  const sentence = `What answers at port ${port} is not the room on this computer, so nothing was sent there`
-  const remedy = readLocalRoom(dataFolder)
-    ? 'see what uses that port, or run `varlo-room start`'
-    : `the room's folder ${dataFolder} is away, so put it back`
-  return new RoomError('not_proven', `${sentence}: ${remedy}.`, { cause })
+  const sentence = readLocalRoom(dataFolder)
+    ? `What answers at port ${port} is not the room on this computer, so nothing was sent there: see what uses that port, or run \`varlo-room start\`.`
+    : `The room's folder ${dataFolder} is away, so nothing was sent to port ${port}: put it back.`
+  return new RoomError('not_proven', sentence, { cause })
 }

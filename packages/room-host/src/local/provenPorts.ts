@@ -1,22 +1,24 @@
 import { hash } from 'node:crypto'
 import { existsSync, mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { usualDataFolder } from './dataFolder'
+import { portsOf, readLocalRoom, usualDataFolder } from './dataFolder'
 
 const noted = new Set<string>()
 
 /**
- * Keeps in mind that the room of that folder has proven itself to one of this person's programs at that port. One file
- * for each, since many programs write here at once.
+ * Keeps in mind that the room of that folder has proven itself to one of this person's programs, which holds for all its
+ * ports. One file for each, since many programs write here at once.
  */
 export function noteProven(dataFolder: string, port: number): void {
-  const note = noteFor(dataFolder, port)
-  if (noted.has(note)) return
-  noted.add(note)
+  if (noted.has(noteFor(dataFolder, port))) return
+  const room = readLocalRoom(dataFolder)
+  const notes = (room ? portsOf(room) : [port]).map((one) => noteFor(dataFolder, one))
   try {
-    if (existsSync(note)) return
     mkdirSync(memoryFolder(), { recursive: true, mode: 0o700 })
-    writeFileSync(note, `${dataFolder}\n`, { mode: 0o600 })
+    for (const note of notes) {
+      noted.add(note)
+      if (!existsSync(note)) writeFileSync(note, `${dataFolder}\n`, { mode: 0o600 })
+    }
   } catch {
     // An agent's sandbox may forbid it, and others of this person's programs will note it.
   }
