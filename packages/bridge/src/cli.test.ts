@@ -38,8 +38,10 @@ it('changes limits and unlinks without a running bridge', async () => {
   const { command, home } = testComputer()
   await updateConfig(home, (config) => Object.assign(config, { url: 'u', token: 't' }))
   mkdirSync(join(home, 'profiles'))
-  const limits = { ...DEFAULT_LIMITS, slots: 3 }
-  expect(JSON.parse((await command(['limits', '--slots', '3'])).stdout)).toEqual(limits)
+  const limits = { ...DEFAULT_LIMITS, mostOpenAccess: 'drive', slots: 3 }
+  expect((await command(['limits', '--most-open-access', 'drive'])).stderr).toContain('act as you on this computer')
+  const changed = await command(['limits', '--slots', '3'])
+  expect([JSON.parse(changed.stdout), changed.stderr]).toEqual([limits, ''])
   expect((await command(['unlink'])).stdout).toBe('Machine unlinked.\n')
   expect([await loadConfig(home), existsSync(join(home, 'profiles'))]).toEqual([{ url: 'u', limits }, false])
 })

@@ -1,16 +1,24 @@
 import { type BridgeConfig, bridgeHome, loadConfig, updateConfig, validateLimits } from '../config'
+import { letsTeammatesDrive } from '../sharing/machineRules'
 import { askBridgeIfRunning } from './runningBridge'
 import { flag } from './words'
 
 export async function limits(words: string[]): Promise<void> {
   const home = bridgeHome()
+  const before = await loadConfig(home)
   const changed = (config: BridgeConfig) => validateLimits({ ...config.limits, ...changesOf(words) })
-  if (words.length > 0 && !(await askBridgeIfRunning({ type: 'limits', limits: changed(await loadConfig(home)) }))) {
+  if (words.length > 0 && !(await askBridgeIfRunning({ type: 'limits', limits: changed(before) }))) {
     await updateConfig(home, (config) => {
       config.limits = changed(config)
     })
   }
-  console.log(JSON.stringify((await loadConfig(home)).limits, null, 2))
+  const { limits, belongsTo } = await loadConfig(home)
+  console.log(JSON.stringify(limits, null, 2))
+  const isOpened = letsTeammatesDrive(limits.mostOpenAccess) && !letsTeammatesDrive(before.limits.mostOpenAccess)
+  // Null on a machine of the whole team, which has no such person.
+  if (isOpened && belongsTo !== null) {
+    console.error('A teammate who is in control of a terminal here can now act as you on this computer.')
+  }
 }
 
 /** An option without a value gives a limit that fails the check. */

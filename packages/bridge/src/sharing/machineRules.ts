@@ -25,7 +25,7 @@ export function mayDrive(machine: Machine, surface: { access: Access; startedBy:
   )
 }
 
-function letsTeammatesDrive(access: Access): boolean {
+export function letsTeammatesDrive(access: Access): boolean {
   return accessRank(access) >= accessRank('drive')
 }
 

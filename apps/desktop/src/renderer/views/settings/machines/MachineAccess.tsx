@@ -24,7 +24,7 @@ export function MachineAccess({ machine, mayChange, owner, terminals }: MachineA
   const [asked, setAsked] = useState<{ level: Access; terminals: ListedTerminal[] }>()
   const set = (level: Access) => update({ machineId: machine.machineId, mostOpenAccess: level })
   const limit = machine.limits?.mostOpenAccess ?? 'open'
-  const lines = levelLines(owner?.shares)
+  const lines = levelLines(owner)
 
   function pick(level: Access) {
     const handed = takenBack(machine, terminals, level)

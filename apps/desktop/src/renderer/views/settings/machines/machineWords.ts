@@ -13,6 +13,7 @@ export const PROFILE_CHOICES = [
 
 /** How sentences speak of a personal machine's person. */
 export interface Owner {
+  is: string
   shares: string
   takes: string
   whose: string
@@ -21,9 +22,9 @@ export interface Owner {
 
 export function ownerWords({ belongsTo }: Pick<Machine, 'belongsTo'>, mine: boolean): Owner | undefined {
   if (belongsTo.kind === 'team') return undefined
-  if (mine) return { shares: 'you share', takes: 'you take', whose: 'your', Whose: 'Your' }
+  if (mine) return { is: 'you', shares: 'you share', takes: 'you take', whose: 'your', Whose: 'Your' }
   const name = firstName(belongsTo.member.name)
-  return { shares: `${name} shares`, takes: `${name} takes`, whose: `${name}'s`, Whose: `${name}'s` }
+  return { is: name, shares: `${name} shares`, takes: `${name} takes`, whose: `${name}'s`, Whose: `${name}'s` }
 }
 
 export function listLine(machine: Machine, viewerId: string): { text: string; up: boolean } {
@@ -38,16 +39,18 @@ export function listLine(machine: Machine, viewerId: string): { text: string; up
   return { text: parts.filter(Boolean).join(', '), up: online && (cloud?.up ?? true) }
 }
 
-export function levelLines(shares: string | undefined): Record<Access, string> {
-  if (!shares) {
+export function levelLines(owner: Owner | undefined): Record<Access, string> {
+  if (!owner) {
     const { watch, suggest, drive, open } = ACCESS_META
     return { watch: watch.description, suggest: suggest.description, drive: drive.description, open: open.description }
   }
+  const { is, shares } = owner
+  const asPerson = `Whoever is in control can act as ${is} on this computer.`
   return {
     watch: `Teammates can watch the terminals and threads ${shares}. They can't start runs here.`,
     suggest: `Teammates can suggest what to send in the terminals and threads ${shares}. They can't start runs here.`,
-    drive: 'Teammates can start runs here in a free slot, and ask for control.',
-    open: 'Teammates can start runs here in a free slot, and take control without asking.',
+    drive: `Teammates can start runs here in a free slot, and ask for control. ${asPerson}`,
+    open: `Teammates can start runs here in a free slot, and take control without asking. ${asPerson}`,
   }
 }
 
