@@ -1,6 +1,7 @@
 import { describe, expect, it } from 'vitest'
 import { api } from '../convex/_generated/api'
 import type { Scope } from '../convex/lib/scopes'
+import { readIn } from '../convex/model/agents/deliveries'
 import { addMember } from '../convex/model/members/joining'
 import { recordPerson } from '../convex/model/people/people'
 import { getRow } from '../convex/model/rows'
@@ -115,6 +116,24 @@ it('a message to it waits until it reads that message, and its adder may delete 
   expect(await call('messages.addressed')).toEqual(heard)
   expect(await refusalOf(cy.mutation(api.messages.delete, answer))).toBe('forbidden')
   expect(await refusalOf(ben.mutation(api.messages.delete, answer))).toBe('accepted')
+})
+
+it('has read a message only where an answer holds its words', () => {
+  const refersTo = { messageId: 'm1', channel: { name: 'general' }, threadOf: { messageId: 'm2', excerpt: 'Ferry' } }
+  expect(
+    readIn([
+      refersTo,
+      {
+        page: [
+          { messageId: 'm3', body: '' },
+          { messageId: 'm4', preview: 'Ferry' },
+        ],
+      },
+    ]),
+  ).toEqual({
+    messageIds: ['m3', 'm4'],
+    runIds: [],
+  })
 })
 
 it.each<[string, (room: Room, key: string) => Promise<unknown>]>([
