@@ -19,6 +19,15 @@ it.each([
   expect(existsSync(home)).toBe(false)
 })
 
+it.each([
+  ['pair --help', 'pair <code> --url <url>'],
+  ['service -h', 'service install [--no-linger] | service uninstall | service status'],
+  ['share --help -- claude', 'share [-- cmd]'],
+])('%s prints how to use it, and does nothing', async (words, usage) => {
+  const stdout = `Usage: varlo-bridge ${usage}\n`
+  expect(await testComputer().command(words.split(' '))).toEqual({ code: 0, stdout, stderr: '' })
+})
+
 it('prints its usage for a word that is no command', async () => {
   const usage = { code: 0, stdout: expect.stringMatching(/^Usage: varlo-bridge pair /) }
   expect(await testComputer().command(['constructor'])).toMatchObject(usage)

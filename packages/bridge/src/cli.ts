@@ -1,4 +1,5 @@
 import { runProgram } from './commands/program'
+import { atSeparator } from './commands/words'
 
 type Command = (words: string[]) => Promise<void>
 
@@ -60,10 +61,16 @@ const USAGE = [
 export function runCommandLine(name: string, words: string[]): Promise<void> {
   return runProgram(async () => {
     if (!AGENT_COMMANDS.includes(name)) await checkConfig()
-    const command = Object.hasOwn(COMMANDS, name) ? await COMMANDS[name]?.() : undefined
-    if (command) await command(words)
-    else console.log(`Usage: varlo-bridge ${USAGE.join(' | ')}`)
+    const command = Object.hasOwn(COMMANDS, name) && !asksForHelp(name, words) ? await COMMANDS[name]?.() : undefined
+    if (command) return command(words)
+    const own = USAGE.filter((usage) => usage.split(' ')[0] === name)
+    console.log(`Usage: varlo-bridge ${(own.length > 0 ? own : USAGE).join(' | ')}`)
   })
+}
+
+/** An agent's texts and Codex's own options are none of ours. */
+function asksForHelp(name: string, words: string[]): boolean {
+  return !AGENT_COMMANDS.includes(name) && atSeparator(words).own.some((word) => word === '--help' || word === '-h')
 }
 
 async function checkConfig(): Promise<void> {

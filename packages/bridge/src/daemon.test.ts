@@ -82,6 +82,7 @@ it('shares, limits and stops from the command line, and ends cleanly on a signal
   const listed = () => ana.query(api.terminals.list, {})
   expect((await bridge.command(['share', '--', 'cat', '-u'])).stdout).toMatch(/^Sharing terminal [\w-]{36}\n$/)
   expect(await listed()).toMatchObject([{ title: 'cat -u', access: 'suggest' }])
+  expect((await bridge.command(['share', '--', 'no-such-agent'])).stderr).toContain('There is no no-such-agent on')
 
   const { stdout } = await bridge.command(['limits', '--most-open-access', 'watch'])
   expect(JSON.parse(stdout)).toMatchObject({ mostOpenAccess: 'watch', slots: 2 })

@@ -165,11 +165,12 @@ export function localRequests(
         !bridge.asTerminal(request)?.signals.tellsStatus
       return inboxOf(request)?.inboxWait(signal, { endsTurn })
     },
+    hearing: (request) => ({ hears: inboxOf(request)?.reachesAgent ?? false }),
     ack: (request) => inboxOf(request)?.acknowledge(String(request.claimId)),
     say: (request, { signal }) => say(bridge, request, signal),
-    share({ command, cwd, access }, { signal }) {
+    share({ command, program, cwd, access }, { signal }) {
       const asked = { command: optionalText(command), cwd: optionalText(cwd), access: optionalText(access) }
-      return shareTerminal(bridge, asked, signal)
+      return shareTerminal(bridge, { ...asked, program: optionalText(program) }, signal)
     },
     async limits(request) {
       const limits = await setLimits(bridge, request.limits)

@@ -5,20 +5,20 @@ import { pairMachine } from '../link/pairing'
 import { defaultRoomUrl } from '../link/roomAddress'
 import { bridgeRunning } from '../local/localClient'
 import { bridgeSocketPath } from './runningBridge'
-import { flag } from './words'
+import { takeOption } from './words'
 
 const USAGE = 'Usage: varlo-bridge pair <code> --url <convex url>'
 
 export async function pair(words: string[]): Promise<void> {
-  const url = words.includes('--url') ? flag(words, '--url') : defaultRoomUrl()
+  const others = [...words]
+  const url = takeOption(others, '--url') ?? defaultRoomUrl()
   if (!url) throw new Error(USAGE)
   if (await bridgeRunning(bridgeSocketPath())) {
     throw new Error(
       'A bridge is running with this config. Stop it first (end varlo-bridge run, quit the Varlo Roda app, or systemctl --user stop varlo-bridge), then pair again.',
     )
   }
-  const [given = '--'] = words
-  const code = given.startsWith('--') ? await askForCode() : given
+  const code = others.find((word) => !word.startsWith('--')) ?? (await askForCode())
   if (!code) throw new Error(USAGE)
   await pairMachine(bridgeHome(), url, code)
   console.log('Machine paired. Run varlo-bridge run to share terminals.')

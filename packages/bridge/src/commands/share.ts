@@ -1,3 +1,4 @@
+import { basename } from 'node:path'
 import { isRecord } from '@varlo/protocol/isRecord'
 import { commandLine } from '../platform'
 import { askBridge } from './runningBridge'
@@ -6,7 +7,8 @@ import { atSeparator } from './words'
 export async function share(words: string[]): Promise<void> {
   const { command } = atSeparator(words)
   const line = command.length > 0 ? commandLine(command) : undefined
-  const answer = await askBridge({ type: 'share', command: line, cwd: process.cwd() })
+  const program = command.slice(0, 1).find((word) => basename(word) === word)
+  const answer = await askBridge({ type: 'share', command: line, program, cwd: process.cwd() })
   if (!isRecord(answer) || typeof answer.localRef !== 'string') throw new Error('The bridge named no terminal.')
   console.log(`Sharing terminal ${answer.localRef}`)
   if (answer.isHeard === false) console.log("The room can't be reached. It shows this terminal as soon as it can be.")

@@ -24,6 +24,7 @@ export class RunInbox {
   private isIdle = true
   private isWaking = false
   private isHeard = false
+  private hasHooks = false
 
   constructor(
     private readonly needs: InboxNeeds,
@@ -31,6 +32,11 @@ export class RunInbox {
   ) {
     this.claims = new TerminalClaims(needs, terminal, () => void this.wake())
     terminal.whileShared.addEventListener('abort', () => this.answerWaiter())
+  }
+
+  /** Whether messages reach an agent here by themselves. One that somebody typed into a shell hears nothing. */
+  get reachesAgent(): boolean {
+    return this.follower !== undefined || this.hasHooks
   }
 
   messagesWaiting(): void {
@@ -46,6 +52,7 @@ export class RunInbox {
   }
 
   async takeForHook(how: RunMessageHow, signal: AbortSignal): Promise<HandedClaim | undefined> {
+    this.hasHooks = true
     this.heard()
     const taken = await this.claims.takeAtOnce(how)
     return taken && this.handOver(taken, !signal.aborted)
@@ -53,6 +60,7 @@ export class RunInbox {
 
   /** Resolves with nothing when a newer waiter takes over, its command has gone, or the terminal has. */
   inboxWait(signal: AbortSignal, { endsTurn }: { endsTurn: boolean }): Promise<HandedClaim | undefined> {
+    this.hasHooks = true
     this.heard()
     this.answerWaiter()
     return new Promise((waiter: Waiter) => {

@@ -79,7 +79,9 @@ export class CuaCliHost implements SpaceHost {
     const ticket = textOf(answer.ticket)
     if (!ticket) throw new SpaceError('cua_failed', 'cua-spacesd returned no viewer ticket.')
     const expiresAt = Date.parse(textOf(answer.expiresAt) ?? '') || Date.now() + ttlSeconds * 1000
-    return { ticket, expiresAt, viewerPath: (textOf(answer.viewerPath) ?? '/viewer/').replace(/#.*/s, '') }
+    // An empty path is the daemon's own page.
+    const viewerPath = typeof answer.viewerPath === 'string' ? answer.viewerPath : '/viewer/'
+    return { ticket, expiresAt, viewerPath: viewerPath.replace(/#.*/s, '') }
   }
 
   async act(endpoint: SpaceEndpoint, action: SpaceAction): Promise<SpaceScreenshot | undefined> {

@@ -1,9 +1,10 @@
 import { randomUUID } from 'node:crypto'
+import { setTimeout as sleep } from 'node:timers/promises'
 import type { Received } from '@varlo/protocol'
 import type { Queue } from '@varlo/protocol/queue'
 import { waitAtMost } from '@varlo/protocol/waitAtMost'
 import { LocalRequestError } from '../local/localErrors'
-import type { Environment, ShellChoice } from '../platform'
+import { type Environment, resolveExecutable, type ShellChoice } from '../platform'
 import type { ProfileKeeper } from '../profiles/keeper'
 import { PROFILE_HARNESSES } from '../profiles/store'
 import { refusesStart, usesSlot } from '../sharing/machineRules'
@@ -14,6 +15,7 @@ export const SHARING_HAS_STOPPED =
   'Sharing has stopped. Restart the bridge, or resume sharing from the room if it was stopped there.'
 
 const ROOM_WAIT_MS = 3000
+const MISSING_WAIT_MS = 5000
 
 export type StartNeeds = LaunchNeeds & { sharing: SharingState; commands: Queue; profiles: ProfileKeeper }
 
@@ -25,10 +27,10 @@ export async function startTerminal(needs: StartNeeds, message: Received<'start_
   if (reason) void needs.outbox.emit({ type: 'terminal_start_failed', terminalId: message.terminalId, reason })
 }
 
-/** Shares a terminal from this computer itself. `isHeard`: the room knows of it already. */
+/** Shares a terminal from this computer itself. `program` is the name that its command begins with. `isHeard`: the room knows of it already. */
 export async function shareTerminal(
   needs: StartNeeds,
-  asked: { command?: string; cwd?: string; access?: string },
+  { program, ...asked }: { command?: string; program?: string; cwd?: string; access?: string },
   signal?: AbortSignal,
 ): Promise<{ localRef: string; isHeard: boolean }> {
   const terminalId = randomUUID()
@@ -40,8 +42,14 @@ export async function shareTerminal(
       throw new LocalRequestError(SHARING_HAS_STOPPED)
     }
   })
-  const isHeard = await waitAtMost(needs.outbox.sent(terminalId), ROOM_WAIT_MS)
   const terminal = needs.terminals.find(terminalId)
+  // A shell may know a name that is no file, and then its command doesn't fail at once.
+  const isMissing = program !== undefined && !resolveExecutable(program, needs.environment)
+  const ended = isMissing && terminal && (await Promise.race([terminal.exited, sleep(MISSING_WAIT_MS)]))
+  if (ended) {
+    throw new LocalRequestError(`There is no ${program} on this computer, or the bridge doesn't find it on its PATH.`)
+  }
+  const isHeard = await waitAtMost(needs.outbox.sent(terminalId), ROOM_WAIT_MS)
   // Whoever gave up will try again, and would find two.
   if (terminal && signal?.aborted) needs.terminals.end(terminal)
   return { localRef: terminalId, isHeard }

@@ -41,7 +41,8 @@ export class BridgeTerminal {
   readonly usesSlot: boolean
   readonly profileId: string | undefined
   readonly inVud: TerminalFacts['inVud']
-  readonly exited: Promise<void>
+  /** With the program's exit code. */
+  readonly exited: Promise<number>
   readonly approvals = new Approvals(this)
   readonly signals = new ProgramSignals()
   access: Access
@@ -86,7 +87,7 @@ export class BridgeTerminal {
         this.unshare(
           wasClosed ? { reason: 'stopped' } : { reason: 'exited', exitCode: signal ? 128 + signal : exitCode },
         )
-        resolve()
+        resolve(signal ? 128 + signal : exitCode)
       }),
     )
   }

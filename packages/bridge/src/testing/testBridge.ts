@@ -37,7 +37,7 @@ export async function startTestBridge(host: TestHost, member: HostCaller, option
   await updateConfig(computer.home, (config) => Object.assign(config, { t3, limits: { ...config.limits, ...limits } }))
   const request = { name, ...(belongsToTeam && { belongsToTeam }) }
   const { code } = await member.mutation(api.machines.createPairingCode, request)
-  const paired = await computer.command(['pair', code, '--url', (await through?.(host.url)) ?? host.url])
+  const paired = await computer.command(['pair', '--url', (await through?.(host.url)) ?? host.url, code])
   const { machineId } = await loadConfig(computer.home)
   if (!machineId) throw new Error(paired.stderr)
   return { ...computer, machineId, ...(await computer.run()) }
