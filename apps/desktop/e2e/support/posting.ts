@@ -1,6 +1,6 @@
 import { api } from '@varlo/backend/api'
 import type { Id } from '@varlo/backend/dataModel'
-import { uploadType } from '@varlo/backend/lib/attachmentRules'
+import { uploadType } from '@varlo/protocol/attachmentRules'
 import type { Teammate } from './openTeam'
 
 /** Uploads each file under its name, ready for `attachments` of a post. */

@@ -35,7 +35,6 @@ import type * as joined from "../joined.js";
 import type * as keyCalls from "../keyCalls.js";
 import type * as keyUse from "../keyUse.js";
 import type * as lib_accessWords from "../lib/accessWords.js";
-import type * as lib_attachmentRules from "../lib/attachmentRules.js";
 import type * as lib_bridgeInstall from "../lib/bridgeInstall.js";
 import type * as lib_bridgeRelease from "../lib/bridgeRelease.js";
 import type * as lib_canvasShapes from "../lib/canvasShapes.js";
@@ -461,7 +460,6 @@ declare const fullApi: ApiFromModules<{
   keyCalls: typeof keyCalls;
   keyUse: typeof keyUse;
   "lib/accessWords": typeof lib_accessWords;
-  "lib/attachmentRules": typeof lib_attachmentRules;
   "lib/bridgeInstall": typeof lib_bridgeInstall;
   "lib/bridgeRelease": typeof lib_bridgeRelease;
   "lib/canvasShapes": typeof lib_canvasShapes;

@@ -1,5 +1,6 @@
-import { readFile } from 'node:fs/promises'
+import { readFile, stat } from 'node:fs/promises'
 import { basename, resolve } from 'node:path'
+import { attachmentProblem } from '@varlo/protocol/attachmentRules'
 import { messageOf } from '@varlo/protocol/messageOf'
 import { usageError } from '../errors'
 
@@ -36,10 +37,12 @@ export function collectCsvReasons(value: string, earlier: string[] = []): string
   return [...earlier, ...value.split(',').map((item) => item.trim())]
 }
 
-export async function fileOption(cwd: string, path: string) {
-  try {
-    return { name: basename(path), bytes: await readFile(resolve(cwd, path)) }
-  } catch (error) {
-    throw usageError(`Could not read ${path}: ${messageOf(error)}`)
-  }
+/** A file for a message, under `name` or its own. What no message can take is refused before it is read. */
+export async function fileOption(cwd: string, path: string, name = basename(path)) {
+  const file = resolve(cwd, path)
+  const unreadable = (error: unknown) => Promise.reject(usageError(`Could not read ${path}: ${messageOf(error)}`))
+  const { size } = await stat(file).catch(unreadable)
+  const problem = attachmentProblem({ name, type: '', size })
+  if (problem) throw usageError(problem)
+  return { name, bytes: await readFile(file).catch(unreadable) }
 }

@@ -13,8 +13,8 @@ export function addUploadCommand(program: Command, context: CommandContext): voi
     .option('--type <content type>', 'the content type (default: from the extension)')
     .option('--team-id <teamId>', TEAM_ID_HELP)
     .action(async (path: string, { name, type, teamId }: { name?: string; type?: string; teamId?: string }) => {
-      const file = await fileOption(context.cwd, path)
+      const file = await fileOption(context.cwd, path, name)
       const client = await context.makeClient()
-      await context.print(await client.upload(file.bytes, name ?? file.name, type, { teamId: teamId || undefined }))
+      await context.print(await client.upload(file.bytes, file.name, type, { teamId: teamId || undefined }))
     })
 }

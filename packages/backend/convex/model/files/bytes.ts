@@ -1,6 +1,6 @@
+import { attachmentKind, uploadType } from '@varlo/protocol/attachmentRules'
 import type { Doc, Id } from '../../_generated/dataModel'
 import type { MutationCtx, QueryCtx } from '../../_generated/server'
-import { attachmentKind, uploadType } from '../../lib/attachmentRules'
 import { refuse } from '../functions/refuse'
 import { requireMessage } from '../messages/access'
 import { dropFile, keepFiles, type UploadedFile } from '../messages/uploads'

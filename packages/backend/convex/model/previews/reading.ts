@@ -1,6 +1,6 @@
 'use node'
 
-import { bareType } from '../../lib/attachmentRules'
+import { bareType } from '@varlo/protocol/attachmentRules'
 import { type PageWords, pageWords } from './pageWords'
 import { type Fetched, fetchPublic } from './publicFetch'
 

@@ -1,7 +1,7 @@
 import { api } from '@varlo/backend/api'
 import type { Id } from '@varlo/backend/dataModel'
-import { attachmentProblem, uploadType } from '@varlo/backend/lib/attachmentRules'
 import { isRecord } from '@varlo/protocol'
+import { attachmentProblem, uploadType } from '@varlo/protocol/attachmentRules'
 import { type Dispatch, type SetStateAction, useEffect, useState, useSyncExternalStore } from 'react'
 import { createStore, type Store } from '../../lib/react/store'
 import { errorMessage, useAct } from '../../lib/session'

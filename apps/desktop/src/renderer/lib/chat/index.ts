@@ -1,4 +1,3 @@
-export { attachmentProblem, uploadType } from '@varlo/backend/lib/attachmentRules'
 export {
   CHECKS_IN,
   MCP_EVENTS_REACH,
@@ -18,6 +17,7 @@ export {
   putBack,
 } from '@varlo/backend/lib/mentions'
 export type { MessageFormat } from '@varlo/backend/lib/mentionTokens'
+export { attachmentProblem, uploadType } from '@varlo/protocol/attachmentRules'
 export { latestOfRuns, questionChoices } from './agentRuns'
 export { lastEditable, wroteIt } from './authorship'
 export { deliveryLine } from './deliveryLine'

@@ -1,6 +1,6 @@
 import { api } from '@varlo/backend/api'
 import type { Id } from '@varlo/backend/dataModel'
-import { uploadType } from '@varlo/backend/lib/attachmentRules'
+import { uploadType } from '@varlo/protocol/attachmentRules'
 import { type ChangeEvent, useEffect, useRef, useState } from 'react'
 import { Button } from '../../components/Button'
 import { classes } from '../../components/classes'
