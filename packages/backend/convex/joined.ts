@@ -8,7 +8,8 @@ import { longSilent, noteBeat } from './model/joined/beats'
 import { endJoined } from './model/joined/ending'
 import { codeForRun, partyOf, type RunsPair, resumePair, showPairToRun } from './model/joined/pairing'
 import { joinFields, type Started, startJoined } from './model/joined/starting'
-import { downloadLinks, sayAsJoined } from './model/joined/talking'
+import { downloadLinks, saidBefore, sayAsJoined } from './model/joined/talking'
+import { notePosted } from './model/messages/postKeys'
 import { type Said, sayFields } from './model/messages/saying'
 import { newUpload } from './model/messages/uploads'
 import { joinPair } from './model/pairs/codes'
@@ -24,7 +25,7 @@ type Take = { claimId: string; messages: RunDelivery[]; waiting: number }
 export const start = accountMutation({
   unlisted: true,
   description: 'Join an agent session to a team, or to none, as a live run of yours. varlo join calls this.',
-  toAgents: "An agent key can't join. Sign in with varlo login.",
+  toAgents: "An agent key can't join, and needs no join.",
   args: joinFields,
   handler: (ctx, join): Promise<Started> => startJoined(ctx, ctx.credential, join),
 })
@@ -91,9 +92,20 @@ export const attachUrl = runMutation({
 
 export const say = runMutation({
   description: 'Post as this joined run in a place or in its Pair, or answer a message in its place and thread.',
-  args: sayFields,
-  help: { in: '"#name" or a channel id; "pair" or a Pair id.', replyTo: 'A message id.' },
-  handler: async (ctx, saying): Promise<Said> => sayAsJoined(ctx, await partyOf(ctx, ctx.joined), saying),
+  args: { ...sayFields, idempotencyKey: v.optional(v.string()) },
+  help: {
+    in: '"#name" or a channel id; "pair" or a Pair id.',
+    replyTo: 'A message id.',
+    idempotencyKey: 'A second post with the same key within 24 hours makes nothing and answers as the first.',
+  },
+  handler: async (ctx, { idempotencyKey, ...saying }): Promise<Said> => {
+    const party = await partyOf(ctx, ctx.joined)
+    const earlier = await saidBefore(ctx, party.run, idempotencyKey)
+    if (earlier) return earlier
+    const said = await sayAsJoined(ctx, party, saying)
+    await notePosted(ctx, party.run._id, idempotencyKey, said.messageId)
+    return said
+  },
 })
 
 export const download = runMutation({

@@ -31,8 +31,10 @@ describe('a joined run', () => {
     expect(waiting.values).toEqual([0, 1, 2, 1, 0, 1, 0, 1, 0].map((count) => ({ waiting: count })))
 
     await ben.mutation(api.channels.markRead, { channelId: general })
-    const said = await run.call('joined.say', { replyTo: messageId, text: `Hi ${token}` })
+    const saying = { replyTo: messageId, text: `Hi ${token}`, idempotencyKey: 'k' }
+    const said = await run.call('joined.say', saying)
     expect(said).toMatchObject({ label: 'Claude Code (Ben)', place: 'a thread in #general' })
+    expect(await run.call('joined.say', saying)).toEqual(said)
     expect(await ana.query(api.messages.replies, { messageId })).toMatchObject([
       { author: { name: 'Ben' }, asRun: { runId: run.runId } },
     ])
@@ -105,7 +107,7 @@ describe('a joined run', () => {
     expect([back.runId === run.runId, back.open]).toEqual([false, true])
 
     const agent = await addAgentWithKey(room, ana, 'Lookout', ['pairs.join'])
-    expect((await agent.call('joined.start')).message).toBe("An agent key can't join. Sign in with varlo login.")
+    expect((await agent.call('joined.start')).message).toBe("An agent key can't join, and needs no join.")
   })
 })
 

@@ -2,7 +2,8 @@ import { textOfInput } from '@varlo/protocol/answerForm'
 import { jsonLine } from '@varlo/protocol/json'
 import { messageOf } from '@varlo/protocol/messageOf'
 import { type Command, InvalidArgumentError } from 'commander'
-import { inputProperties, requiredProperties, type ZozuFunction } from '../client/catalogue'
+import { inputProperties, type PropertySchema, requiredProperties, type ZozuFunction } from '../client/catalogue'
+import { postOnce } from '../client/postOnce'
 import type { Args, ZozuClient } from '../client/zozuClient'
 import { usageError } from '../errors'
 import { BUILTIN_COMMANDS } from './builtinCommands'
@@ -41,10 +42,8 @@ export function addCatalogueCommands(program: Command, context: CommandContext):
       const args = parseArgsJson(options.args)
       const client = await context.makeClient()
       const fn = pairs.length > 0 ? await findFunction(client, name) : undefined
-      await callAndPrint(context, client, name, {
-        ...args,
-        ...parsePairs(pairs, fn ? inputProperties(fn) : new Map()),
-      })
+      const properties = fn ? inputProperties(fn) : new Map()
+      await callAndPrint(context, client, { name, properties }, { ...args, ...parsePairs(pairs, properties) })
     })
 }
 
@@ -109,12 +108,19 @@ function makeCallable(command: Command, context: CommandContext, fn: ZozuFunctio
       const spellings = missing.map((name) => `--${kebab(name)} (or ${name}=...)`).join(', ')
       throw usageError(`Missing required: ${spellings}. Run with --help for every flag.`)
     }
-    await callAndPrint(context, await context.makeClient(), fn.name, args)
+    await callAndPrint(context, await context.makeClient(), { name: fn.name, properties: inputProperties(fn) }, args)
   })
 }
 
-async function callAndPrint({ print, err }: CommandContext, client: ZozuClient, fn: string, args: Args): Promise<void> {
-  const { result, note } = await client.callWithNote(fn, args)
+async function callAndPrint(
+  { print, err }: CommandContext,
+  client: ZozuClient,
+  { name, properties }: { name: string; properties: Map<string, PropertySchema> },
+  args: Args,
+): Promise<void> {
+  const takesKey = properties.has('idempotencyKey') && args.idempotencyKey === undefined
+  const call = (keyed: Args = {}) => client.callWithNote(name, { ...args, ...keyed })
+  const { result, note } = await (takesKey ? postOnce((idempotencyKey) => call({ idempotencyKey })) : call())
   await print(result)
   if (note) await err(harmless(`${note}\n`))
 }

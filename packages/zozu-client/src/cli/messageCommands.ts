@@ -4,8 +4,9 @@ import { textOfInput, withText } from '@varlo/protocol/answerForm'
 import { readInputAtOnce } from '@varlo/protocol/node/standardInput'
 import type { Command } from 'commander'
 import { v } from 'convex/values'
+import { postOnce } from '../client/postOnce'
 import type { Upload } from '../client/zozuClient'
-import { usageError } from '../errors'
+import { hasCode, usageError } from '../errors'
 import { claimMessages, formatDeliveries, settleTaken } from '../joined/claims'
 import { asRun } from '../joined/leaving'
 import { saveMessageFiles, vMessageFiles } from '../joined/savedFiles'
@@ -105,7 +106,14 @@ async function sayWithFiles(
   const posted = await asRun(await requireJoin(context), async (client) => {
     const uploads: Upload[] = []
     for (const { bytes, name } of files) uploads.push(await client.upload(bytes, name, undefined, { asRun: true }))
-    return client.ask('joined.say', { ...where, text, attachments: uploads.length > 0 ? uploads : undefined }, vPosted)
+    const post = { ...where, text, attachments: uploads.length > 0 ? uploads : undefined }
+    return postOnce((idempotencyKey) => client.ask('joined.say', { ...post, idempotencyKey }, vPosted)).catch(
+      (error) => {
+        // An older room knows no such key, and has posted nothing.
+        if (!hasCode(error, 'invalid')) throw error
+        return client.ask('joined.say', post, vPosted)
+      },
+    )
   })
   const verb = 'in' in where ? 'Posted' : 'Replied'
   await context.print(posted, `${verb} in ${posted.place} as ${posted.label} (message ${posted.messageId}).`)

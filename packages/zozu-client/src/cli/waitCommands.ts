@@ -64,9 +64,10 @@ function addWaitForTerminal(program: Command, context: CommandContext): void {
     .command('wait-for-terminal <terminalId>')
     .description(
       'Wait for a terminal to end, such as one `varlo runs start ... command=...` opened, and print what it ' +
-        'printed, as plain text, then its exit code. Of more than 25,000 characters it prints the end.',
+        'printed, as plain text, then its exit code. Of more than 25,000 characters it prints the end. It also succeeds ' +
+        'when the command failed or the time is up: see `exitCode` and `stopped`.',
     )
-    .option('--wait-ms <ms>', longestWaitHelp(50_000))
+    .option('--wait-ms <ms>', longestWaitHelp(60_000))
     .option('--after-seq <seq>', 'print what came after this cursor; 0 prints from the start')
     .option('--after-offset <offset>', 'with --after-seq, the cursorOffset an earlier result returned')
     .option('--team-id <teamId>', TERMINAL_TEAM_ID_HELP)

@@ -7,6 +7,8 @@ import { waitForNamedRuns, waitForRuns } from '../waits/runWaits'
 import { runInTerminal, waitForTerminal } from '../waits/terminalWaits'
 
 const MAX_RUN_IDS = 50
+// Clients give up on a request after a minute.
+const DEFAULT_WAIT_MS = 50_000
 
 type Call = (client: ZozuClient, args: Args, signal: AbortSignal) => Promise<unknown>
 
@@ -42,7 +44,8 @@ function awaitTerminal(
 ) {
   if (typeof terminalId !== 'string') throw invalid('Pass terminalId (from runs_start).')
   const start = { afterSeq: numeric(afterSeq), afterOffset: numeric(afterOffset) }
-  return waitForTerminal(client, { terminalId, teamId: filled(teamId), waitMs: numeric(waitMs), ...start, signal })
+  const limit = { waitMs: numeric(waitMs) ?? DEFAULT_WAIT_MS }
+  return waitForTerminal(client, { terminalId, teamId: filled(teamId), ...limit, ...start, signal })
 }
 
 function awaitRuns(client: ZozuClient, args: Args, signal: AbortSignal) {

@@ -1,11 +1,11 @@
 import { fitsLoosely } from '@varlo/protocol/shapes'
 import { v } from 'convex/values'
 import { teamArg, type ZozuClient } from '../client/zozuClient'
-import { badResponse, hasCode, ZozuApiError } from '../errors'
+import { badResponse, ZozuApiError } from '../errors'
 import { boundedWait, type Clock, realClock } from './clock'
+import { askUntilReached } from './reaching'
 
 const POLL_MS = 2000
-const FIRST_RETRY_MS = 500
 const MAX_NAMED_RUNS = 50
 
 const vChangesPage = v.object({ changes: v.array(v.any()), cursor: v.number(), more: v.boolean() })
@@ -74,8 +74,8 @@ async function pollRunChanges<Cursor>(
   ask: (after?: Cursor) => Promise<ChangesPage<Cursor>>,
 ): Promise<RunChangesResult<Cursor | null>> {
   const startedAt = clock.now()
-  const timeLeftMs = () => Math.max(0, startedAt + boundedWait(waitMs) - clock.now())
-  const pause = (ms: number) => clock.sleep(Math.min(ms, timeLeftMs()), signal)
+  const deadline = startedAt + boundedWait(waitMs)
+  const timeLeftMs = () => Math.max(0, deadline - clock.now())
   let cursor = after
   const stop = (
     stopped: RunChangesResult<Cursor>['stopped'],
@@ -88,28 +88,16 @@ async function pollRunChanges<Cursor>(
     waitedMs: clock.now() - startedAt,
   })
 
-  async function askUntilReached(): Promise<ChangesPage<Cursor>> {
-    for (let retryMs = FIRST_RETRY_MS; ; retryMs = POLL_MS) {
-      try {
-        return await ask(cursor)
-      } catch (error) {
-        if (!hasCode(error, 'network_error') || error.status !== 0) throw error
-        await pause(retryMs)
-        if (signal?.aborted || timeLeftMs() === 0) throw error
-      }
-    }
-  }
-
   try {
     signal?.throwIfAborted()
     // Without a cursor the wait starts from now.
     cursor ??= (await ask()).cursor
     while (!signal?.aborted) {
-      const page = await askUntilReached()
+      const page = await askUntilReached(() => ask(cursor), { deadline, clock, signal })
       cursor = page.cursor
       if (page.changes.length > 0) return stop('changed', page)
       if (timeLeftMs() === 0 && !signal?.aborted) return stop('timeout', page)
-      if (!page.more) await pause(POLL_MS)
+      if (!page.more) await clock.sleep(Math.min(POLL_MS, timeLeftMs()), signal)
     }
   } catch (error) {
     if (!signal?.aborted) throw error

@@ -2,11 +2,13 @@ import { TerminalText } from '@varlo/protocol/terminalText'
 import { type Infer, v } from 'convex/values'
 import { teamArg, type ZozuClient } from '../client/zozuClient'
 import type { Clock } from './clock'
+import { askUntilReached } from './reaching'
 
 export const MAX_COLLECTED_CHARS = 50_000
 // A clock that stands still must not make a pass endless.
 const PAGES_PER_PASS = 20
 const PAGE_CHUNKS = 16
+const WATCH_EVERY_MS = 15_000
 
 const vChunk = v.object({ seq: v.number(), data: v.string() })
 export const vStatus = v.object({
@@ -56,6 +58,7 @@ export class TerminalReader {
   more = false
   truncated = false
   #hasGap = false
+  #watchAgainAt = Number.NEGATIVE_INFINITY
   #position: TerminalPosition
   readonly #pieces: Piece[] = []
 
@@ -76,9 +79,11 @@ export class TerminalReader {
   /** Answers whether any output was taken. */
   async readNew(deadline: number, clock: Clock, signal?: AbortSignal): Promise<boolean> {
     const consumedBefore = this.text.consumed
+    await this.#watch(clock, signal)
     for (let pages = 0; pages < PAGES_PER_PASS && !signal?.aborted; pages++) {
-      const place = { ...teamArg(this.teamId), terminalId: this.terminalId, afterSeq: this.#position.cursor }
-      const page = await this.client.ask('terminals.output', { ...place, limit: PAGE_CHUNKS }, vOutputPage, signal)
+      const place = { ...this.#terminal, afterSeq: this.#position.cursor }
+      const ask = () => this.client.ask('terminals.output', { ...place, limit: PAGE_CHUNKS }, vOutputPage, signal)
+      const page = await askUntilReached(ask, { deadline, clock, signal })
       if (signal?.aborted) break
       const { chunks, more, ...status } = page
       this.status = status
@@ -119,6 +124,17 @@ export class TerminalReader {
       failReason: failReason || undefined,
       waitedMs,
     }
+  }
+
+  get #terminal() {
+    return { ...teamArg(this.teamId), terminalId: this.terminalId }
+  }
+
+  /** Its bridge sends at once only what somebody watches. */
+  async #watch(clock: Clock, signal?: AbortSignal): Promise<void> {
+    if (clock.now() < this.#watchAgainAt) return
+    this.#watchAgainAt = clock.now() + WATCH_EVERY_MS
+    await this.client.call('terminals.watch', { ...this.#terminal, quietly: true }, signal).catch(() => {})
   }
 
   /** Answers whether the chunk was taken to its end. */

@@ -2,6 +2,7 @@ import { type Infer, v } from 'convex/values'
 import { teamArg, type ZozuClient } from '../client/zozuClient'
 import { ZozuApiError } from '../errors'
 import { boundedWait, clamp, realClock } from './clock'
+import { askUntilReached } from './reaching'
 import { teamOfTerminal } from './teamOfTerminal'
 import {
   isOver,
@@ -66,7 +67,7 @@ export async function waitForTerminal(
   clock = realClock,
 ): Promise<TerminalWaitResult> {
   const { terminalId, signal, afterSeq, afterOffset = 0 } = options
-  const waitMs = boundedWait(options.waitMs ?? 50_000)
+  const waitMs = boundedWait(options.waitMs ?? 60_000)
   const unlessCancelled = (error: unknown) => {
     if (!signal?.aborted) throw error
   }
@@ -87,14 +88,17 @@ export async function waitForTerminal(
   }
 
   const terminal = { ...teamArg(foundTeamId || undefined), terminalId }
-  while (clock.now() < startedAt + waitMs) {
-    const now = await client.ask('terminals.get', terminal, vLiving, signal).catch(unlessCancelled)
+  const limits = { deadline: startedAt + waitMs, clock, signal }
+  while (clock.now() < limits.deadline) {
+    const ask = () => client.ask('terminals.get', terminal, vLiving, signal)
+    const now = await askUntilReached(ask, limits).catch(unlessCancelled)
     if (signal?.aborted) return stop('cancelled', cancelledHint(reader))
     if (now && isOver(now.status)) break
     await clock.sleep(END_CYCLE_MS, signal)
   }
   const asked = { ...terminal, maxChars: WHOLE_OUTPUT_CHARS }
-  const end = await client.ask('terminals.read', asked, vTerminalTail, signal).catch(unlessCancelled)
+  const ask = () => client.ask('terminals.read', asked, vTerminalTail, signal)
+  const end = await askUntilReached(ask, limits).catch(unlessCancelled)
   return end ? endOfOutput(end, clock.now() - startedAt) : stop('cancelled', cancelledHint(reader))
 }
 

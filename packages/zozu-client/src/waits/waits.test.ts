@@ -84,6 +84,15 @@ describe('a wait for a terminal', () => {
     expect(fromStart).toMatchObject({ stopped: 'limit', exitCode: 3, text: 'x'.repeat(50_000) })
   })
 
+  it('goes on while the room restarts, and says what it is still waiting for', async () => {
+    const { client, clock, calls } = scriptedRoom((fn, _args, now) => {
+      if (now > 1000 && now < 4000) throw new Error('down')
+      if (fn === 'terminals.output') return { status: now < 6000 ? 'live' : 'ended', chunks: [], more: false }
+    })
+    expect(await waitForTerminal(client, { terminalId: 't' }, clock)).toMatchObject({ stopped: 'ended' })
+    expect(calls.filter(({ fn }) => fn === 'terminals.watch')).toMatchObject([{ args: { quietly: true } }])
+  })
+
   it('reads page after page, and tells of output that the room no longer has', async () => {
     const { client, clock } = terminal(() => Array(40).fill('ab'), { firstSeq: 65 })
     const result = await waitForTerminal(client, { terminalId: 't', waitMs: 0, afterOffset: 1 }, clock)

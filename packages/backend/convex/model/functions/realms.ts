@@ -70,7 +70,7 @@ async function onlyMembershipOf(ctx: QueryCtx, person: Doc<'people'>): Promise<D
   const [member, ...others] = await membershipsOf(ctx, person._id)
   if (others.length > 0) {
     const choices = (await teamsOf(ctx, person._id)).map((team) => `${team.name} (${team.teamId})`).join(', ')
-    refuse('invalid', `You're in several teams. Pass teamId: ${choices}`)
+    refuse('invalid', `You're in several teams. Pass teamId, or --team-id on a command line: ${choices}`)
   }
   return member ?? refuse('forbidden', "You're in no team yet. Make one, or accept an invite.")
 }

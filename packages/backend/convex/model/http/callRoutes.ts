@@ -57,8 +57,7 @@ async function ifPossible(noting: Promise<unknown>): Promise<void> {
 
 /** What a caller outside the window should know of a call that worked. Never fails, or the caller would post again. */
 export async function noteOn(ctx: ActionCtx, fn: string, args: Record<string, unknown>, result: unknown) {
-  const mayNamePlainly = fn === 'messages.post' && /(?<!<)@/.test(String(args.body))
-  if (!mayNamePlainly) return undefined
+  if (fn !== 'messages.post' || !String(args.body).includes('@')) return undefined
   const noting = ctx.runQuery(internal.messageJobs.noteOnPost, { messageId: result as Id<'messages'> })
   return (await noting.catch(() => undefined)) ?? undefined
 }

@@ -29,8 +29,8 @@ function signInService() {
   if (issuer && clientId) return { issuer, clientId }
   return refuse(
     'not_found',
-    'This room has no browser sign-in. An agent needs a key from whoever added it; a person on its computer says who ' +
-      'they are: varlo login --email ana@example.com.',
+    'This room has no browser sign-in. An agent needs a key from whoever added it, in VARLO_AGENT_KEY; a person on ' +
+      'its computer says who they are: varlo login --email ana@example.com.',
   )
 }
 

@@ -1,10 +1,12 @@
 import type { Doc, Id } from '../../_generated/dataModel'
 import type { MutationCtx, QueryCtx } from '../../_generated/server'
 import { MINUTE_MS } from '../../lib/durations'
+import { placeWords } from '../channels/places'
 import { refuse } from '../functions/refuse'
 import { fileUrl } from '../http/fileLinks'
 import { getMember } from '../members/members'
 import { findMessage } from '../messages/access'
+import { postedBefore } from '../messages/postKeys'
 import { requireWhere, type Said, type Saying, sayAsRun } from '../messages/saying'
 import type { Attachment } from '../messages/tables'
 import { postToPair } from '../pairs/posting'
@@ -25,6 +27,19 @@ export async function sayAsJoined(ctx: MutationCtx, party: RunParty, saying: Say
   const pair = await getRow(ctx, seat.pairId)
   const { messageId, notDelivered } = await postToPair(ctx, party, { pair, seat }, saying)
   return { label: run.label, place: await pairWords(ctx, pair._id), messageId, notDelivered }
+}
+
+/** What the run has posted with this key already. */
+export async function saidBefore(ctx: QueryCtx, run: Doc<'runs'>, key: string | undefined): Promise<Said | undefined> {
+  const messageId = await postedBefore(ctx, 'messages', run._id, key)
+  if (messageId) {
+    const { channelId, rootId } = await getRow(ctx, messageId)
+    return { label: run.label, place: await placeWords(ctx, { channelId, messageId: rootId }), messageId }
+  }
+  const pairMessageId = await postedBefore(ctx, 'pairMessages', run._id, key)
+  if (!pairMessageId) return undefined
+  const { pairId } = await getRow(ctx, pairMessageId)
+  return { label: run.label, place: await pairWords(ctx, pairId), messageId: pairMessageId }
 }
 
 export async function downloadLinks(ctx: QueryCtx, run: Doc<'runs'>, messageId: string) {
