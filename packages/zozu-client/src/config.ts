@@ -62,8 +62,10 @@ export async function zozuCredentials(env: Env): Promise<{ url: string; key?: st
     'wrong_deployment',
     `The ${saved.signIn ? 'sign-in' : 'agent key'} in ${configPath(env)} was saved for ` +
       `${saved.url ?? 'an unknown address'}, not ${url} (VARLO_URL), so it isn't sent there. ` +
-      `Sign in to ${url} with \`varlo login --url ${url}\` (it replaces the saved one), ` +
-      'set VARLO_AGENT_KEY to a key for it, or unset VARLO_URL.',
+      (saved.signIn
+        ? `Sign in to ${url} with \`varlo login --url ${url}\` (it replaces the saved one), set `
+        : 'Set ') +
+      'VARLO_AGENT_KEY to a key for it, or unset VARLO_URL.',
   )
 }
 

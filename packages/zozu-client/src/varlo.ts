@@ -8,6 +8,10 @@ delete process.env[SCRIPT_MODE]
 // An agent waits for a hook after every tool call, so hooks go around the parser and all other commands.
 const argv = process.argv.slice(2)
 const hook = hookCall(argv)
-process.exitCode = hook
-  ? await runHook(hook, process.env, processStreams)
-  : await (await import('./cli/main')).main(argv)
+if (hook) {
+  process.exitCode = await runHook(hook, process.env, processStreams)
+} else {
+  const [{ main }, { endIfInterrupted }] = await Promise.all([import('./cli/main'), import('./cli/stopSignal')])
+  process.exitCode = await main(argv)
+  endIfInterrupted()
+}

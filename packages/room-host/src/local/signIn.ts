@@ -12,13 +12,13 @@ export function signInLocally(room: RoomToAsk, person: Person): Promise<string> 
   return askForToken(room, '/local/sign-in', person)
 }
 
-/** A command-line sign-in of that person, as `varlo login --key` takes it. */
-export function commandLineToken(room: RoomToAsk, person: Person): Promise<string> {
+/** A command-line sign-in of that person, as `varlo login --key` takes it. It is called after this computer. */
+export function commandLineToken(room: RoomToAsk, person: Person & { signInName?: string }): Promise<string> {
   return askForToken(room, '/local/command-line-sign-in', person)
 }
 
-async function askForToken(room: RoomToAsk, path: string, { name, email }: Person): Promise<string> {
-  const question = { timeoutMs: SIGN_IN_TIMEOUT_MS, body: { name, email } }
+async function askForToken(room: RoomToAsk, path: string, body: Person): Promise<string> {
+  const question = { timeoutMs: SIGN_IN_TIMEOUT_MS, body }
   const { token, message } = await askAsOwner(room, room.siteUrl + path, question).catch((cause) => {
     throw new RoomError('not_started', "The room on this computer didn't answer: try again.", { cause })
   })

@@ -1,4 +1,5 @@
 import { hostname } from 'node:os'
+import { isRecord } from '@varlo/protocol/isRecord'
 import { NOBODY } from '../functions/call'
 import { HOLD_STILL_PATH } from '../local/backup'
 import { type FolderSwap, readSwap, SWAP_PATH } from '../local/folderSwap'
@@ -10,6 +11,9 @@ import { credential, failureResponse, HttpRefusal, readBody, readJson, requireOw
 const MAX_HOLD_MS = 2 * 60 * 60_000
 const COMMAND_LINE_SIGN_IN = 'people:issueSignIn'
 
+/** `signInName` is what to call a command line's sign-in. */
+type SignInWish = { person: Person; signInName?: string }
+
 /** The site port: the functions' own HTTP routes, and the local sign-in. */
 export function answerSite(room: Room, request: Request): Promise<Response> {
   return route(room, request).catch((error) => failureResponse(room, request, error))
@@ -20,9 +24,9 @@ async function route(room: Room, request: Request): Promise<Response> {
     case 'GET /.well-known/jwks.json':
       return Response.json(room.signIn.publishedKeys())
     case 'POST /local/sign-in':
-      return Response.json({ token: await room.signIn.issueToken(await ownersPerson(room, request)) })
+      return Response.json({ token: await room.signIn.issueToken((await ownersWish(room, request)).person) })
     case 'POST /local/command-line-sign-in':
-      return signInCommandLine(room, await ownersPerson(room, request))
+      return signInCommandLine(room, await ownersWish(room, request))
     case `POST ${HOLD_STILL_PATH}`:
       requireOwner(room, request, 'Bearer')
       return holdWhileConnected(await room.holdStill())
@@ -60,16 +64,17 @@ function holdWhileConnected(letGo: () => void): Response {
   return new Response(body)
 }
 
-async function ownersPerson(room: Room, request: Request): Promise<Person> {
+async function ownersWish(room: Room, request: Request): Promise<SignInWish> {
   requireOwner(room, request, 'Bearer')
-  const person = readPerson(await readJson(request))
+  const wish = await readJson(request)
+  const person = readPerson(wish)
   if (!person) throw new HttpRefusal(400, 'invalid', 'Give a name and an e-mail address.')
-  return person
+  return { person, signInName: isRecord(wish) && typeof wish.signInName === 'string' ? wish.signInName : undefined }
 }
 
-async function signInCommandLine(room: Room, person: Person): Promise<Response> {
+async function signInCommandLine(room: Room, { person, signInName = hostname() }: SignInWish): Promise<Response> {
   const { name, email } = person
-  const args = { authId: tokenIdentifierOf(person), name, email: email.toLowerCase(), signInName: hostname() }
+  const args = { authId: tokenIdentifierOf(person), name, email: email.toLowerCase(), signInName }
   const result = await room.call('mutation', { name: COMMAND_LINE_SIGN_IN, args, identity: NOBODY, isFromRoom: true })
   return Response.json({ token: JSON.parse(result).token })
 }

@@ -7,6 +7,8 @@ import { isCliSignInToken, ZozuClient } from '../client/zozuClient'
 import { zozuCredentials } from '../config'
 import { CliError } from '../errors'
 import type { Env } from '../home'
+import { isHeardByBridge } from '../joined/bridgeRun'
+import { sessionFromEnv } from '../joined/currentJoin'
 import { harmless } from './harmless'
 import { makeStopSignal } from './stopSignal'
 import { processStreams, type Streams } from './streams'
@@ -24,9 +26,7 @@ export interface Io extends Partial<Streams> {
 
 export type CommandContext = ReturnType<typeof commandContext>
 
-const NOT_SIGNED_IN =
-  'Not signed in. An agent needs a key from whoever added it, in VARLO_AGENT_KEY or saved with ' +
-  '`varlo login --key <agent key>`. A person signs in with `varlo login`.'
+export const NEEDS_KEY = 'An agent needs a key from whoever added it, in VARLO_AGENT_KEY.'
 
 /** Told in place of a way to sign in, which would have an agent answer as its person, with that person's rights. */
 export const AS_AGENT =
@@ -37,19 +37,14 @@ export const AS_BRIDGE_RUN =
   "This terminal's run is in the room already, through the bridge. " +
   answerHint('varlo-bridge', { shells: agentShells(process.platform) })
 
-export function isInBridgeTerminal(env: Env): boolean {
-  return Boolean(env.VARLO_TERMINAL_REF)
-}
-
 /** What every command is given. `json` tells whether `--json` was passed. */
 export function commandContext(io: Io, json: () => boolean) {
   const env = io.env ?? process.env
-  const notSignedIn = isInBridgeTerminal(env) ? `${NOT_SIGNED_IN} ${AS_BRIDGE_RUN}` : NOT_SIGNED_IN
   const surroundings = { ...processStreams, env, cwd: process.cwd(), fetch: startingLocalRoom(env), ...io }
 
-  async function makeClient(code = 'not_configured', refusal = notSignedIn): Promise<ZozuClient> {
+  async function makeClient(code = 'not_configured', refusal?: string): Promise<ZozuClient> {
     const { url, key } = await zozuCredentials(env)
-    if (!url || !key) throw new CliError(code, refusal)
+    if (!url || !key) throw new CliError(code, refusal ?? (await notSignedIn(env)))
     return new ZozuClient({ url, key, fetch: surroundings.fetch })
   }
 
@@ -84,6 +79,12 @@ export function commandContext(io: Io, json: () => boolean) {
     hasAgentKey,
     personClient,
   }
+}
+
+async function notSignedIn(env: Env): Promise<string> {
+  if (await isHeardByBridge(env)) return `Not signed in. ${NEEDS_KEY} ${AS_BRIDGE_RUN}`
+  // An agent that is told how a person signs in would do so, and answer in their name.
+  return `Not signed in. ${NEEDS_KEY}${sessionFromEnv(env) ? '' : ' A person signs in with `varlo login`.'}`
 }
 
 function renderResult(result: unknown): string {

@@ -7,7 +7,9 @@ You are a member of a team in Varlo Roda, with its channels, tasks and machines.
   varlo wait --json --state-file ~/.varlo-NAME.json
                                        the next that is for you, also when it came before: a message, or work that
                                        you were given. The file keeps your place, so the same line again gives what
-                                       follows, in a later session too. NAME is yours. A long text is cut:
+                                       follows, in a later session too. NAME is yours. With "more": true, newer ones
+                                       wait and may take this one back: read on before you act. It succeeds without
+                                       any too: "stopped" says why it ended. A long text is cut:
                                        \`varlo messages get messageId=ID\` shows it whole
 ${withText('  varlo messages post channelId=ID replyTo=MESSAGE_ID --stdin body')}
                                        answers a message in its thread. Between these lines the shell reads nothing;
@@ -44,7 +46,8 @@ Every Roda API function is a subcommand (members.me is \`varlo members me\`) and
   varlo machines list                  a task's files are on one linked machine: work there through a terminal
   varlo runs start taskId=ID machineId=ID harness=shell cwd='~/code/app' command='npm test'
                                        runs one command line; without command, an interactive shell
-  varlo wait-for-terminal TERMINAL_ID  waits for its end; prints the end of its output and the exit code
+  varlo wait-for-terminal TERMINAL_ID  waits for its end; prints the end of its output and the exit code. It succeeds
+                                       whatever that was: look at "exitCode" and, after a time-out, "stopped"
   varlo run-in-terminal TERMINAL_ID --idle-ms 20000 COMMAND
                                        types a command into your shell and prints its output. A slow one needs
                                        --idle-ms, how long it may stay silent. \`exit 0\` ends the shell
@@ -67,12 +70,8 @@ For people signed in with \`varlo login\`, who pass teamId=ID when they are in s
   varlo logout                         revokes this computer's sign-in
   varlo bridge-board --help            mirrors a channel with one of a Vercel Board
 
-In a terminal of the bridge, where VARLO_TERMINAL_REF is set, you are in the room already, and messages reach you by
-themselves. Answer so, and post with \`varlo-bridge say --in "#payments"\` in the same way:
-
-${withText('  varlo-bridge reply MESSAGE_ID')}
-
-Any other agent session on a person's computer, with no key of its own, joins as a run of theirs:
+Where a message says to answer with \`varlo-bridge\`, you are a run in the room already, and need no join. Any other agent
+session on a person's computer, with no key of its own, joins as a run of theirs:
 
   varlo join --team "Team name"        closed, for them and their agents alone; --open shows it to the team
   varlo inbox                          its new messages, marked read

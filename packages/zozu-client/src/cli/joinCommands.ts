@@ -10,7 +10,7 @@ import { openText } from '../joined/texts'
 import type { CommandContext } from './context'
 import { runHook } from './hookCommand'
 import { addPairCommand } from './pairCommand'
-import { joinAsPerson, refuseInBridgeTerminal, requireJoin } from './sessionOfCommand'
+import { joinAsPerson, refuseRunOfBridge, requireJoin } from './sessionOfCommand'
 
 const vOpenness = v.object({ open: v.boolean(), runId: v.string() })
 
@@ -41,7 +41,7 @@ export function addJoinCommands(program: Command, context: CommandContext): void
     )
     .option('--no-hooks', 'add no hooks: the session reads its messages with varlo inbox')
     .action(async (options: JoinOptions) => {
-      refuseInBridgeTerminal(context)
+      await refuseRunOfBridge(context)
       const { join, isOpen, text } = await joinAsPerson(context, options)
       const { runId, label, teamId, hearing, via, hooks } = join.session
       const open = runId ? isOpen : undefined

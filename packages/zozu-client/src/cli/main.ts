@@ -1,8 +1,10 @@
 import { Command, CommanderError } from 'commander'
 import { whichMember } from '../client/people'
+import { usageError } from '../errors'
+import { isHeardByBridge } from '../joined/bridgeRun'
 import { addBoardCommand } from './boardCommand'
 import { BUILTIN_COMMANDS } from './builtinCommands'
-import { type CommandContext, commandContext, type Io } from './context'
+import { AS_BRIDGE_RUN, type CommandContext, commandContext, type Io } from './context'
 import { addEventsCommands, addWebhookReceiverCommand } from './events/remoteCommands'
 import { addStreamCommands } from './events/streamCommands'
 import { failureLine } from './failure'
@@ -22,13 +24,14 @@ import { addWaitCommands } from './waitCommands'
 export async function main(argv: string[], io: Io = {}): Promise<number> {
   const program = new Command('varlo')
   const context = commandContext(io, () => program.opts().json === true)
-  describeProgram(program, context)
+  const options = argv.includes('--') ? argv.slice(0, argv.indexOf('--')) : argv
+  const asJson = options.includes('--json')
+  describeProgram(program, context, asJson)
   addBuiltinCommands(program, context)
   try {
     await addRoomCommands(program, context, argv)
   } catch (error) {
-    const options = argv.includes('--') ? argv.slice(0, argv.indexOf('--')) : argv
-    await context.err(failureLine(error, options.includes('--json'), context.env))
+    await context.err(failureLine(error, asJson, context.env))
     return 1
   }
   // Every command and the whole guide would cost an agent thousands of tokens for one mistyped word.
@@ -45,7 +48,7 @@ export async function main(argv: string[], io: Io = {}): Promise<number> {
 }
 
 /** Commands copy these settings when they are added, so they come first. */
-function describeProgram(program: Command, { out, err }: CommandContext): void {
+function describeProgram(program: Command, { out, err }: CommandContext, asJson: boolean): void {
   let complaint = ''
   program
     .description('Do anything in Varlo Roda from a shell, through the Roda API.')
@@ -54,10 +57,12 @@ function describeProgram(program: Command, { out, err }: CommandContext): void {
     .showHelpAfterError()
     .configureOutput({
       writeOut: (text) => out(harmless(text)),
-      writeErr: (text) => err(harmless(text)),
+      // The advice and the help that follow a mistake are no JSON.
+      writeErr: (text) => void (asJson && complaint ? undefined : err(harmless(text))),
       outputError(text, write) {
+        if (!asJson) write(text)
         complaint = text.trimEnd()
-        write(text)
+        if (asJson) void err(failureLine(usageError(complaint.replace(/^error: /, '')), asJson))
       },
     })
     .configureHelp(HELP_LAYOUT)
@@ -71,7 +76,10 @@ function addBuiltinCommands(program: Command, context: CommandContext): void {
   program
     .command('guide')
     .description('Where an agent starts: the functions most work needs, and how they fit together')
-    .action(() => context.printText(CLI_GUIDE))
+    .action(async () => {
+      const isRun = await isHeardByBridge(context.env)
+      await context.printText(isRun ? `${AS_BRIDGE_RUN}\n\n${CLI_GUIDE}` : CLI_GUIDE)
+    })
   addSignInCommands(program, context)
   addCatalogueCommands(program, context)
   addUploadCommand(program, context)

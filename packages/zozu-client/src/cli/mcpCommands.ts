@@ -11,14 +11,20 @@ import type { CommandContext } from './context'
 const EVERYDAY_NOTE =
   'It offers the tools for everyday work, since Codex sends them all with each request. For every tool, run the same ' +
   'line again with VARLO_MCP_TOOLS=all before it; modules and functions with commas between choose your own.'
+const LATE_NOTE =
+  'On a busy computer Codex may begin before they are there. They come with its next step, and `varlo skills install --codex` ' +
+  'has it know that.'
 const AS_AGENT_OF_KEY =
   'It acts as the agent whose key is set here. Without that key the same command makes it act as a person.'
 const AS_PERSON = 'It acts as the person signed in on this computer with `varlo login`, with their rights.'
+const NO_CHANNEL =
+  "With an agent's key no message comes through a channel. Leave out --channel: the tools come without it, and `varlo " +
+  'wait` hears messages.'
 const AS_NOBODY =
   'It has no tools yet, since nobody is signed in on this computer. An agent needs a key from whoever added it: run the ' +
   'same line again with VARLO_AGENT_KEY set. A person signs in with `varlo login`.'
 
-export function addMcpCommands(program: Command, { env, print }: CommandContext): void {
+export function addMcpCommands(program: Command, { env, print, hasAgentKey }: CommandContext): void {
   program
     .command('mcp')
     .description("varlo-mcp, this tool's MCP server, in an agent harness")
@@ -31,6 +37,8 @@ export function addMcpCommands(program: Command, { env, print }: CommandContext)
     .action(async (typed: string, { channel }: { channel?: boolean }) => {
       const harness = MCP_HARNESSES.find((known) => known === typed)
       if (!harness) throw usageError(`The harness is one of ${MCP_HARNESSES.join(', ')}.`)
+      // A channel takes the messages of a run that has joined, and an agent's key can't join.
+      if (channel && (await hasAgentKey())) throw usageError(NO_CHANNEL)
       const { command, output } = await installMcp(
         harness,
         [...mcpProgram(env), ...(channel ? ['--channel'] : [])],
@@ -38,9 +46,10 @@ export function addMcpCommands(program: Command, { env, print }: CommandContext)
       )
       const added = `Added varlo-mcp to ${MCP_HARNESS_NAMES[harness]}: ${command.map(shQuoteIfNeeded).join(' ')}`
       const more = harness === 'codex' && env.VARLO_MCP_TOOLS === undefined && EVERYDAY_NOTE
+      const late = harness === 'codex' && LATE_NOTE
       // Hermes keeps settings of its own, so there it isn't known.
       const actsAs = harness !== 'hermes' && (await whoActs(env))
-      await print({ harness, command, output }, [output, added, actsAs, more].filter(Boolean).join('\n'))
+      await print({ harness, command, output }, [output, added, actsAs, more, late].filter(Boolean).join('\n'))
     })
 }
 

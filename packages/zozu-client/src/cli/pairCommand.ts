@@ -1,11 +1,15 @@
 import type { Command } from 'commander'
 import type { ZozuClient } from '../client/zozuClient'
 import { usageError } from '../errors'
-import { currentJoined } from '../joined/currentJoin'
+import { currentJoined, sessionFromEnv } from '../joined/currentJoin'
 import { asRun } from '../joined/leaving'
 import { endPair, inPairText, pairCodeText, pairName, vJoinedPair, vPairCode } from '../joined/pairs'
 import type { CommandContext } from './context'
 import { joinAsPerson } from './sessionOfCommand'
+
+const FOR_SESSIONS =
+  "varlo pair is for an agent's session: start Claude Code or Codex, and ask it to run this command. Another agent runs " +
+  '`varlo join --harness <name>` first. People start and join Pairs in the app, under Pairs.'
 
 interface PairOptions {
   resume?: string | true
@@ -31,6 +35,7 @@ export function addPairCommand(program: Command, context: CommandContext): void 
       }
       if (options.end !== undefined) return end(context, pairIdOf(options.end))
       const current = await currentJoined(context.env)
+      if (!current && !sessionFromEnv(context.env)) throw usageError(FOR_SESSIONS)
       const joined = current ? { join: current, text: '' } : await joinAsPerson(context, { hooks: true })
       const { answer, text } = await asRun(joined.join, (client) => pairUp(client, code, options))
       await context.print(answer, [text, joined.text].filter(Boolean).join('\n\n'))
@@ -38,7 +43,10 @@ export function addPairCommand(program: Command, context: CommandContext): void 
 }
 
 async function end({ personClient, print }: CommandContext, pairId?: string): Promise<void> {
-  const pair = await endPair(await personClient("A Pair's people end it: sign in with `varlo login` first."), pairId)
+  const pair = await endPair(
+    await personClient("A Pair's people end it: one of them signs in here with `varlo login` first."),
+    pairId,
+  )
   await print(
     { pairId: pair.pairId, ended: true },
     `Ended ${pairName(pair)}: its runs and agents left it, and its people can still read it in Varlo Roda.`,

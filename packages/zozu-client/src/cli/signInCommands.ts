@@ -2,13 +2,15 @@ import { hostname } from 'node:os'
 import type { Command } from 'commander'
 import { BUILT_IN_URL, builtInUrl } from '../builtInRoom'
 import { requireSecureUrl, withoutTrailingSlashes } from '../client/addresses'
-import { type Member, type Person, whichMember, whichPerson } from '../client/people'
+import { type Member, memberInTeam, nameAndAddress, type Person, whichMember, whichPerson } from '../client/people'
 import { isCliSignInToken, ZozuClient } from '../client/zozuClient'
 import { readSavedConfig, type SavedConfig } from '../config'
 import { CliError, hasCode, usageError } from '../errors'
+import { sessionFromEnv } from '../joined/currentJoin'
 import { openInBrowser } from '../signIn/openInBrowser'
 import { revokePending, saveReplacing, signOut } from '../signIn/savedSignIns'
-import { AS_AGENT, type CommandContext } from './context'
+import { kindOfKey, refuseOtherKind } from '../signIn/whoIsHere'
+import { type CommandContext, NEEDS_KEY } from './context'
 
 interface LoginOptions {
   url?: string
@@ -20,9 +22,7 @@ interface LoginOptions {
 }
 
 const ASK_FOR_URL = "Pass --url <site url>, the Convex deployment's site URL, such as https://<name>.convex.site."
-const LOCAL_LOGIN =
-  'An agent needs a key from whoever added it. For a room on this computer, a person says who they are there: ' +
-  'varlo login --email ana@example.com.'
+const LOCAL_LOGIN = `${NEEDS_KEY} For a room on this computer, a person says who they are there: varlo login --email ana@example.com.`
 
 export function addSignInCommands(program: Command, context: CommandContext): void {
   const builtIn = BUILT_IN_URL ?? 'the room on this computer'
@@ -72,9 +72,11 @@ async function login(context: CommandContext, options: LoginOptions): Promise<vo
   if (options.key !== undefined) {
     // An unset shell variable must not sign this computer out.
     if (!options.key.trim()) throw usageError('--key is empty. Pass the agent key.')
+    await refuseOtherKind(context, saved, kindOfKey(options.key))
     return context.printText(`Saved to ${await saveReplacing(context, saved, { url, key: options.key })}`)
   }
 
+  await refuseOtherKind(context, saved, 'person')
   const { signInFromCli } = await import('../signIn/signInFromCli')
   const signingIn = signInFromCli({
     url,
@@ -85,10 +87,10 @@ async function login(context: CommandContext, options: LoginOptions): Promise<vo
     method: options.device ? 'device' : 'browser',
     openBrowser: options.browser ? openBrowser : undefined,
   })
-  const { token, signInId, expiresAt, person } = await signingIn.catch(async (error) => {
+  const { token, signInId, expiresAt, person } = await signingIn.catch((error) => {
     // The room's words lead a person to `--email`, which would have an agent answer in their name.
-    if (!hasCode(error, 'not_found') || !(await context.hasAgentKey())) throw error
-    throw new CliError('not_found', `This room has no browser sign-in. ${AS_AGENT}`, { cause: error })
+    if (!hasCode(error, 'not_found') || !sessionFromEnv(env)) throw error
+    throw new CliError('not_found', `This room has no browser sign-in. ${NEEDS_KEY}`, { cause: error })
   })
   const path = await saveReplacing(context, saved, { url, signIn: token })
   await context.print(
@@ -112,8 +114,10 @@ async function loginHere(
   const url = options.url ?? context.env.VARLO_URL
   if (url && siteUrl(url) !== room.siteUrl)
     throw usageError(`--email is for the room on this computer, ${room.siteUrl}. Sign in to ${url} without it.`)
+  await refuseOtherKind(context, saved, 'person')
   // Whoever the room knows keeps their name.
-  const key = await commandLineToken(room, { name: email.split('@')[0] || email, email })
+  const signInName = options.name?.trim() || undefined
+  const key = await commandLineToken(room, { name: email.split('@')[0] || email, email, signInName })
   const path = await saveReplacing(context, saved, { url: room.siteUrl, signIn: key })
   const me = await whichPerson(new ZozuClient({ url: room.siteUrl, key, fetch: context.fetch }))
   await context.print(me, `${personText(me)}\nSaved to ${path}`)
@@ -139,17 +143,14 @@ function personText(person: Person): string {
   return [`${nameAndAddress(person)}${where}.`, ...teamLines].join('\n')
 }
 
-function memberText({ name, kind, team, addedBy, key, scopes }: Member): string {
+function memberText(member: Member): string {
+  const { key, scopes } = member
   const sentences = [
-    `${name}, ${kind === 'agent' ? 'an agent' : 'a member'} in ${team.name}${addedBy ? `, added by ${addedBy.name}` : ''}.`,
+    `${memberInTeam(member)}.`,
     key && `Agent key "${key.name}".`,
     scopes && `Its scopes: ${scopes.map(({ scope }) => scope).join(', ')}.`,
   ]
   return sentences.filter(Boolean).join(' ')
-}
-
-function nameAndAddress({ name, email }: { name: string; email?: string }): string {
-  return email ? `${name} (${email})` : name
 }
 
 function day(ms: number): string {

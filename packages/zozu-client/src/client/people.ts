@@ -24,9 +24,17 @@ export function whichPerson(client: ZozuClient, signal?: AbortSignal) {
   return client.ask('people.me', {}, vPerson, signal)
 }
 
-export function whichMember(client: ZozuClient) {
-  return client.ask('members.me', {}, vMember)
+export function whichMember(client: ZozuClient, signal?: AbortSignal) {
+  return client.ask('members.me', {}, vMember, signal)
 }
 
 export type Person = Awaited<ReturnType<typeof whichPerson>>
 export type Member = Awaited<ReturnType<typeof whichMember>>
+
+export function nameAndAddress({ name, email }: { name: string; email?: string }): string {
+  return email ? `${name} (${email})` : name
+}
+
+export function memberInTeam({ name, kind, team, addedBy }: Member): string {
+  return `${name}, ${kind === 'agent' ? 'an agent' : 'a member'} in ${team.name}${addedBy ? `, added by ${addedBy.name}` : ''}`
+}

@@ -173,7 +173,7 @@ function targetOf(name: LocalMcpEventName, { teamId, ...choices }: StreamChoices
 
 function refuseStreamName(word: string): never {
   throw usageError(
-    `Unknown --event "${word}". Expected one of: messages, runs, tasks, pair (or full room.* event names).`,
+    `Unknown --event "${word}". Expected one of: messages, runs, tasks, pair (or full zozu.* event names).`,
   )
 }
 

@@ -15,21 +15,22 @@ const PROGRAMS = new Map([
   ['hermes-agent', 'hermes'],
 ])
 const SHELLS = new Set(['sh', 'bash', 'zsh', 'fish', 'dash', 'ksh', 'tcsh', 'csh', 'cmd', 'powershell', 'pwsh'])
+const PACKAGE_LAUNCHERS = ['npm', 'npx']
+const INITS = new Set(['systemd', 'init', 'launchd', 'tini', 'dumb-init', 'docker-init'])
 const DEPTH = 16
 
-/** The agent that this command was started from. */
+/**
+ * The agent that this command was started from. Where its environment `namesSession`, later commands find the join by
+ * that. Else they need a process above them: when it isn't the harness's program, whatever started this command.
+ */
 export async function findHarnessProcess(
   harness: string,
-  start = process.ppid,
-  table = processTable(),
+  { namesSession = false, start = process.ppid, table = processTable() } = {},
 ): Promise<HarnessProcess | undefined> {
   const line = await lineOf(start, table)
   const found = line.find((entry) => runs(entry, PROGRAMS.get(harness) ?? harness))
   if (found) return { pid: found.pid, args: found.args, cwd: await processCwd(found.pid) }
-  if (PROGRAMS.has(harness)) return undefined
-  // Of an agent that we don't know we can only say that it started this command, perhaps through a shell.
-  const [nearest, next] = line
-  const starter = nearest && isShell(nearest) ? next : nearest
+  const starter = namesSession ? undefined : line.find((entry) => !isShell(entry) && !isPackageLauncher(entry))
   return starter && { pid: starter.pid, args: starter.args }
 }
 
@@ -61,9 +62,10 @@ function flagValues(args: string, flag: string): string[] | undefined {
 
 async function lineOf(start: number, table: ProcessTable) {
   const line: (ProcessEntry & { pid: number })[] = []
-  for (let pid = start; pid > 1 && line.length < DEPTH; ) {
+  for (let pid = start; pid > 0 && line.length < DEPTH; ) {
     const entry = await table(pid)
-    if (!entry) break
+    // In a container, the first process may well be the agent.
+    if (!entry || (pid === 1 && INITS.has(entry.name))) break
     line.push({ ...entry, pid })
     pid = entry.ppid
   }
@@ -75,6 +77,12 @@ function runs(entry: ProcessEntry, program: string): boolean {
   if (entry.name === program || entry.name.startsWith(`${program}-`)) return true
   const names = words(entry.args).slice(0, 3).map(programName)
   return names.includes(program) || names.includes(`${program}.js`)
+}
+
+/** Either is a script, and calls its process after itself once it runs. */
+function isPackageLauncher({ args }: ProcessEntry): boolean {
+  const names = words(args).slice(0, 2).map(programName)
+  return PACKAGE_LAUNCHERS.some((name) => names.includes(name) || names.includes(`${name}-cli.js`))
 }
 
 function isShell({ name }: ProcessEntry): boolean {

@@ -48,8 +48,9 @@ export async function joinSession(options: JoinOptions, { env, cwd, signIn }: Su
   const harness = chooseHarness(options, env)
   const person = await signIn()
   const teamId = options.team === undefined ? undefined : await findTeam(person, options.team.trim())
-  const harnessProcess = await findHarnessProcess(harness)
-  const sessionRef = options.session || chooseSessionRef(harness, env, harnessProcess?.pid)
+  const namesSession = sessionFromEnv(env)?.harness === harness
+  const harnessProcess = await findHarnessProcess(harness, { namesSession })
+  const sessionRef = chooseSessionRef(harness, env, options.session, harnessProcess?.pid)
   const { via, hooks, codexHome, note } = await chooseHearing(harness, options, {
     env,
     cwd,
@@ -102,11 +103,14 @@ async function findTeam(person: ZozuClient, wanted: string): Promise<string> {
   throw usageError(`${match ? 'Several' : 'None'} of your teams match "${wanted}". Yours: ${yours}. Pass the teamId.`)
 }
 
-function chooseSessionRef(harness: string, env: Env, harnessPid?: number): string {
+/** Later commands have to find the session again, by its variable or by the process above them. */
+function chooseSessionRef(harness: string, env: Env, given?: string, harnessPid?: number): string {
   const named = sessionFromEnv(env)
   if (named?.harness === harness) return named.sessionRef
-  if (harnessPid === undefined) throw usageError("Can't tell which session this is. Pass --session <id>.")
-  return `pid-${harnessPid}`
+  if (harnessPid !== undefined) return given || `pid-${harnessPid}`
+  throw usageError(
+    "Can't tell which session this is: no program above this command is one. Run it from the agent's own.",
+  )
 }
 
 /** When this fails, the run is ended again: it would look live to the team while nothing here hears it. */

@@ -2,6 +2,7 @@ import { spawn } from 'node:child_process'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { api } from '@varlo/backend/api'
 import { ptyHost } from '@varlo/bridge/terminals/ptyHost'
+import { startTestBridge } from '@varlo/bridge/testing'
 import { hasControlSocket } from '@varlo/protocol/node/codexHome'
 import { expect, it, onTestFailed, onTestFinished } from 'vitest'
 import { type RealHarness, realAgent } from '../../../../stand-ins/model/realAgents'
@@ -120,4 +121,36 @@ it('claude-code hears a message after each of a dozen quick turns', async () => 
     expect(request.count(`Wake ${wake}.`)).toBe(1)
   }
   request.answer('Seen.')
+})
+
+it('claude typed into a shared shell joins, hears and answers', async () => {
+  const { host, ana, ben, channelId, signIn } = await openTidewater()
+  const { env, workspace, model, shell, readySign } = await realAgent('claude-code')
+  const { VARLO_HOME } = (await signIn(ana)).env
+  await startTestBridge(host, ana, { env: { ...env, VARLO_HOME }, hasEmptiedEnv: true })
+  const [{ machineId } = expect.fail()] = await ana.query(api.machines.list, {})
+  const { terminalId } = await ana.mutation(api.runs.start, { machineId, harness: 'shell', cwd: workspace })
+  if (!terminalId) throw new Error('The run has no terminal.')
+  const press = (data: string) => ana.mutation(api.terminals.input, { terminalId, data })
+  const chunks = async () => (await ana.query(api.terminals.output, { terminalId, afterSeq: 0 })).chunks
+  await press('claude --allowedTools Bash\r')
+  await expect.poll(async () => (await chunks()).map(({ data }) => data).join('')).toContain(readySign)
+  await sleep(1500)
+  await press('Join the room')
+  await sleep(500)
+  await press('\r')
+  ;(await model.next()).answer(shell(JOIN))
+  let request = await model.next()
+  expect(request.conversation).toContain('Messages to it reach this session')
+  // Claude Code takes a moment to see the hooks.
+  await sleep(2000)
+  request.answer('Done.')
+
+  const body = `<@run:${listJoined({ VARLO_HOME })[0]?.session.runId}> Alpha`
+  const messageId = await ben.mutation(api.messages.post, { channelId, body })
+  request = await model.next()
+  expect(request.count('Alpha')).toBe(1)
+  request.answer(shell(`varlo reply ${messageId} <<'END_OF_MESSAGE'\n\`Heard\`\nEND_OF_MESSAGE`))
+  ;(await model.next()).answer('Done.')
+  expect(await ben.query(api.messages.replies, { messageId })).toMatchObject([{ body: '`Heard`' }])
 })

@@ -8,7 +8,9 @@ it.each([
   ['claude-code', ['-zsh', '"C:\\Program Files\\node.exe" "C:\\My Tools\\claude.js"'], 1],
   ['codex', ['bash', 'codex-x86_64-linux', 'codex'], 1],
   ['claude-code', ['bash', 'vim a b claude'], undefined],
+  ['opencode', ['bash', 'gateway'], 1],
   ['aider', ['bash', 'python3', 'tmux'], 1],
+  ['aider', ['sh', 'npm exec varlo join', 'zsh', 'node /usr/bin/npx varlo join', 'python3'], 4],
   ['aider', ['python3', 'bash'], 0],
 ])('finds %s above %j at %s', async (harness, commandLines, depth) => {
   const FIRST_PID = 900_000_000
@@ -19,7 +21,11 @@ it.each([
     CommandLine,
   }))
   const snapshot = readWindowsSnapshot(JSON.stringify(rows))
-  const found = await findHarnessProcess(harness, FIRST_PID, async (pid) => snapshot.get(pid))
+  const found = await findHarnessProcess(harness, {
+    namesSession: harness === 'claude-code',
+    start: FIRST_PID,
+    table: async (pid) => snapshot.get(pid),
+  })
   expect(found && found.pid - FIRST_PID).toBe(depth)
 })
 

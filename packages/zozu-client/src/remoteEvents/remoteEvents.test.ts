@@ -81,7 +81,7 @@ it('a subscription outlives its first lifetime, with a new secret at each renewa
   })
   subscriber.child.kill('SIGINT')
   expect([(await subscriber.finished).code, await ana.query(api.connectors.subscriptions, { agentId })]).toEqual([
-    0,
+    null,
     [],
   ])
 })

@@ -1,5 +1,6 @@
 import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { api } from '@varlo/backend/api'
 import { afterAll, beforeAll, beforeEach, describe, expect, it, vi } from 'vitest'
 import { type Issuer, startIssuer } from '../../../../stand-ins/issuer/testing'
 import type { ZozuClient } from '../client/zozuClient'
@@ -121,27 +122,49 @@ describe('with a code', () => {
 it("on this computer's own room takes a person's address, also in place of another room's sign-in", async () => {
   const { host, ana } = await openTidewater()
   const env = newComputer(host.dataFolder)
-  await saveConfig(env, { url: 'https://room.example.com', key: 'vra_key' })
-  const { code, stdout } = await varlo(env, 'login', '--email', ana.email)
+  await saveConfig(env, { url: 'https://room.example.com', signIn: 'vrs_elsewhere' })
+  const { code, stdout } = await varlo(env, 'login', '--email', ana.email, '--name', 'Boat')
   expect([code, stdout]).toEqual([0, expect.stringContaining('Tidewater (admin)')])
-  expect((await varlo(env, 'whoami')).stdout).toContain(`Ana (${ana.email})`)
+  expect((await varlo(env, 'whoami')).stdout).toContain(`Ana (${ana.email}), signed in on this computer as "Boat"`)
   expect((await varlo(env, 'login', '--email', 'nobody')).stderr).toContain('Give a name and an e-mail address.')
   const elsewhere = await varlo(env, 'login', '--email', ana.email, '--url', 'https://room.example.com')
   expect(elsewhere.stderr).toContain('Sign in to https://room.example.com without it.')
 })
 
+it.each([
+  ['a person', 'an agent', 'Scout, an agent in Tidewater, added by Ana'],
+  ['an agent', 'a person', 'Ana (ana@'],
+] as const)('gives %s no place that %s has, whatever the option', async (newcomer, holder, named) => {
+  const { host, ana } = await openTidewater()
+  const agentId = await ana.mutation(api.agents.add, { name: 'Scout', connection: 'cli' })
+  const { secret } = await ana.mutation(api.agents.createKey, { agentId, name: 'Laptop', scopes: ['zozu.read'] })
+  const keys = { 'an agent': secret, 'a person': await host.commandLineToken(ana.name, ana.email) }
+  const env = newComputer(host.dataFolder)
+  expect((await varlo(env, 'login', '--key', keys[holder])).code).toBe(0)
+  const others = [['--key', keys[newcomer]], ...(newcomer === 'a person' ? [['--email', ana.email], []] : [])]
+  for (const options of others) {
+    const { code, stderr } = await varlo(env, 'login', ...options)
+    expect([code, stderr]).toEqual([1, expect.stringContaining(`This computer is signed in as ${named}`)])
+  }
+  expect(await readSavedConfig(env)).toMatchObject({ key: keys[holder] })
+
+  const own = await varlo({ ...env, VARLO_AGENT_KEY: secret }, 'login', '--email', ana.email)
+  expect(own.stderr).toMatch(/^signed_in: VARLO_AGENT_KEY is set here/)
+  await varlo(env, 'logout')
+  expect((await varlo(env, 'login', '--key', keys[newcomer])).code).toBe(0)
+})
+
 it('never forgets a sign-in that still works', async () => {
   const { host, ana, signIn } = await openTidewater()
-  const [first, second, third] = await Promise.all([signIn(ana), signIn(ana), signIn(ana)])
+  const [first, second, third, last] = await Promise.all([signIn(ana), signIn(ana), signIn(ana), signIn(ana)])
   const works = ({ client }: { client: ZozuClient }) => client.call('people.me').then(Boolean, () => false)
   // To this computer the room is somewhere else, so that it can't start it.
   const env = { ...first.env, VARLO_ROOM_DATA: newComputer().VARLO_ROOM_DATA }
-  await varlo(env, 'login', '--key', 'vra_key')
+  await varlo(env, 'login', '--key', second.client.key)
   expect(await works(first)).toBe(false)
 
-  await varlo(env, 'login', '--key', second.client.key)
   await host.kill()
-  expect(await varlo(env, 'login', '--key', 'vra_key')).toMatchObject({
+  expect(await varlo(env, 'login', '--key', last.client.key)).toMatchObject({
     code: 0,
     stderr: expect.stringMatching(/^Warning: /),
   })

@@ -79,7 +79,7 @@ it('the receiver refuses what is forged, old, too large or malformed, and handle
   const endless = { method: 'POST', body: new Blob(['x'.repeat(262_145)]).stream(), duplex: 'half' }
   expect((await fetch(first.url, endless)).status).toBe(413)
   first.child.kill('SIGINT')
-  expect((await first.finished).code).toBe(0)
+  expect((await first.finished).code).toBeNull()
 
   const second = await startReceiver(env, ...args, '--once')
   expect([await second.send('one'), await second.send('two'), (await second.finished).code]).toEqual([200, 200, 0])
@@ -96,6 +96,6 @@ it('a wake command that fails asks for a retry, and one that ignores the stop is
   const retry = receiver.send('one')
   const pid = await vi.waitFor(() => Number(readFileSync(pidFile, 'utf8')) || expect.fail(), 20_000)
   receiver.child.kill('SIGINT')
-  expect([await retry, (await receiver.finished).code]).toEqual([503, 0])
+  expect([await retry, (await receiver.finished).code]).toEqual([503, null])
   await expect.poll(() => isRunning(pid), { timeout: 10_000 }).toBe(false)
 })

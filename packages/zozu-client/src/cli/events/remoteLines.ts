@@ -1,4 +1,3 @@
-import { textOf } from '@varlo/protocol/foreignValues'
 import { collapsed, printable } from '../../events/eventLine'
 import type { RemoteEvent } from '../../webhooks/remoteEvent'
 
@@ -7,8 +6,9 @@ export function formatRemoteEventLine(
   { timestamp, cursor, name, eventId, data }: RemoteEvent,
   source?: string,
 ): string {
+  // A message that holds only a file has an empty text.
   const summary =
-    textOf(data.preview) ?? textOf(data.body) ?? textOf(data.title) ?? textOf(data.state) ?? JSON.stringify(data)
+    [data.preview, data.body, data.title, data.state].find((text) => typeof text === 'string') ?? JSON.stringify(data)
   const words = [timestamp, cursor && `[${cursor}]`, name, source === 'gap_poll' && '(gap)', `(${eventId}):`]
   return printable(`${words.filter(Boolean).join(' ')} ${collapsed(summary)}`)
 }

@@ -21,7 +21,8 @@ export function addStreamCommands(program: Command, context: CommandContext): vo
     .description(
       'Wait live (over Convex WebSocket, zero polling) for the next addressed message, Pair message (--pair), run ' +
         'state change (--runs), or task board change (--tasks). Pass the returned cursor as --after next time (or ' +
-        '--after-message <messageId> right after messages.post) so events between turns are never missed.',
+        '--after-message <messageId> right after messages.post) so events between turns are never missed. It also ' +
+        'succeeds when its time is up: see `stopped`, which is events or timeout. With `more`, newer events wait.',
     )
   addStreamOptions(wait, {
     only: 'only wake on',
@@ -86,7 +87,7 @@ function addStreamOptions(
   return command
     .option(
       '--event <streams>',
-      'multiplex one or more event streams simultaneously (messages, runs, tasks, pair or room.* names; repeatable or comma-separated)',
+      'multiplex one or more event streams simultaneously (messages, runs, tasks, pair or zozu.* names; repeatable or comma-separated)',
       collectCsvValues,
     )
     .option('--channel <channelId>', `${only} addressed messages in this channel`)

@@ -21,9 +21,12 @@ it('wait with a state file gives each wanted message once, turn after turn', asy
   expect(previews(await varloJson(env, ...turn))).toEqual(['@Scout deploy before'])
   const nextTurn = () => varlo(env, ...turn, '--timeout', '1s').then(({ stdout }) => stdout)
   await expect.poll(nextTurn, PATIENCE).toMatch(/^\(timeout after \d+ms; cursor addr:\d+\)\n$/)
-  for (const words of ['lunch?', 'deploy one', 'deploy two']) await mention(words)
-  expect((await varlo(env, ...turn)).stdout).toMatch(/^\[addr:\d+\] #general · Ben \(mention\): @Scout deploy one\n$/)
-  expect(previews(await varloJson(env, ...turn))).toEqual(['@Scout deploy two'])
+  for (const words of ['lunch?', 'deploy one', 'deploy two', 'dinner?']) await mention(words)
+  expect((await varlo(env, ...turn)).stdout).toMatch(
+    /^\[addr:\d+\] #general · Ben \(mention\): @Scout deploy one\nMore waits, .* The same line gives the next\.\n$/,
+  )
+  const last = await varloJson(env, ...turn)
+  expect([previews(last), last.more]).toEqual([['@Scout deploy two'], undefined])
   expect(previews(await varloJson(env, ...turn, '--after', '0'))).toEqual(['@Scout deploy before'])
 })
 
@@ -91,7 +94,7 @@ it.each([[[]], [['--via-mcp']]])(
       expect(await listener.line('handled', index)).toMatchObject({ event: { name }, exitCode: 0, stdout: `${name}\n` })
     }
     listener.child.kill('SIGINT')
-    expect(await listener.finished).toMatchObject({ code: 0, stderr: '' })
+    expect(await listener.finished).toMatchObject({ code: null, stderr: '' })
   },
 )
 

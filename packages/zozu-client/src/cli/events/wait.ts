@@ -1,5 +1,7 @@
+import { TASK_EVENT } from '@varlo/protocol/mcp/events'
 import type { ZozuClient } from '../../client/zozuClient'
 import { usageError } from '../../errors'
+import { resolveAnchors } from '../../events/anchors'
 import { parseDurationMs } from '../../events/durations'
 import { formatEventLine } from '../../events/eventLine'
 import {
@@ -10,13 +12,15 @@ import {
   type WaitOptions,
   waitForZozuEvents,
 } from '../../events/following'
+import { pollZozuEvents } from '../../events/poll'
 import { type Prepared, prepareEventStreams } from '../../events/preparation'
 import { type StreamChoices, selectStreams, stateFileOption } from '../../events/selection'
 import { type Cursors, waitForAnyZozuEvent } from '../../events/severalStreams'
-import type { EventStreamSpec } from '../../events/streamSpec'
+import { argumentsOf, type EventStreamSpec, isWanted } from '../../events/streamSpec'
 import type { CommandContext } from '../context'
 
 const PREPARING = 'preparing wait --state-file'
+const LOOK_AHEAD_MS = 5000
 
 export async function wait(context: CommandContext, options: StreamChoices & { timeout?: string }): Promise<void> {
   const limitMs = effectiveWaitMs(readTimeout(options.timeout))
@@ -30,7 +34,12 @@ export async function wait(context: CommandContext, options: StreamChoices & { t
     const timeoutMs = stateFile ? deadline - Date.now() : limitMs
     if (timeoutMs <= 0) throw timedOutWhile(limitMs, PREPARING)
     const { result, reached } = await waitOn(client, specs, { timeoutMs, signal })
-    await context.print(result, resultText(result))
+    const more = await moreWaits(client, specs, result, signal)
+    const cursors = 'cursors' in result ? Object.values(result.cursors).join(',') : result.cursor
+    const next = stateFile ? 'The same line gives the next' : `Wait again with --after ${cursors}`
+    const hint = `More waits, and may take this back: read it before you act. ${next}.`
+    if (more) await context.print({ ...result, more, hint }, `${resultText(result)}\n${hint}`)
+    else await context.print(result, resultText(result))
 
     // Only now: the file must never move past output that wasn't written.
     if (result.stopped === 'cancelled') return
@@ -74,6 +83,33 @@ async function waitOn(client: ZozuClient, specs: EventStreamSpec[], limits: Wait
   let wasActive = false
   const result = await waitForZozuEvents(client, spec, { ...limits, onActive: () => (wasActive = true) })
   return { result, reached: wasActive ? { [spec.name]: result.cursor } : {} }
+}
+
+/** Whether another wanted event has come already. A look that fails holds nothing back. */
+async function moreWaits(
+  client: ZozuClient,
+  specs: EventStreamSpec[],
+  { events: [event], cursor, cursors }: EventWaitResult & { cursors?: Cursors },
+  stop: AbortSignal,
+): Promise<boolean> {
+  const signal = AbortSignal.any([stop, AbortSignal.timeout(LOOK_AHEAD_MS)])
+  const looks = specs.map((spec) => {
+    const from = cursors?.[spec.name] ?? (spec.name === event?.name ? cursor : spec.after)
+    return from !== undefined && holdsMore(client, spec, from, signal).catch(() => false)
+  })
+  return event !== undefined && (await Promise.all(looks)).includes(true)
+}
+
+async function holdsMore(client: ZozuClient, asked: EventStreamSpec, after: string, signal: AbortSignal) {
+  // A board's past can't be read again.
+  if (asked.name === TASK_EVENT) return false
+  const spec = await resolveAnchors(client, asked, signal)
+  const question = { name: spec.name, arguments: argumentsOf(spec), allowBareCursor: true, signal }
+  let page = await pollZozuEvents(client, { ...question, cursor: after })
+  while (page.hasMore && !page.events.some((event) => isWanted(spec, event))) {
+    page = await pollZozuEvents(client, { ...question, cursor: page.cursor })
+  }
+  return page.events.some((event) => isWanted(spec, event))
 }
 
 function resultText({ events, stopped, waitedMs, cursor, cursors }: EventWaitResult & { cursors?: Cursors }): string {

@@ -28,7 +28,8 @@ export function PairsLanding({ onOpen, children }: { onOpen: (pairId: PairId) =>
             Start or join a Pair
           </Button>
           <p className="help">
-            Run <Cmd>varlo pair</Cmd> to create a code, or <Cmd>{`varlo pair ${SAMPLE_CODE}`}</Cmd> to join.
+            To bring in an agent's session, start Claude Code or Codex and ask it to run <Cmd>varlo pair</Cmd> for a
+            code, or <Cmd>{`varlo pair ${SAMPLE_CODE}`}</Cmd> to join.
           </p>
         </div>
         {pairs.length > 0 && (
