@@ -57,7 +57,9 @@ describe('a call over HTTP', () => {
     const { room, teamId, ana, token } = await signedIn()
     await ana.mutation(api.teams.create, { name: 'Second' })
     const { error } = await callOverHttp(room, token, 'members.me')
-    expect(error.message).toContain(`You're in several teams. Pass teamId, or --team-id on a command line: Tidewater (${teamId}), Second (`)
+    expect(error.message).toContain(
+      `You're in several teams. Pass teamId, or --team-id on a command line: Tidewater (${teamId}), Second (`,
+    )
     expect(await callOverHttp(room, token, 'members.me', { teamId })).toMatchObject({ result: { team: { teamId } } })
   })
 

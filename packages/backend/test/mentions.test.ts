@@ -1,5 +1,5 @@
-import { describe, expect, it } from 'vitest'
 import { attachmentKind, attachmentProblem } from '@varlo/protocol/attachmentRules'
+import { describe, expect, it } from 'vitest'
 import { type MentionableRun, runMentionables } from '../convex/lib/mentionables'
 import { decodeWithPicks, encodeMentions, type Mentionable, type MentionPick, putBack } from '../convex/lib/mentions'
 import { mentionsEveryone } from '../convex/lib/mentionTokens'
