@@ -5,7 +5,7 @@ import { defaultAdapters } from './adapters'
 import { Bridge, FAILED_ORDER } from './bridge'
 import { type BridgeConfig, forgetPairing, PROFILES_FOLDER, updateConfig } from './config'
 import { localRequests } from './dispatch'
-import { ConvexLink } from './link/convexLink'
+import { ConvexLink, type LinkOptions } from './link/convexLink'
 import { Cursor } from './link/cursor'
 import { wakeLocalRoom } from './link/roomAddress'
 import { LocalSocket } from './local/localSocket'
@@ -15,12 +15,14 @@ import { endOrphanedHelpers } from './terminals/spawnHelper'
 import { savedT3Pairing } from './threads/t3Pairing'
 import { vudExecutable } from './vud/vudCli'
 
-/** Tells the person of something that the bridge lives with. */
-type Warn = (what: string, error: unknown) => void
+type Surroundings = {
+  /** Tells the person of something that the bridge lives with. */
+  warn(what: string, error: unknown): void
+} & Pick<LinkOptions, 'ownHome' | 'onWait'>
 type PairedConfig = BridgeConfig & { url: string; token: string }
 
 /** Puts link, bridge and local socket together for one home. `linkLost` gives the first error that cut the link. */
-export function makeDaemon(home: string, config: PairedConfig, socketPath: string, warn: Warn) {
+export function makeDaemon(home: string, config: PairedConfig, socketPath: string, { warn, ...claim }: Surroundings) {
   const { url, token, afterSeq, machineId, teamId, limits, belongsTo, linkedBy } = config
   const saves = new Queue()
   const save = (change: (saved: BridgeConfig) => unknown, guard?: { token: string }) =>
@@ -40,6 +42,7 @@ export function makeDaemon(home: string, config: PairedConfig, socketPath: strin
     cursor,
     onError,
     onFailure: (error) => warn(FAILED_ORDER, error),
+    ...claim,
   })
   const bridge = new Bridge({
     link,
@@ -65,7 +68,10 @@ export function makeDaemon(home: string, config: PairedConfig, socketPath: strin
     warn,
     dropToken: () => save(forgetPairing, { token }),
   })
-  const requests = localRequests(bridge, (limits) => save((saved) => Object.assign(saved, { limits })))
+  const requests = {
+    ...localRequests(bridge, (limits) => save((saved) => Object.assign(saved, { limits }))),
+    link: () => ({ heldBy: link.heldBy }),
+  }
   const socket = new LocalSocket(socketPath, requests, (...host) => bridge.vudTabs.attach(...host), home)
 
   // Silence comes first: what the room asks from now on waits for the next bridge.
@@ -91,6 +97,7 @@ export function makeDaemon(home: string, config: PairedConfig, socketPath: strin
       await socket.start()
       void endOrphanedHelpers()
       await wakeLocalRoom(url)
+      await link.take()
       await bridge.start()
       windows?.consoleCleanup.sweep(consoles).catch(() => {})
     } catch (error) {

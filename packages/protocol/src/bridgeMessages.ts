@@ -29,6 +29,14 @@ const machineMessages = [
     limits: vMachineLimits,
     afterSeq: v.optional(v.number()),
   }),
+  /** Comes before the registration. The answer's `heldBy` names another home that is at work with the same link. */
+  says('bridge_home', 'bridge_home', {
+    /** Tells this computer and folder from others, and nothing about them. */
+    home: text,
+    hostname: text,
+    /** From the answer to an earlier one, unless the bridge has just started. */
+    takenAt: v.optional(v.number()),
+  }),
   says('limits_changed', 'version_1', { limits: vMachineLimits }),
   says('tools_changed', 'tools_changed', { tools: v.array(text) }),
   says('bridge_features', 'bridge_features', { features: v.array(text) }),

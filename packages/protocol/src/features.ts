@@ -37,8 +37,12 @@ export const ROOM_FEATURES = [
   'thread_modes',
   'tools_changed',
   'terminal_watched',
+  'bridge_home',
 ] as const
 export type RoomFeature = (typeof ROOM_FEATURES)[number]
+
+/** Asked for its inbox after this number, which no message has, the room names its features: for before the registration. */
+export const AFTER_ALL_MESSAGES = Number.MAX_SAFE_INTEGER
 
 /** The one room feature that comes in `zozu_features` instead. */
 export const VUD_FEATURE = 'vud'

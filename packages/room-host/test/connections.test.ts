@@ -4,10 +4,12 @@ import { createServer } from 'node:http'
 import { connect, createServer as createNetServer, type Socket } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { setTimeout as sleep } from 'node:timers/promises'
 import { expect, it, onTestFinished, vi } from 'vitest'
 import { WebSocketServer } from 'ws'
 import { launchRoom } from '../src/local/launch'
 import { RoomSocket } from '../src/local/RoomSocket'
+import { reconnectSoon } from '../src/local/reconnecting'
 import { roomFetch } from '../src/local/roomFetch'
 import { readLocalRoom, signInLocally, stopLocalRoom } from '../src/localRoom'
 import type { TestHost } from '../src/testing'
@@ -30,6 +32,20 @@ async function impostorAt(address: string) {
   onTestFinished(leave)
   return { heard, leave }
 }
+
+it('has a client go on soon after the room was away for long', async () => {
+  const host = await startFixtureHost()
+  const client = connectClient(host)
+  onTestFinished(reconnectSoon(client.client, host.url))
+  await client.query(api.notes.latest, { topic: 't', count: 1 })
+  await host.kill()
+  // By now the client's own pauses last 8 to 24 seconds.
+  await sleep(16_000)
+  await host.restart()
+  const backAt = Date.now()
+  await client.query(api.notes.latest, { topic: 't', count: 1 })
+  expect(Date.now() - backAt).toBeLessThan(3000)
+})
 
 it('tells a program that took the port of the room nothing, and goes on once the room is back', async () => {
   const host = await startFixtureHost()

@@ -29,6 +29,8 @@ export interface DesktopRequests {
   installAgentSkill(target: SkillTarget): Promise<AgentSetupState>
   addMcpServer(harness: McpHarness): Promise<McpAnswer>
   bridgePairing(): Promise<PairingStatus | null>
+  /** While a copy of this computer's bridge is at work with the same link: where. This computer's own waits meanwhile. */
+  bridgeWaitsFor(): Promise<{ machineId: string; hostname: string } | null>
   pairThisComputer(code: string, options?: { replace?: boolean }): Promise<void>
   /** How many terminals a quit would end; null when the bridge doesn't say. */
   restartTerminals(): Promise<number | null>

@@ -106,6 +106,7 @@ import type * as model_agents_tables from "../model/agents/tables.js";
 import type * as model_agents_yielding from "../model/agents/yielding.js";
 import type * as model_base64url from "../model/base64url.js";
 import type * as model_bridge_beats from "../model/bridge/beats.js";
+import type * as model_bridge_homes from "../model/bridge/homes.js";
 import type * as model_bridge_inbox from "../model/bridge/inbox.js";
 import type * as model_bridge_pairings from "../model/bridge/pairings.js";
 import type * as model_bridge_registration from "../model/bridge/registration.js";
@@ -531,6 +532,7 @@ declare const fullApi: ApiFromModules<{
   "model/agents/yielding": typeof model_agents_yielding;
   "model/base64url": typeof model_base64url;
   "model/bridge/beats": typeof model_bridge_beats;
+  "model/bridge/homes": typeof model_bridge_homes;
   "model/bridge/inbox": typeof model_bridge_inbox;
   "model/bridge/pairings": typeof model_bridge_pairings;
   "model/bridge/registration": typeof model_bridge_registration;

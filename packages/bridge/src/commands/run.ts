@@ -1,6 +1,8 @@
 import { bridgeHome, loadConfig } from '../config'
 import { makeDaemon } from '../daemon'
 import { failureReason } from '../link/failureReason'
+import { LinkTaken, waitingSentence } from '../link/holding'
+import { ownHome } from '../link/ownHome'
 import { newPipe } from '../platform/pipes'
 import { reportError, setTelemetryMachine } from '../telemetry/reports'
 import { bridgeSocketPath } from './runningBridge'
@@ -9,14 +11,15 @@ export async function run(): Promise<void> {
   const home = bridgeHome()
   // A relative one would mean another folder to the programs in terminals.
   if (process.env.VARLO_BRIDGE_HOME) process.env.VARLO_BRIDGE_HOME = home
-  const config = await loadConfig(home)
-  const { url, token } = config
-  if (!url || !token) throw new Error('Pair this machine first.')
+  const config = await pairedConfig(home)
   setTelemetryMachine(config.belongsTo ?? config.linkedBy, config.machineId)
   const socketPath = process.platform === 'win32' ? newPipe() : bridgeSocketPath()
-  const daemon = makeDaemon(home, { ...config, url, token }, socketPath, (what, error) =>
-    console.error(`${what}: ${failureReason(error)}`),
-  )
+  const surroundings = {
+    ownHome: ownHome(home),
+    warn: (what: string, error: unknown) => console.error(`${what}: ${failureReason(error)}`),
+    onWait: (hostname: string) => console.log(waitingSentence(hostname)),
+  }
+  let daemon = makeDaemon(home, config, socketPath, surroundings)
 
   const close = () => daemon.close().then(() => process.exit(0))
   // Also during the start, which lasts as long as the room can't be reached. A second signal ends the process at once.
@@ -25,11 +28,24 @@ export async function run(): Promise<void> {
   process.once('disconnect', close)
   // It may have crashed while this program was loading.
   if (process.connected === false) return close()
-  await daemon.start()
-  console.log('Bridge running.')
 
-  const error = await daemon.linkLost
-  console.error(`The bridge lost its room link: ${failureReason(error).replace(/\.?$/, '.')} Sharing has stopped.`)
-  await Promise.allSettled([daemon.close(), reportError(error)])
-  process.exit(1)
+  for (;;) {
+    await daemon.start()
+    console.log('Bridge running.')
+    const error = await daemon.linkLost
+    console.error(`The bridge lost its room link: ${failureReason(error).replace(/\.?$/, '.')} Sharing has stopped.`)
+    if (!(error instanceof LinkTaken)) {
+      await Promise.allSettled([daemon.close(), reportError(error)])
+      process.exit(1)
+    }
+    await daemon.close()
+    daemon = makeDaemon(home, await pairedConfig(home), socketPath, surroundings)
+  }
+}
+
+async function pairedConfig(home: string) {
+  const config = await loadConfig(home)
+  const { url, token } = config
+  if (!url || !token) throw new Error('Pair this machine first.')
+  return { ...config, url, token }
 }

@@ -1,11 +1,13 @@
+import { isRecord } from '@varlo/protocol/isRecord'
 import { bridgeHome, loadConfig } from '../config'
-import { bridgeRunning } from '../local/localClient'
+import { waitingSentence } from '../link/holding'
+import { bridgeRunning, localRequest } from '../local/localClient'
 import { installService, serviceActive, serviceStatus, uninstallService } from '../service/service'
 import { bridgeSocketPath } from './runningBridge'
 
 export async function service([action, ...words]: string[]): Promise<void> {
   if (action === 'uninstall') return uninstallService()
-  if (action === 'status') return serviceStatus()
+  if (action === 'status') return status()
   if (action !== 'install') throw new Error('Usage: varlo-bridge service install [--no-linger] | uninstall | status')
   const { url, token } = await loadConfig(bridgeHome())
   if (!url || !token) throw new Error('Pair this machine first: varlo-bridge pair <code> --url <convex url>.')
@@ -15,4 +17,10 @@ export async function service([action, ...words]: string[]): Promise<void> {
     )
   }
   await installService({ linger: !words.includes('--no-linger') })
+}
+
+async function status(): Promise<void> {
+  await serviceStatus()
+  const link = await localRequest(bridgeSocketPath(), { type: 'link' }, { timeoutMs: 3000 }).catch(() => {})
+  if (isRecord(link) && typeof link.heldBy === 'string') console.log(waitingSentence(link.heldBy))
 }

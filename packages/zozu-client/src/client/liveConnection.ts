@@ -1,6 +1,7 @@
 import { messageOf } from '@varlo/protocol/messageOf'
 import { refusalReason, unwrapRefusal, withAcceptsRefusals } from '@varlo/protocol/refusals'
 import { RoomSocket } from '@varlo/room-host/local/RoomSocket'
+import { reconnectSoon } from '@varlo/room-host/local/reconnecting'
 import { type BaseConvexClient, ConvexClient, type QueryToken } from 'convex/browser'
 import type { Value } from 'convex/values'
 import { ZozuApiError } from '../errors'
@@ -15,11 +16,13 @@ const LIVE_QUERY = 'live:query'
  */
 export class LiveConnection {
   readonly #convex: BaseConvexClient
+  readonly #stopReconnecting: () => void
   readonly #watchers = new Map<QueryToken, Set<() => void>>()
 
   constructor(clientUrl: string) {
     // Its notes on reconnecting would land in a command's output.
     this.#convex = new ConvexClient(clientUrl, { logger: false, webSocketConstructor: RoomSocket }).client
+    this.#stopReconnecting = reconnectSoon(this.#convex, clientUrl)
     this.#convex.addOnTransitionHandler(({ queries }) => {
       for (const { token } of queries) for (const tell of this.#watchers.get(token) ?? []) tell()
     })
@@ -57,6 +60,7 @@ export class LiveConnection {
 
   close(): Promise<void> {
     for (const watchers of this.#watchers.values()) watchers.clear()
+    this.#stopReconnecting()
     return this.#convex.close()
   }
 }

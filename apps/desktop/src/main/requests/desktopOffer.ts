@@ -5,6 +5,7 @@ import { telemetryDisabled, telemetryTest } from '@varlo/protocol/telemetry/scru
 import type { DesktopConstants, DesktopNotes, DesktopPushes, DesktopRequests } from '../../shared/desktopInterface'
 import { isPermissionKind } from '../../shared/permissionsSpec'
 import type { App } from '../app'
+import { bridgeWaitsFor } from '../bridge/bridgeWaits'
 import { bridgeCommand, launcherDir } from '../bridge/launchers'
 import { currentPairing, pairRefusal } from '../bridge/pairingState'
 import { readT3Threads, shareT3Threads } from '../bridge/t3Threads'
@@ -39,6 +40,7 @@ const REFUSALS: {
   bridgeCli: null,
   agentSetup: null,
   bridgePairing: null,
+  bridgeWaitsFor: null,
   restartTerminals: null,
   t3Threads: null,
   takeDeepLinks: [],
@@ -89,6 +91,7 @@ function bridgeRequests({ launch, bridge, analytics, roomUrl }: App) {
   return {
     bridgeCommand: () => bridgeCommand(launcherDir(launch), process.platform, launch.ownBridgeHome),
     bridgePairing: currentPairing,
+    bridgeWaitsFor,
     restartTerminals: () => bridge.bridgeBusyTerminals(),
     t3Threads: readT3Threads,
     shareT3Threads(given: unknown) {

@@ -24,13 +24,15 @@ import { endingOf, terminalStarted } from './terminalReports'
 // Every watcher's window draws a screen of the size reported.
 const MAX_CELLS = 2_000
 
+/** Which home a bridge runs in is asked before it may report anything. */
+type Report = Exclude<BridgeMessage, { type: 'bridge_home' }>
 type TerminalReport = Extract<BridgeMessage, { terminalId: string }>
 
 /**
  * Any refusal ends an older bridge for good, so nothing here refuses: a report about something that is gone, has ended or is
  * another machine's is passed over.
  */
-export async function takeReport(ctx: MutationCtx, machineId: Id<'machines'>, report: BridgeMessage): Promise<void> {
+export async function takeReport(ctx: MutationCtx, machineId: Id<'machines'>, report: Report): Promise<void> {
   if (isThreadReport(report)) return takeThreadReport(ctx, machineId, report)
   if (isSpaceReport(report)) return takeSpaceReport(ctx, machineId, report)
   switch (report.type) {

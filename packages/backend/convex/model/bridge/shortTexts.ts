@@ -5,6 +5,7 @@ const WORD_LENGTH = 64
 const MOST_WORDS = 100
 const LONGEST: Partial<Record<string, number>> = {
   hostname: NAME_LENGTH,
+  home: NAME_LENGTH,
   os: NAME_LENGTH,
   bridgeVersion: NAME_LENGTH,
   tool: NAME_LENGTH,

@@ -11,6 +11,8 @@ export const bridgeTables = {
     teamId: v.id('teams'),
     tokenHash: v.string(),
     state: oneOf('live', 'unlinking'),
+    /** The home whose bridge is at work with this link. One from before homes were told has none. */
+    holder: v.optional(v.object({ home: v.string(), hostname: v.string(), takenAt: v.number() })),
   })
     .index('by_tokenHash', ['tokenHash'])
     .index('by_machine', ['machineId']),

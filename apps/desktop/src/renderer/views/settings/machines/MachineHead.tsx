@@ -6,6 +6,7 @@ import { useNow } from '../../../lib/react/useNow'
 import { t3PairingText } from '../../../lib/states/t3Pairing'
 import { agoText, MINUTE } from '../../../lib/words/format'
 import type { MachineSectionProps } from './MachinePanel'
+import { WaitingBridge } from './WaitingBridge'
 
 export function MachineHead({ machine, mayChange }: MachineSectionProps) {
   const { name, belongsTo, online, lastSeenAt, sharingStopped, hostname, os, tools } = machine
@@ -33,6 +34,7 @@ export function MachineHead({ machine, mayChange }: MachineSectionProps) {
         {os && <span>{os}</span>}
         {tools.length > 0 && <span>Tools: {tools.join(', ')}</span>}
       </p>
+      <WaitingBridge machineId={machine.machineId} />
       {!mayChange && (
         <Notice>
           {person
