@@ -1,5 +1,5 @@
 import { describe, expect, it, onTestFinished, vi } from 'vitest'
-import { BACKLOG_BYTES_FAIR, BACKLOG_BYTES_MAX, ROOM_SILENCE_MS, TerminalOutput } from './output'
+import { BACKLOG_BYTES_FAIR, KEPT_BYTES, ROOM_SILENCE_MS, TerminalOutput } from './output'
 
 function openOutput() {
   vi.useFakeTimers()
@@ -112,7 +112,7 @@ describe('a program that prints faster than the room takes it', () => {
       await vi.advanceTimersByTimeAsync(ms)
       return program.isPaused
     }
-    return { output, program, room, print, after }
+    return { output, program, batches, room, print, after }
   }
 
   it('is held back early while the room answers, to this terminal or another, until half is sent', async () => {
@@ -125,13 +125,23 @@ describe('a program that prints faster than the room takes it', () => {
     expect([await after(0, 2), await after(0, 1)]).toEqual([true, false])
   })
 
-  it('is held back over 8 MiB while the room is silent, until half is sent or it is no longer shared', async () => {
-    const { output, program, print, after } = flooding()
-    expect([print(1, BACKLOG_BYTES_MAX), await after(ROOM_SILENCE_MS)]).toEqual([true, false])
-    expect([print(3, BACKLOG_BYTES_MAX), print(1, BACKLOG_BYTES_MAX), await after(60_000)]).toEqual([false, true, true])
-    expect([await after(0, 2), await after(0, 1)]).toEqual([true, false])
+  it('runs on while the room is silent, of which the last 4 MiB and a line about the rest are sent', async () => {
+    const { output, program, batches, print, after } = flooding()
+    expect([print(5, BACKLOG_BYTES_FAIR), await after(ROOM_SILENCE_MS)]).toEqual([true, false])
+    const waiting = batches.length
+    for (let printed = 0; printed < 10; printed++) expect(print(4, KEPT_BYTES)).toBe(false)
+    output.add('\r\nlast line')
+    expect(batches).toHaveLength(waiting)
 
-    expect(print(1, BACKLOG_BYTES_FAIR)).toBe(true)
+    expect(await after(0, 1)).toBe(true)
+    const text = batches
+      .splice(waiting - 1)
+      .map(({ data }) => data)
+      .join('')
+    expect(text).toMatch(/^\x18\x1b\[m\r\n\[The room was out of reach: earlier output is missing here\.]\r\n/)
+    expect(text.endsWith('xx\r\nlast line')).toBe(true)
+    expect(text.length).toBeLessThan(KEPT_BYTES + 100)
+
     output.close()
     expect([program.isPaused, vi.getTimerCount()]).toEqual([false, 0])
   })

@@ -1,9 +1,11 @@
 import { wellFormed } from '@varlo/protocol'
+import { cutWhole } from '@varlo/protocol/cutWhole'
 import type { TerminalProcess } from './types'
 
 const BATCH_BYTES = 16_384
 // Each batch costs a round trip to the room, so one that has to wait anyway may as well be larger.
 const QUEUED_BATCH_BYTES = 4 * BATCH_BYTES
+const LONGEST_BATCH = 2 * QUEUED_BATCH_BYTES
 const BATCH_MS = 30
 // Each batch is a call, of which a hosted room has only so many.
 const UNWATCHED_MS = 1100
@@ -14,21 +16,25 @@ const ECHO_MS = 2
 const PLAIN_ECHO = /^\P{Cc}+$/u
 // Key echo and the end of the program wait for whatever stands before them.
 export const BACKLOG_BYTES_FAIR = 4 * QUEUED_BATCH_BYTES
-// While the room is out of reach nobody gains by a short queue, and programs should work on for as long as they can.
+// While the room is out of reach, programs work on all the same.
 export const ROOM_SILENCE_MS = 2000
-// Without a bound, a program that prints faster than the room takes it would fill the memory.
-export const BACKLOG_BYTES_MAX = 8 * 1024 * 1024
+// The room itself keeps no more of a terminal.
+export const KEPT_BYTES = 4 * 1024 * 1024
+// Ends what a control sequence may have left open.
+const DROPPED_NOTE = '\x18\x1b[m\r\n[The room was out of reach: earlier output is missing here.]\r\n'
 
 type Batch = { seq: number; data: string }
 type Room = { send(batch: Batch, isPressing: boolean): Promise<void>; answers(): number; isWatched(): boolean }
 
 /**
  * Gathers one terminal's output into numbered batches, and holds the program back while too many wait. While the room
- * hasn't answered a batch, what follows it gathers: drawings that the room is too far away for become one.
+ * hasn't answered a batch, what follows it gathers: drawings that the room is too far away for become one. While it is
+ * out of reach, all gathers, and the oldest makes way.
  */
 export class TerminalOutput {
   private gathered = ''
   private gatheredBytes = 0
+  private hasDropped = false
   private backlogBytes = 0
   private seq = 0
   private unanswered = 0
@@ -54,7 +60,7 @@ export class TerminalOutput {
     const isEcho = this.isEchoDue
     this.isEchoDue = false
     this.isPressing ||= isEcho
-    if (this.gatheredBytes >= (this.unanswered > 0 ? QUEUED_BATCH_BYTES : BATCH_BYTES)) this.flush()
+    if (this.gatheredBytes >= (this.unanswered > 0 ? QUEUED_BATCH_BYTES : BATCH_BYTES)) this.flushUnlessAway()
     else if (isEcho && PLAIN_ECHO.test(data)) this.flushWhenAnswered()
     else if (!this.isDue) this.timer ??= setTimeout(() => this.flushWhenAnswered(), isEcho ? ECHO_MS : this.delayMs)
   }
@@ -79,20 +85,44 @@ export class TerminalOutput {
     if (!this.isDue) this.flush()
   }
 
+  private flushUnlessAway(): void {
+    if (!this.isRoomSilent || this.unanswered === 0) this.flush()
+    // Not at every piece, since cutting copies all that is kept.
+    else if (this.gatheredBytes > 2 * KEPT_BYTES) this.dropOldest()
+  }
+
+  private dropOldest(): void {
+    const kept = this.gathered.slice(-KEPT_BYTES)
+    // From a whole line or control sequence on, if one is near.
+    this.gathered = kept.slice(Math.max(kept.slice(0, BATCH_BYTES).search(/[\n\x1b]/), 0))
+    this.gatheredBytes = Buffer.byteLength(this.gathered)
+    this.hasDropped = true
+  }
+
   private flush(): void {
     this.stopTimer()
     this.isDue = false
-    if (this.gathered === '') return
-    const bytes = this.gatheredBytes
-    const onSent = () => this.onSent(bytes)
-    this.room.send({ seq: ++this.seq, data: wellFormed(this.gathered) }, this.isPressing).then(onSent, onSent)
+    if (this.gatheredBytes > KEPT_BYTES) this.dropOldest()
+    const data = this.hasDropped ? DROPPED_NOTE + this.gathered : this.gathered
     this.gathered = ''
     this.gatheredBytes = 0
+    this.hasDropped = false
+    for (let rest = data; rest !== ''; ) {
+      const batch = cutWhole(rest, LONGEST_BATCH) || rest
+      rest = rest.slice(batch.length)
+      this.send(batch)
+    }
     this.isPressing = false
+    this.pauseIfOver()
+  }
+
+  private send(data: string): void {
+    const bytes = Buffer.byteLength(data)
+    const onSent = () => this.onSent(bytes)
+    this.room.send({ seq: ++this.seq, data: wellFormed(data) }, this.isPressing).then(onSent, onSent)
     this.unanswered++
     this.flushedAt = performance.now()
     this.backlogBytes += bytes
-    this.pauseIfOver()
   }
 
   private get delayMs(): number {
@@ -109,7 +139,8 @@ export class TerminalOutput {
   private onSent(bytes: number): void {
     this.unanswered--
     this.backlogBytes -= bytes
-    if (this.isDue && this.unanswered === 0) this.flush()
+    if (this.gatheredBytes >= QUEUED_BATCH_BYTES) this.flushUnlessAway()
+    else if (this.isDue && this.unanswered === 0) this.flush()
     if (this.pause && this.backlogBytes <= this.pause.untilBytes) this.resume()
   }
 
@@ -118,7 +149,7 @@ export class TerminalOutput {
   }
 
   private pauseIfOver(): void {
-    if (this.pause || this.backlogBytes <= (this.isRoomSilent ? BACKLOG_BYTES_MAX : BACKLOG_BYTES_FAIR)) return
+    if (this.pause || this.backlogBytes <= BACKLOG_BYTES_FAIR) return
     this.pause = { untilBytes: this.backlogBytes / 2, watch: this.watchForSilence() }
     this.process.pause()
   }
@@ -129,7 +160,7 @@ export class TerminalOutput {
     return setInterval(() => {
       if (answers === this.room.answers()) this.answersAtSilence = answers
       answers = this.room.answers()
-      if (this.isRoomSilent && this.backlogBytes <= BACKLOG_BYTES_MAX / 2) this.resume()
+      if (this.isRoomSilent) this.resume()
     }, ROOM_SILENCE_MS).unref()
   }
 
