@@ -25,16 +25,20 @@ export function terminalShell(
   if (platform === 'win32') return windowsTerminalShell(command, env)
   if (command && userShell) {
     const file = env.SHELL && posix.isAbsolute(env.SHELL) ? env.SHELL : '/bin/sh'
-    return { file, args: ['-l', '-i', '-c', withLaunchersFirst(command, file, env)], label: command }
+    return { file, args: ['-l', '-i', '-c', withOurPrograms(command, file, env)], label: command }
   }
   const label = command || env.SHELL || '/bin/sh'
   return { file: '/bin/sh', args: ['-c', label], label }
 }
 
 /** The start-up files of a login shell often set PATH anew, and agents call our programs by their names. */
-function withLaunchersFirst(command: string, shell: string, { VARLO_BRIDGE_BIN_DIR: folder }: Environment): string {
-  const isUnderstood = folder && SHELLS_WITH_EXPORT.includes(posix.basename(shell))
-  return isUnderstood ? `export PATH=${shQuote(folder)}:"$PATH"; ${command}` : command
+function withOurPrograms(command: string, shell: string, env: Environment): string {
+  if (!SHELLS_WITH_EXPORT.includes(posix.basename(shell))) return command
+  const { VARLO_BRIDGE_BIN_DIR: launchers } = env
+  if (launchers) return `export PATH=${shQuote(launchers)}:"$PATH"; ${command}`
+  // Outside the app they lie among other programs, which must not come before the person's own.
+  const program = resolveExecutable('varlo-bridge', env)
+  return program ? `export PATH="$PATH":${shQuote(posix.dirname(program))}; ${command}` : command
 }
 
 export function windowsShell(env: Environment = process.env): string {

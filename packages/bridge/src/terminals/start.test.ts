@@ -79,6 +79,16 @@ describe('a start', () => {
     await printed('t', "/Ana's launchers:/usr/bin:/bin\r\n")
   })
 
+  it('finds them under a bridge outside the app too, behind all others', async () => {
+    const HOME = temporaryFolder()
+    writeFileSync(join(HOME, '.profile'), 'PATH=/usr/bin:/bin')
+    writeFileSync(join(HOME, 'varlo-bridge'), '', { mode: 0o755 })
+    const env = { HOME, SHELL: '/bin/sh', VARLO_BRIDGE_BIN_DIR: undefined, PATH: `${HOME}:/usr/bin:/bin` }
+    const { start, printed } = await bridgeInProcess({ env })
+    await start('t', 'echo $PATH', { harness: 'shell' })
+    await printed('t', `/usr/bin:/bin:${HOME}\r\n`)
+  })
+
   it('from the computer itself takes input under the id that the room gives it', async () => {
     const { bridge, tell, printed, sentOf } = await bridgeInProcess({ limits: { ...open, slots: 0 }, belongsTo: null })
     const { localRef } = await shareTerminal(bridge, { command: 'cat', cwd: homedir() })
