@@ -61,7 +61,7 @@ export function forgetPairing(config: BridgeConfig): void {
 async function saveConfig(config: BridgeConfig, home: string): Promise<void> {
   validateLimits(config.limits)
   await chmod(home, 0o700)
-  await replacePrivateJson(configPath(home), config)
+  await replacePrivateJson(configPath(home), config, { isSynced: true })
 }
 
 function readConfig(saved: unknown): BridgeConfig {

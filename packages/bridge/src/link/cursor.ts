@@ -1,7 +1,7 @@
 import { createHash } from 'node:crypto'
 import { closeSync, constants, openSync, readFileSync, writeSync } from 'node:fs'
 
-const SAVE_AFTER_MS = 500
+const SAVE_AFTER_MS = 5000
 // Of one length, so that each number covers the one before.
 const NUMBER_LENGTH = 16
 

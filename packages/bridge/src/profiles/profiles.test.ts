@@ -158,11 +158,23 @@ describe('at a start', () => {
     expect([await keptFor('one'), await keptFor('one'), await keptFor('two')]).toEqual([true, true, false])
   })
 
-  it('an expiry that is no number stops the bridge', async () => {
+  it.each(['{"expiresAt":"never"}', ''])('a profile whose file holds %j has expired, and others stay', async (text) => {
     const profilesDir = temporaryFolder()
-    mkdirSync(join(profilesDir, 'p'))
-    writeFileSync(join(profilesDir, 'p', '.varlo-profile.json'), '{"expiresAt":"never"}')
-    await expect(bridgeInProcess({ profilesDir })).rejects.toThrow('Invalid saved profile expiry')
+    const profiles = new Profiles(profilesDir)
+    for (const id of ['damaged', 'sound']) await profiles.create(id, Date.now() + DAY_MS)
+    writeFileSync(join(profilesDir, 'damaged', '.varlo-profile.json'), text)
+    const { bridge, sentOf } = await bridgeInProcess({ profilesDir })
+    await bridge.outbox.sent()
+    expect(sentOf('profile_expired')).toMatchObject([{ profileId: 'damaged' }])
+    expect(readdirSync(profilesDir)).toEqual(['sound'])
+  })
+
+  it('all profiles go when their pairing can no longer be read', async () => {
+    const profilesDir = temporaryFolder()
+    await new Profiles(profilesDir).create('p', Date.now() + DAY_MS)
+    writeFileSync(join(profilesDir, '.pairing.json'), '')
+    await bridgeInProcess({ profilesDir, pairing: { machineId: 'm', teamId: 't' } })
+    expect(readdirSync(profilesDir)).toEqual(['.pairing.json'])
   })
 })
 

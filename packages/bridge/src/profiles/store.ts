@@ -1,6 +1,7 @@
 import { mkdir, readdir, rm, stat } from 'node:fs/promises'
 import { join, resolve } from 'node:path'
 import { isRecord } from '@varlo/protocol/isRecord'
+import { parseJson } from '@varlo/protocol/json'
 import { readIfThere } from '@varlo/protocol/node/readIfThere'
 import { replaceFile } from '@varlo/protocol/node/replaceFile'
 import { removeFolder, retryWhileBusy } from '@varlo/protocol/node/whileBusy'
@@ -44,7 +45,7 @@ export class Profiles {
       const metadata = await readIfThere(join(this.path(entry.name), METADATA_FILE))
       // The metadata is written last, so without it the profile was never finished.
       if (metadata === undefined) await this.delete(entry.name)
-      else this.entries.set(entry.name, readExpiry(JSON.parse(metadata)))
+      else this.entries.set(entry.name, readExpiry(metadata))
     }
   }
 
@@ -53,7 +54,7 @@ export class Profiles {
     const expiresAt = this.entries.get(id) ?? asked
     if (await this.exists(id)) return expiresAt
     await this.makeFolders(id)
-    await replaceFile(join(this.path(id), METADATA_FILE), JSON.stringify({ expiresAt }), 0o600)
+    await replaceFile(join(this.path(id), METADATA_FILE), JSON.stringify({ expiresAt }), 0o600, { isSynced: true })
     this.entries.set(id, expiresAt)
     return expiresAt
   }
@@ -88,8 +89,9 @@ export class Profiles {
   }
 }
 
-function readExpiry(metadata: unknown): number {
-  const expiresAt = isRecord(metadata) ? metadata.expiresAt : undefined
-  if (typeof expiresAt !== 'number' || !Number.isFinite(expiresAt)) throw new Error('Invalid saved profile expiry')
-  return expiresAt
+/** A damaged one counts as expired, so that its profile goes at once and the room hears of it. */
+function readExpiry(metadata: string): number {
+  const saved = parseJson(metadata)
+  const expiresAt = isRecord(saved) ? saved.expiresAt : undefined
+  return typeof expiresAt === 'number' && Number.isFinite(expiresAt) ? expiresAt : 0
 }
