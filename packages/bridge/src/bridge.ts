@@ -158,6 +158,7 @@ export class Bridge {
 
   async start(): Promise<void> {
     for (const part of this.parts) await part.load?.()
+    await this.link.take?.()
     await this.outbox.emit({
       type: 'register_machine',
       hostname: hostname(),

@@ -97,7 +97,6 @@ export function makeDaemon(home: string, config: PairedConfig, socketPath: strin
       await socket.start()
       void endOrphanedHelpers()
       await wakeLocalRoom(url)
-      await link.take()
       await bridge.start()
       windows?.consoleCleanup.sweep(consoles).catch(() => {})
     } catch (error) {

@@ -45,6 +45,8 @@ export type RunPost = RunRef & {
 
 /** What the bridge needs of its link. Answers are unread: whoever asks checks them. */
 export interface RoomLink {
+  /** Settles once no copy of this home is at work, before which nothing may be said. */
+  take?(): Promise<void>
   send(message: BridgeMessage): Promise<unknown>
   onMessage(handler: MessageHandler): void
   /** Listens and beats no more, so that the room shows the machine offline. What is sent still arrives. */
@@ -122,7 +124,6 @@ export class ConvexLink implements RoomLink {
     this.holding = options.ownHome && new Holding(needs, options.ownHome, options.onWait)
   }
 
-  /** Settles once no copy of this home is at work, before which nothing may be said. */
   async take(): Promise<void> {
     // What the room has dropped learns so from the answer to its registration.
     await this.holding?.take().catch((error) => isUnlinked(error) || Promise.reject(error))
