@@ -43,8 +43,13 @@ function requirePlainPath() {
 function lacksPackage() {
   const list = join(MODULES, '.package-lock.json')
   if (!existsSync(list)) return false
-  const { packages } = JSON.parse(readFileSync(list, 'utf8'))
-  return !Object.keys(packages).every((folder) => existsSync(join(ROOT, folder, 'package.json')))
+  try {
+    const { packages } = JSON.parse(readFileSync(list, 'utf8'))
+    return !Object.keys(packages).every((folder) => existsSync(join(ROOT, folder, 'package.json')))
+  } catch {
+    // A power cut can leave half of it.
+    return true
+  }
 }
 
 async function installPackages() {

@@ -20,34 +20,27 @@ export function compareShapes(earlier: string, now = currentShapes()): { text: s
   return { text: writeShapes(all), faults: before.size > 0 ? faults : [] }
 }
 
-function findFault(name: string, before: Shapes, now: Shapes): string | undefined {
-  const [kind, word] = name.split(' ')
-  const [earlier, present] = [before.get(name), now.get(name)]
-  const narrowing = earlier && present && findNarrowing(earlier, present)
-  if (kind === 'table') {
-    return (
-      narrowing &&
-      `\`${word}${narrowing.path}\`: rooms hold documents that it refuses, and wouldn't start. ${narrowing.mend}`
-    )
-  }
-  if (!present) return `\`${word}\`: older bridges still say it, and a refusal ends them. Keep it.`
-  if (narrowing)
-    return `\`${word}${narrowing.path}\`: older bridges say what it refuses, which ends them. ${narrowing.mend}`
-  if (!earlier)
-    return needsFeature(word)
-      ? undefined
-      : `\`${word}\`: older rooms refuse it, which ends the bridge. ${NAME_A_FEATURE}`
-  const widening = findNarrowing(present, earlier)
-  return (
-    widening &&
-    `\`${word}${widening.path}\`: older rooms refuse a message with this change, which ends the bridge. ${SAY_IT_APART}`
-  )
-}
-
+const ROOMS_HOLD = "rooms hold documents that it refuses, and wouldn't start"
+const BRIDGES_SAY = 'older bridges say what it refuses, which ends them'
+const ROOMS_REFUSE = 'older rooms refuse it, which ends the bridge'
 const NAME_A_FEATURE = "Name the feature that it needs (`features.ts`) in place of 'version_1'."
 const SAY_IT_APART = 'Take it back, and say it in a message of its own that needs a feature (`features.ts`).'
 
-function needsFeature(type: string | undefined): boolean {
+function findFault(name: string, before: Shapes, now: Shapes): string | undefined {
+  const [kind, word = ''] = name.split(' ')
+  const [earlier, present] = [before.get(name), now.get(name)]
+  const tell = (path: string, why: string, mend: string) => `\`${word}${path}\`: ${why}. ${mend}`
+
+  const narrowing = earlier && present && findNarrowing(earlier, present)
+  if (narrowing) return tell(narrowing.path, kind === 'table' ? ROOMS_HOLD : BRIDGES_SAY, narrowing.mend)
+  if (kind === 'table') return undefined
+  if (!present) return tell('', BRIDGES_SAY, 'Keep it.')
+  if (!earlier) return needsFeature(word) ? undefined : tell('', ROOMS_REFUSE, NAME_A_FEATURE)
+  const widening = findNarrowing(present, earlier)
+  return widening && tell(widening.path, ROOMS_REFUSE, SAY_IT_APART)
+}
+
+function needsFeature(type: string): boolean {
   const message = vBridgeMessage.members.find(({ fields }) => fields.type.value === type)
   return message !== undefined && neededRoomFeature(message.fields.type.value) !== undefined
 }

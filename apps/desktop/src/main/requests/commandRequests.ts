@@ -10,7 +10,9 @@ import { log } from '../log/log'
 import type { Handlers, Offer } from './gate'
 
 /** For pages that show commands, and are no window of the app. */
-export function commandsOffer(launch: Launch): Offer {
+export function commandsOffer(given: Launch): Offer {
+  // There the person runs the bridge, in development too.
+  const launch = { ...given, isDevelopment: false }
   const requests: Handlers<Pick<DesktopCommands, 'bridgeCommand' | 'bridgeCli'>> = {
     bridgeCommand: () => bridgeCommand(launcherDir(launch), process.platform, launch.ownBridgeHome),
     bridgeCli: () => readBridgeCli(launch),

@@ -27,10 +27,19 @@ export function AnotherMachine({ code }: { code: string }) {
   const release = useZozuQuery(api.machines.bridgeRelease, {})
   const install = release && installCommand(os, release)
   const ownBridge = useOwnBridge()
-  // Without a window of its own, the app leaves it to the person to link this computer.
-  const isForThisOne = isRoomHere && !desktop.pairThisComputer && os === osOf(desktop.platform)
-  const program = (isForThisOne && ownBridge) || bridgeProgram(os)
+  // Without a window of its own, the app leaves it to the person to link the one computer that this room can have.
+  const onlyBridge = isRoomHere && !desktop.pairThisComputer ? ownBridge : undefined
+  const program = onlyBridge ?? bridgeProgram(os)
   const pairing = <Command label="Pairing command" text={pairCommand(program, code, useConvex().url)} />
+  if (onlyBridge) {
+    return (
+      <>
+        <p>Run this in a terminal on this computer:</p>
+        {pairing}
+        <p className="help">{startLine(os, program)}</p>
+      </>
+    )
+  }
   return (
     <>
       {isRoomHere && (
