@@ -19,7 +19,13 @@ import { requireSuggestion, showSuggestions } from './model/surfaces/suggestions
 import { giveUpAttempt } from './model/threads/answering'
 import { checkPendingStop } from './model/threads/ending'
 import { forgetSomeItems } from './model/threads/forgetting'
-import { interruptThread, sendIntoThread, sentMessagesPage, suggestMessage } from './model/threads/messages'
+import {
+  interruptThread,
+  putAwayMessage,
+  sendIntoThread,
+  sentMessagesPage,
+  suggestMessage,
+} from './model/threads/messages'
 import { askForMode, checkLowering } from './model/threads/modes'
 import { itemsPage } from './model/threads/showItems'
 import { showThread } from './model/threads/showThread'
@@ -93,6 +99,13 @@ export const messages = teamQuery({
   args: { runId, paginationOpts: paginationOptsValidator },
   handler: async (ctx, { runId, paginationOpts }) =>
     sentMessagesPage(ctx, await requireThread(ctx, runId), paginationOpts),
+})
+
+export const dismissMessage = teamMutation({
+  scope: 'terminals.drive',
+  description: "Put away a message of yours that didn't reach its thread.",
+  args: { messageId: v.id('threadMessages') },
+  handler: (ctx, { messageId }) => putAwayMessage(ctx, ctx.caller, messageId),
 })
 
 export const interrupt = teamMutation({

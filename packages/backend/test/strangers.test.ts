@@ -248,6 +248,9 @@ async function furnish(room: Room, admin: TestMember, other: TestMember): Promis
         lastSeenAt: 0,
       })
     }),
+    threadMessages: await room.run(({ db }) =>
+      db.insert('threadMessages', { runId, at: 0, by: admin.memberId, text: 'shell', status: 'failed' }),
+    ),
     wheelRequests: (await admin.query(api.terminals.wheelRequests, { terminalId }))[0]?.requestId,
     suggestions: (await admin.query(api.terminals.suggestions, { terminalId }))[0]?.suggestionId,
   }

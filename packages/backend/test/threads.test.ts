@@ -64,6 +64,68 @@ describe('a start', () => {
   })
 })
 
+describe('a launch that was never answered', () => {
+  async function launched() {
+    const workshop = await openWorkshop()
+    const { ana, cleo, machine, machineId } = workshop
+    const start = { machineId, harness: 'codex', via: 'thread', prompt: 'Fix it' } as const
+    const { runId } = await cleo.mutation(api.runs.start, start)
+    await machine.take()
+    const thread = playThread(machine, `varlo-room-${runId}`)
+    const failed = (reason: string) => machine.send({ type: 'thread_start_failed', runId, reason })
+    const types = async () => (await machine.take()).map(({ type }) => type)
+    const run = async () => {
+      const { state, endedAt } = (await ana.query(api.runs.get, { runId })) ?? expect.fail()
+      return endedAt === undefined ? state : `ended as ${state}`
+    }
+    return { ...workshop, runId, thread, failed, types, run }
+  }
+
+  it('goes to the next bridge, and to no third', async () => {
+    const { machine, runId, run, types } = await launched()
+    await machine.register()
+    expect(await machine.take()).toContainEqual(
+      expect.objectContaining({ type: 'start_thread', runId, prompt: 'Fix it' }),
+    )
+    expect(await run()).toBe('unknown')
+    await machine.register()
+    expect(await types()).toContain('stop_thread')
+    expect(await run()).toBe('ended as failed')
+  })
+
+  it('ends no run that is at work', async () => {
+    const { thread, failed, run } = await launched()
+    await thread.report('working')
+    await failed('t3_unavailable')
+    await thread.report('unknown')
+    await failed('t3_unavailable')
+    expect(await run()).toBe('unknown')
+  })
+
+  it('is shown again when it is at work although its run failed, and its starter stops it', async () => {
+    const { ana, cleo, runId, thread, failed, run, types } = await launched()
+    await failed('t3_unavailable')
+    expect(await run()).toBe('ended as failed')
+    expect((await ana.query(api.threads.get, { runId })).firstPrompt).toBe('Fix it')
+    await thread.report('working')
+    expect(await run()).toBe('working')
+    await cleo.mutation(api.runs.stop, { runId })
+    expect(await types()).toContain('stop_thread')
+    await thread.report('stopped')
+    expect(await run()).toBe('ended as stopped')
+    await thread.report('working')
+    expect([await run(), await types()]).toEqual(['ended as stopped', []])
+  })
+
+  it('is stopped again when someone stopped it before it began', async () => {
+    const { cleo, runId, thread, run, types } = await launched()
+    await cleo.mutation(api.runs.stop, { runId })
+    expect(await types()).toEqual(['stop_thread'])
+    await thread.report('working')
+    expect([await run(), await types()]).toEqual(['ended as stopped', ['stop_thread']])
+  })
+})
+
 it('a thread found on the machine is one run until it is closed, and a new one when it is shared again', async () => {
   const { ana, machine } = await openWorkshop()
   const thread = playThread(machine, 'picked')
@@ -228,6 +290,29 @@ describe('the conversation', () => {
   })
 })
 
+it('what someone wrote stands with them until it arrives, or they have put away that it did not', async () => {
+  const { ana, cleo, machine, thread, runId, threadRef, asked } = await openThread()
+  const send = async (text: string) => (await cleo.mutation(api.threads.send, { runId, text })).messageId
+  const pending = async (member: typeof ana) =>
+    ((await member.query(api.threads.get, { runId })).pendingMessages ?? []).map(({ text, status }) => [text, status])
+  const [refused, arrived] = [await send('Refused'), await send('Arrived'), await send('Waiting')]
+  await asked('send_thread_message')
+  await machine.send({ type: 'thread_message_result', threadRef, messageId: refused, status: 'failed', error: 'No.' })
+  await machine.send({ type: 'thread_message_result', threadRef, messageId: arrived, status: 'sent' })
+  expect([await pending(ana), await pending(cleo)]).toEqual([
+    [],
+    [
+      ['Refused', 'failed'],
+      ['Waiting', 'queued'],
+    ],
+  ])
+  const dismiss = (member: typeof ana) => refusalOf(member.mutation(api.threads.dismissMessage, { messageId: refused }))
+  expect([await dismiss(ana), await dismiss(cleo)]).toEqual(['not_found', 'accepted'])
+  await machine.send({ type: 'thread_closed', threadRef })
+  await thread.report('done')
+  expect(await pending(cleo)).toEqual([['Waiting', 'failed']])
+})
+
 it("control follows the machine's limit, and comes back when the bridge refuses a driver", async () => {
   const { ana, ben, cleo, machine, machineId, runId, threadRef, shown, asked } = await openThread()
   await cleo.mutation(api.threads.passWheel, { runId, to: ana.memberId })
@@ -368,7 +453,7 @@ describe('an answer', () => {
     expect(await allow()).toBe(again)
   })
 
-  it('to questions must fit each of them, and the form returns when the bridge refuses it', async () => {
+  it('to questions must fit each of them, and count as lost when the bridge refuses them', async () => {
     const { ben, cleo, machine, thread, runId, threadRef, run } = await openThread()
     const options = [{ label: 'A' }, { label: 'B' }]
     const questions = [
@@ -394,6 +479,6 @@ describe('an answer', () => {
       memberId: cleo.memberId,
       reason: 'answer_failed',
     })
-    expect((await run())?.questionAnswer).toBeUndefined()
+    expect((await run())?.questionAnswer).toEqual({ promptId: 'q', at: 0 })
   })
 })

@@ -50,6 +50,9 @@ export const THREAD_ITEM_LIMITS = {
 /** Begins the `messageRef` of every message in a thread that came from the room. */
 export const ZOZU_MESSAGE_PREFIX = 'varlo-room:'
 
+/** Stands before its run's id in the id of a thread that was launched for a run. */
+export const ZOZU_THREAD_PREFIX = 'varlo-room-'
+
 /** As T3 Code shows them, oldest first. */
 export function byOrder(a: Pick<ThreadItem, 'order' | 'itemId'>, b: Pick<ThreadItem, 'order' | 'itemId'>): number {
   return a.order - b.order || a.itemId.localeCompare(b.itemId)

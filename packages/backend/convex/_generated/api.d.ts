@@ -397,6 +397,7 @@ import type * as model_threads_modes from "../model/threads/modes.js";
 import type * as model_threads_reports from "../model/threads/reports.js";
 import type * as model_threads_showItems from "../model/threads/showItems.js";
 import type * as model_threads_showThread from "../model/threads/showThread.js";
+import type * as model_threads_starts from "../model/threads/starts.js";
 import type * as model_threads_surface from "../model/threads/surface.js";
 import type * as model_threads_tables from "../model/threads/tables.js";
 import type * as model_threads_threads from "../model/threads/threads.js";
@@ -823,6 +824,7 @@ declare const fullApi: ApiFromModules<{
   "model/threads/reports": typeof model_threads_reports;
   "model/threads/showItems": typeof model_threads_showItems;
   "model/threads/showThread": typeof model_threads_showThread;
+  "model/threads/starts": typeof model_threads_starts;
   "model/threads/surface": typeof model_threads_surface;
   "model/threads/tables": typeof model_threads_tables;
   "model/threads/threads": typeof model_threads_threads;

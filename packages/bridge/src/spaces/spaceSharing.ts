@@ -10,7 +10,7 @@ import type { Outbox } from '../link/outbox'
 import { allowedAccess } from '../sharing/machineRules'
 import type { BridgePart } from '../sharing/part'
 import { runAction } from './actions'
-import { followPower } from './power'
+import { followAddress, followPower } from './power'
 import { reasonOf } from './spaceHost'
 import { type SpaceNeeds, SpaceShare } from './spaceShare'
 import { closeViews, openView } from './views'
@@ -126,6 +126,7 @@ export class SpaceSharing implements BridgePart {
       if (!space.isAnnounced) continue
       const found = this.foundAs(space)
       await (found ? followPower(this.needs, space, found.state ?? 'running') : this.end(space, 'gone'))
+      if (found) void followAddress(this.needs, space).catch(this.needs.onError)
     }
   }
 

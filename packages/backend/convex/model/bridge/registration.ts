@@ -7,6 +7,7 @@ import { takeLimits } from '../machines/settings'
 import { differs, getRow } from '../rows'
 import { repeatWaitingNotices } from '../runs/waitingMessages'
 import { machineChanged } from '../tasks/queue'
+import { repeatStarts } from '../threads/starts'
 import { repeatWatches } from '../threads/viewing'
 import { recordBeat } from './beats'
 import { clearInbox, numberAfter, queueToBridge } from './inbox'
@@ -25,6 +26,7 @@ export async function registerMachine(
     await clearInbox(ctx, known._id, afterSeq)
     await numberAfter(ctx, known._id, afterSeq)
   }
+  await repeatStarts(ctx, known)
   await endWorkOn(ctx, known._id, 'Its bridge restarted before it started.', (terminal) => outlives(terminal, afterSeq))
   await recordBeat(ctx, known)
   await takeLimits(ctx, known, limits)

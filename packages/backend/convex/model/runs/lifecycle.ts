@@ -62,6 +62,14 @@ export async function changeRun(ctx: MutationCtx, run: Run, fields: RunFields): 
   if (moved) await wakeSubscriptions(ctx, { run: changed })
 }
 
+/** It goes on after all. Another may have taken its name meanwhile. */
+export async function reopenRun(ctx: MutationCtx, run: Run): Promise<void> {
+  const nameEnd = run.label.lastIndexOf(' (')
+  const [worker, whose] = [run.label.slice(0, nameEnd), run.label.slice(nameEnd + 2, -1)]
+  const label = await freeLabel(ctx, run.teamId, worker, whose)
+  await changeRun(ctx, run, { label, endedAt: undefined, failReason: undefined })
+}
+
 /** Counts as a change for whoever follows the run, though its state stays. */
 export async function announceRun(ctx: MutationCtx, run: Run): Promise<void> {
   await ctx.db.patch(run._id, { stateChangedAt: await nextChangeTime(ctx, run) })

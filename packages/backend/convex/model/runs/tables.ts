@@ -93,6 +93,7 @@ export const runsTables = {
         status: v.union(v.literal('pending'), vThreadApprovalResultStatus),
       }),
     ),
+    /** Its time is 0 once the bridge has refused it: as one that was given long ago, and never arrived. */
     questionAnswer: v.optional(v.object({ promptId: v.string(), at: v.number() })),
     /** Of a thread. `unverified`: it was closed here without its machine's word. */
     stopConfirmation: v.optional(oneOf('pending', 'unverified')),

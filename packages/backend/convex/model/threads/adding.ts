@@ -1,7 +1,7 @@
 import type { ZozuMessageOf } from '@varlo/protocol'
 import type { Doc } from '../../_generated/dataModel'
 import type { MutationCtx } from '../../_generated/server'
-import { queueToBridge } from '../bridge/inbox'
+import { findQueued, queueToBridge } from '../bridge/inbox'
 import { changeRun } from '../runs/lifecycle'
 
 type NewThread = Partial<Doc<'threads'>> & { threadRef: string }
@@ -22,6 +22,11 @@ export async function launchThread(
 ): Promise<void> {
   const { _id: runId, harness, repo, title } = run
   const startSeq = await queueToBridge(ctx, machine, { type: 'start_thread', runId, harness, repo, ...launch })
+  const queued = startSeq === undefined ? null : await findQueued(ctx, machine._id, startSeq)
+  if (queued?.message.type === 'start_thread') {
+    const { startedBy, accountable, cwd, prompt, runtimeMode } = queued.message
+    await ctx.db.insert('threadStarts', { runId, startedBy, accountable, cwd, prompt, runtimeMode })
+  }
   await addThread(ctx, run, machine, {
     threadRef: runId,
     startSeq,

@@ -10,6 +10,7 @@ import { dropWheelRequests } from '../surfaces/control'
 import { dropSuggestions } from '../surfaces/suggestions'
 import { queuedRunDidNotStart } from '../tasks/queue'
 import { forgetLater } from './forgetting'
+import { failWaitingMessages } from './messages'
 import { bridgeTakes, changeThread, isOpen, type Thread } from './threads'
 
 const STOP_WAIT_MS = MINUTE_MS
@@ -24,6 +25,7 @@ export async function endThread(ctx: MutationCtx, thread: Thread, state: LastRun
     await withdraw(ctx, machineId, startSeq)
     await queuedRunDidNotStart(ctx, thread.run, failReason)
   }
+  await failWaitingMessages(ctx, thread)
   await dropWheelRequests(ctx, runId)
   await dropSuggestions(ctx, runId)
   await forgetLater(ctx, thread)
@@ -83,7 +85,7 @@ export async function checkPendingStop(
   else await ctx.scheduler.runAfter(STOP_WAIT_MS, internal.threads.checkStop, { ...check, wasOnline: online })
 }
 
-async function askToStop(ctx: MutationCtx, thread: Thread): Promise<string> {
+export async function askToStop(ctx: MutationCtx, thread: Thread): Promise<string> {
   const id = crypto.randomUUID()
   const requestId = bridgeTakes(thread, 'thread_stop_confirmation') ? id : undefined
   const stop = { type: 'stop_thread', threadRef: thread.threadRef, requestId } as const

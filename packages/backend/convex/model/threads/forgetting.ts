@@ -20,7 +20,8 @@ export async function forgetSomeItems(ctx: MutationCtx): Promise<boolean> {
   if (!thread) return false
   const { _id, runId } = thread
   const diffs = ctx.db.query('threadDiffs').withIndex('by_run_turn', (q) => q.eq('runId', runId))
-  const hadSome = await deleteSome(ctx, itemsBetween(ctx, runId), diffs)
+  const starts = ctx.db.query('threadStarts').withIndex('by_run', (q) => q.eq('runId', runId))
+  const hadSome = await deleteSome(ctx, itemsBetween(ctx, runId), diffs, starts)
   if (!hadSome) {
     await ctx.db.patch(_id, { forgetAt: undefined, older: false, history: undefined, wholeFrom: undefined })
   }

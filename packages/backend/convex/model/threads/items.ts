@@ -3,7 +3,7 @@ import { cutWhole } from '@varlo/protocol/cutWhole'
 import type { Doc, Id } from '../../_generated/dataModel'
 import type { MutationCtx, QueryCtx } from '../../_generated/server'
 import { differs, takeFitting } from '../rows'
-import { findSentMessage } from './messages'
+import { findSentMessage, messageArrived } from './messages'
 import { changeThread, isOpen, type Thread } from './threads'
 
 const MOST_ITEMS_AT_ONCE = 500
@@ -125,8 +125,7 @@ async function keepItems(ctx: MutationCtx, thread: Thread, items: ThreadItem[], 
     if (!row) await ctx.db.insert('threadItems', { runId, itemId, order, item })
     else if (differs(row, { item })) await ctx.db.patch(row._id, { order, item })
     const sent = await findSentMessage(ctx, runId, item.messageRef)
-    if (sent && sent.status !== 'sent')
-      await ctx.db.patch(sent._id, { status: 'sent', error: undefined, seq: undefined })
+    if (sent && sent.status !== 'sent') await messageArrived(ctx, sent)
     if (turn !== undefined && turn > (lastTurn ?? 0)) lastTurn = turn
   }
   await changeThread(ctx, thread, { ...fields, lastTurn })

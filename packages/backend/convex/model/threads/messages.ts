@@ -3,7 +3,8 @@ import { cutWhole } from '@varlo/protocol/cutWhole'
 import type { PaginationOptions, PaginationResult } from 'convex/server'
 import type { Doc, Id } from '../../_generated/dataModel'
 import type { MutationCtx, QueryCtx } from '../../_generated/server'
-import { findQueued, queueToBridge } from '../bridge/inbox'
+import { findQueued, queueToBridge, withdraw } from '../bridge/inbox'
+import { refuseNotFound } from '../channels/access'
 import { refuse } from '../functions/refuse'
 import { type MemberRef, memberReader, named } from '../members/memberRefs'
 import { keepFiles, type UploadedFile } from '../messages/uploads'
@@ -33,6 +34,15 @@ export interface SentMessage {
   error?: string
 }
 
+/** One of the viewer's own that hasn't arrived. */
+export interface PendingMessage {
+  messageId: Id<'threadMessages'>
+  text: string
+  files?: string[]
+  status: 'queued' | 'failed'
+  error?: string
+}
+
 export async function sendIntoThread(ctx: MutationCtx, member: Member, thread: Thread, message: NewMessage) {
   const { runId, machine, threadRef } = thread
   const { text, attachments: uploads = [], suggestedBy } = message
@@ -41,7 +51,7 @@ export async function sendIntoThread(ctx: MutationCtx, member: Member, thread: T
   requireText(text, THREAD_MESSAGE_LENGTH_MAX, uploads.length > 0)
   const attachments = uploads.length > 0 ? await keepFiles(ctx, member._id, uploads) : undefined
   const row = { runId, at: Date.now(), by: member._id, text, suggestedBy, attachments }
-  const messageId = await ctx.db.insert('threadMessages', { ...row, status: 'queued' })
+  const messageId = await ctx.db.insert('threadMessages', { ...row, status: 'queued', pending: true })
   const seq = await queueToBridge(ctx, machine, {
     type: 'send_thread_message',
     threadRef,
@@ -99,8 +109,44 @@ export async function takeMessageResult(
 ) {
   const message = await findSentMessage(ctx, thread.runId, ZOZU_MESSAGE_PREFIX + result.messageId)
   if (!message || message.status === 'sent') return
+  if (result.status === 'sent') return messageArrived(ctx, message)
   const error = result.error && cutWhole(result.error, 300)
   await ctx.db.patch(message._id, { status: result.status, error, seq: undefined })
+}
+
+export function messageArrived(ctx: MutationCtx, { _id }: Doc<'threadMessages'>): Promise<void> {
+  return ctx.db.patch(_id, { status: 'sent', error: undefined, seq: undefined, pending: undefined })
+}
+
+/** Oldest first. */
+export async function pendingMessagesOf(ctx: QueryCtx, member: Member, { runId }: Thread): Promise<PendingMessage[]> {
+  const own = ctx.db
+    .query('threadMessages')
+    .withIndex('by_run_pending', (q) => q.eq('runId', runId).eq('pending', true).eq('by', member._id))
+  return (await takeFitting(own, MOST_UNCONFIRMED, MOST_UNCONFIRMED_BYTES)).flatMap((message) => {
+    const { _id: messageId, text, attachments, status, error } = message
+    return status === 'sent' ? [] : [{ messageId, text, files: attachments?.map(({ name }) => name), status, error }]
+  })
+}
+
+/** Its writer has seen that it didn't arrive. */
+export async function putAwayMessage(ctx: MutationCtx, member: Member, messageId: Id<'threadMessages'>): Promise<void> {
+  const message = await ctx.db.get(messageId)
+  if (message?.by !== member._id) refuseNotFound()
+  if (message.status === 'queued') refuse('conflict', 'This message is still on its way.')
+  await ctx.db.patch(messageId, { pending: undefined })
+}
+
+/** Its run has ended, and nothing that waits for the end of a turn is sent any more. */
+export async function failWaitingMessages(ctx: MutationCtx, { runId, machineId }: Thread): Promise<void> {
+  const waiting = ctx.db
+    .query('threadMessages')
+    .withIndex('by_run_pending', (q) => q.eq('runId', runId).eq('pending', true))
+  for (const { _id, status, seq } of await takeFitting(waiting, MOST_UNCONFIRMED, MOST_UNCONFIRMED_BYTES)) {
+    if (status !== 'queued') continue
+    if (seq !== undefined) await withdraw(ctx, machineId, seq)
+    await ctx.db.patch(_id, { status: 'failed', error: 'run_stopped', seq: undefined })
+  }
 }
 
 /** A bridge that dies with a message in hand never repeats it. Should it have arrived, its item puts this right. */

@@ -13,12 +13,12 @@ import { openViewer } from '../runs/viewer'
 import { tellBridgeOfWaiting } from '../runs/waitingMessages'
 import { takeClampedAccess } from '../surfaces/access'
 import { driverRejected, setDriver } from '../surfaces/control'
-import { queuedRunStarted } from '../tasks/queue'
 import { addThread } from './adding'
 import { endThread, stopConfirmed, stopFailed, takeStopResult } from './ending'
 import { shortened, takeHistoryPage, takeItems } from './items'
 import { takeMessageResult } from './messages'
 import { keepModeWithinCap, modeRefused, takeMode } from './modes'
+import { startConfirmed, startFailed, takeLateStart } from './starts'
 import { threadSurface } from './surface'
 import { bridgeTakes, changeThread, findThreadOn, isOpen, type Thread } from './threads'
 import { takeDiff } from './viewing'
@@ -60,12 +60,7 @@ export async function takeThreadReport(ctx: MutationCtx, machineId: Id<'machines
   if (!isOpen(thread)) return
   switch (report.type) {
     case 'thread_start_failed':
-      return endThread(
-        ctx,
-        thread,
-        'failed',
-        shortened([report.reason, report.detail].filter(Boolean).join(': '), 2_000),
-      )
+      return startFailed(ctx, thread, report)
     case 'thread_access':
       return takeClampedAccess(ctx, threadSurface(thread), report.access)
     case 'thread_mode':
@@ -83,17 +78,21 @@ export async function takeThreadReport(ctx: MutationCtx, machineId: Id<'machines
 
 export async function takeThreadRejection(ctx: MutationCtx, thread: Thread, report: BridgeMessageOf<'input_rejected'>) {
   const { reason, memberId, runtimeMode } = report
+  const { questionAnswer } = thread.run
   if (!isOpen(thread)) return
   if (runtimeMode) await modeRefused(ctx, thread, runtimeMode, reason)
   else if (reason === 'driver_change_rejected') await driverRejected(ctx, threadSurface(thread), memberId)
   else if (reason === 'stop_failed') await stopFailed(ctx, thread.run, 'refused')
-  else if (ANSWER_REFUSALS.includes(reason)) await changeRun(ctx, thread.run, { questionAnswer: undefined })
+  else if (ANSWER_REFUSALS.includes(reason) && questionAnswer) {
+    await changeRun(ctx, thread.run, { questionAnswer: { ...questionAnswer, at: 0 } })
+  }
 }
 
 export async function takeThreadState(ctx: MutationCtx, machineId: Id<'machines'>, ref: string, report: StateReport) {
   const machine = await getRow(ctx, machineId)
   if (machine.sharingStopped) return
-  const known = await findThreadOn(ctx, machineId, ref)
+  let known = await findThreadOn(ctx, machineId, ref)
+  if (known && (await takeLateStart(ctx, known, report.state))) known = await findThreadOn(ctx, machineId, ref)
   const isNew = !known || (!isOpen(known) && beginsAnew(known, report))
   const thread = isNew ? await addFoundThread(ctx, machine, ref, report, known) : known
   if (thread && isNew) await keepModeWithinCap(ctx, thread)
@@ -162,10 +161,7 @@ async function takeState(ctx: MutationCtx, thread: Thread, report: StateReport):
   if (title) await changeRun(ctx, before, { title: shortened(title, MAX_TITLE_LENGTH) })
   await takeReportedState(ctx, await getRow(ctx, runId), report)
   const run = await getRow(ctx, runId)
-  if (thread.starting) {
-    await changeThread(ctx, thread, { starting: undefined })
-    await queuedRunStarted(ctx, run)
-  }
+  await startConfirmed(ctx, { ...thread, run })
   // A bridge claims nothing for a thread that it doesn't share yet, or can't reach.
   if (before.state === 'unknown' || report.fromThreadSnapshot) await tellBridgeOfWaiting(ctx, run)
 

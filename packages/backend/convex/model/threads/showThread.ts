@@ -5,6 +5,8 @@ import { type MemberRef, memberReader } from '../members/memberRefs'
 import { mayAnswerRun } from '../runs/rights'
 import { openViewer } from '../runs/viewer'
 import { watchersOf } from '../surfaces/watching'
+import { type PendingMessage, pendingMessagesOf } from './messages'
+import { firstPrompt } from './starts'
 import { bridgeTakes, isOpen, type Thread } from './threads'
 
 export interface AgentThread {
@@ -31,8 +33,12 @@ export interface AgentThread {
   showsConversation: boolean
   /** Whether the viewer may answer what it waits on. */
   answersApprovals: boolean
+  /** What the viewer wrote into it and hasn't arrived. */
+  pendingMessages?: PendingMessage[]
   /** T3 Code has items before the earliest that the room has. */
   older: boolean
+  /** Of a thread whose run failed before it started. */
+  firstPrompt?: string
   history?: Omit<NonNullable<Doc<'threads'>['history']>, 'requestId'>
 }
 
@@ -40,6 +46,7 @@ export async function showThread(ctx: QueryCtx, viewer: Doc<'members'>, thread: 
   const { run, runId, machine, access, loweredFrom, older, history } = thread
   const { name, mostOpenAccess, mostPermissiveMode } = machine
   const memberRef = memberReader(ctx)
+  const pendingMessages = await pendingMessagesOf(ctx, viewer, thread)
   const passesWheel = bridgeTakes(thread, 'thread_driver')
   return {
     runId,
@@ -63,7 +70,9 @@ export async function showThread(ctx: QueryCtx, viewer: Doc<'members'>, thread: 
     takesAnswers: bridgeTakes(thread, 'thread_questions'),
     showsConversation: bridgeTakes(thread, 'thread_view'),
     answersApprovals: await mayAnswerRun(openViewer(ctx, viewer), run),
+    pendingMessages: pendingMessages.length > 0 ? pendingMessages : undefined,
     older,
+    firstPrompt: thread.starting && run.state === 'failed' ? await firstPrompt(ctx, thread) : undefined,
     history: history && { status: history.status, at: history.at, error: history.error },
   }
 }

@@ -1,4 +1,4 @@
-import { oneOf, vAccess, vRuntimeMode, vThreadItem } from '@varlo/protocol'
+import { oneOf, vAccess, vActorRef, vRuntimeMode, vThreadItem } from '@varlo/protocol'
 import { defineTable } from 'convex/server'
 import { v } from 'convex/values'
 import { vAttachment } from '../messages/tables'
@@ -14,7 +14,7 @@ export const threadsTables = {
     machineId: v.id('machines'),
     /** The number of its start in the bridge's inbox. Absent for a thread that was found on the machine. */
     startSeq: v.optional(v.number()),
-    /** Until its first state is reported. */
+    /** Until its first state is reported. It stays after the end of a run whose start nobody ever confirmed. */
     starting: v.optional(v.boolean()),
     /** Its starter named it, so T3 Code's title doesn't count. */
     hasOwnTitle: v.optional(v.boolean()),
@@ -49,6 +49,18 @@ export const threadsTables = {
     .index('by_machine_watched', ['machineId', 'watched'])
     .index('by_forgetAt', ['forgetAt']),
 
+  // What its bridge was asked, until it has started. Apart from the thread, since a prompt may be long.
+  threadStarts: defineTable({
+    runId,
+    startedBy: vActorRef,
+    accountable: v.optional(vActorRef),
+    cwd: v.optional(v.string()),
+    prompt: v.optional(v.string()),
+    runtimeMode: v.optional(vRuntimeMode),
+    /** A second bridge was asked: a third isn't. */
+    isRepeated: v.optional(v.boolean()),
+  }).index('by_run', ['runId']),
+
   threadItems: defineTable({ runId, order: v.number(), itemId: v.string(), item: vThreadItem })
     .index('by_run_order', ['runId', 'order', 'itemId'])
     .index('by_run_item', ['runId', 'itemId']),
@@ -64,9 +76,12 @@ export const threadsTables = {
     error,
     /** Its number in the bridge's inbox, until the bridge has said what became of it. */
     seq: v.optional(v.number()),
+    /** Until it has arrived, or its writer has put away that it didn't. */
+    pending: v.optional(v.boolean()),
   })
     .index('by_run', ['runId'])
-    .index('by_run_seq', ['runId', 'seq']),
+    .index('by_run_seq', ['runId', 'seq'])
+    .index('by_run_pending', ['runId', 'pending', 'by']),
 
   threadDiffs: defineTable({
     runId,

@@ -1,4 +1,4 @@
-import type { ActorRef, BridgeFeature } from '@varlo/protocol'
+import { type ActorRef, type BridgeFeature, ZOZU_THREAD_PREFIX } from '@varlo/protocol'
 import type { Doc, Id } from '../../_generated/dataModel'
 import type { MutationCtx, QueryCtx } from '../../_generated/server'
 import { refuseNotFound } from '../channels/access'
@@ -30,9 +30,13 @@ export async function threadOf(ctx: QueryCtx, run: Doc<'runs'> | null): Promise<
   return row && { ...row, run, machine: await getRow(ctx, row.machineId), threadRef: run.threadRef }
 }
 
-/** A bridge names a thread by its run's id or by T3 Code's. One that was shared twice has two runs: the newer counts. */
+/**
+ * A bridge names a thread by its run's id or by T3 Code's, and may have ended before it told that one. A thread that was
+ * shared twice has two runs: the newer counts.
+ */
 export async function findThreadOn(ctx: QueryCtx, machineId: Id<'machines'>, ref: string): Promise<Thread | null> {
-  const named = await findRow(ctx, 'runs', ref)
+  const runId = ref.startsWith(ZOZU_THREAD_PREFIX) ? ref.slice(ZOZU_THREAD_PREFIX.length) : ref
+  const named = await findRow(ctx, 'runs', runId)
   if (named?.machineId === machineId) return threadOf(ctx, named)
   const newest = await ctx.db
     .query('runs')

@@ -2,6 +2,7 @@ import { ANSWER_LENGTH_MAX, type Answers, type ThreadApprovalResultStatus } from
 import type { ApprovalOutcome, ApprovalRefusal, QuestionRefusal } from '../threadTypes'
 import type { T3Client } from './client'
 import type { PendingPrompt } from './prompts'
+import { isT3Error } from './t3client'
 import { asksApproval } from './threadRules'
 
 type Approval = { promptId: string; answer: 'allow' | 'deny'; requestId?: string }
@@ -51,7 +52,9 @@ export async function answerQuestion(
   if (given.length === 0 || !given.every(fits)) return 'invalid_answer'
 
   const isUnchanged = states.whileUnchanged(threadId)
-  const response = { commandId: `varlo-room:answer:${promptId}`, answers: Object.fromEntries(given) }
+  // What T3 Code has refused under one id, it may refuse under that for good.
+  const attempt = kept.refusals ? `${promptId}:${kept.refusals}` : promptId
+  const response = { commandId: `varlo-room:answer:${attempt}`, answers: Object.fromEntries(given) }
   const outcome = await respond(client, threadId, kept, response)
   if (outcome !== 'taken') return outcome === 'gone' ? 'stale_prompt' : 'answer_failed'
   // What the thread has said since is newer: it may have finished already, or be asking again.
@@ -67,11 +70,12 @@ async function respond({ connection, states }: T3Client, threadId: string, kept:
   try {
     await connection.dispatch({ type: 'runtime-request.respond', threadId, requestId: kept.requestId, ...response })
     return 'taken'
-  } catch {
+  } catch (error) {
+    const refusals = (kept.refusals ?? 0) + (isT3Error(error, 'rpc') ? 1 : 0)
     if (connection.rpc !== rpc || !states.environment.threads.has(threadId)) return 'failed'
     const prompt = await states.prompts.promptFor(threadId, kept.requestId).catch(() => kept)
     if (connection.rpc !== rpc) return 'failed'
-    if (prompt && isUnchanged() && !states.pending.has(threadId)) states.pending.set(threadId, prompt)
+    if (prompt && isUnchanged() && !states.pending.has(threadId)) states.pending.set(threadId, { ...prompt, refusals })
     return prompt ? 'failed' : 'gone'
   }
 }

@@ -1,3 +1,4 @@
+import { ZOZU_THREAD_PREFIX } from '@varlo/protocol'
 import { messageOf } from '@varlo/protocol/messageOf'
 import { repoKey } from '@varlo/protocol/repoNames'
 import { type ThreadStart, ThreadStartError, type ThreadStartReason } from '../threadTypes'
@@ -21,7 +22,7 @@ export async function launchThread(client: T3Client, request: ThreadStart, bind:
     throw new ThreadStartError('mode_unsupported', message)
   }
 
-  const threadId = `varlo-room-${runId}`
+  const threadId = ZOZU_THREAD_PREFIX + runId
   scope.addLaunch(runId, threadId)
   await bind(threadId)
   const prompt = request.prompt?.trim() || undefined

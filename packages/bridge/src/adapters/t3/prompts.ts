@@ -10,6 +10,8 @@ export type PendingPrompt = {
   requestId: string
   prompt: Prompt
   decisions?: (string | undefined)[]
+  /** How many answers T3 Code has refused. */
+  refusals?: number
   /** T3 Code's own, in the order of the prompt's questions. */
   questionIds?: string[]
 }
@@ -52,7 +54,10 @@ export class Prompts {
         return onlyInT3(text || 'The agent asked a question. Answer it in T3 Code.')
       }
       const questions = asked.slice(0, 20).map(toQuestion)
-      const form = { promptId: this.keptId(requestId), questions: withIdsForRoom(questions) }
+      const form = {
+        promptId: this.lastingId('question-v1', threadId, requestId),
+        questions: withIdsForRoom(questions),
+      }
       return {
         requestId,
         questionIds: questions.map(({ id }) => id),
@@ -62,7 +67,9 @@ export class Prompts {
 
     const text = approvalText(item, request.kind)
     if (!isLive) return onlyInT3(`${text} Answer it in T3 Code.`)
-    const promptId = this.events.threadApprovalReports() ? this.lastingId(threadId, requestId) : this.keptId(requestId)
+    const promptId = this.events.threadApprovalReports()
+      ? this.lastingId('approval-v1', threadId, requestId)
+      : this.keptId(requestId)
     return {
       requestId,
       decisions: item?.options?.length ? item.options.map(({ decision }) => decision) : undefined,
@@ -76,10 +83,10 @@ export class Prompts {
     return promptId
   }
 
-  /** The same after a restart, so that the room knows an approval that it has answered already. */
-  private lastingId(threadId: string, requestId: string): string {
+  /** The same after a restart, so that the room knows what it has answered already, and a person's choices stay. */
+  private lastingId(kind: string, threadId: string, requestId: string): string {
     const named = JSON.stringify([this.connection.environmentId ?? null, threadId, requestId])
-    return `approval-v1:${createHash('sha256').update(named).digest('hex')}`
+    return `${kind}:${createHash('sha256').update(named).digest('hex')}`
   }
 }
 

@@ -1,6 +1,7 @@
 // @vitest-environment jsdom
 import { fireEvent, render, screen } from '@testing-library/react'
 import { expect, it } from 'vitest'
+import { createRunCardClock } from '../../lib/react/useNow'
 import { anaWithMachine, InTeam, PATIENCE, withTeam } from '../../testing/inTeam'
 import { QuestionForm } from './QuestionForm'
 
@@ -14,7 +15,9 @@ it('a lone question is answered by one press on an option, or by own words that 
   const options = [{ label: 'Yes', description: 'Yes' }, { label: 'No' }]
   const questions = [{ id: 'ship', header: 'Ship it?', question: 'Ship it?', options, allowCustomAnswer: true }]
   await report('waiting', { prompt: { kind: 'question', text: 'Ship it?', promptId: 'p', questions } })
-  render(<QuestionForm runId={runId} promptId="p" questions={questions} />, { wrapper: InTeam })
+  render(<QuestionForm run={{ runId }} promptId="p" questions={questions} clock={createRunCardClock()} />, {
+    wrapper: InTeam,
+  })
   const answered = (ship: string) => expect.poll(() => machine.take(), PATIENCE).toMatchObject([{ answers: { ship } }])
   const type = (value: string) =>
     fireEvent.change(screen.getByLabelText('Ship it?: your own answer'), { target: { value } })

@@ -1,29 +1,50 @@
 import { api } from '@varlo/backend/api'
-import type { Id } from '@varlo/backend/dataModel'
 import type { Answers, Question } from '@varlo/protocol'
-import { type FormEvent, useState } from 'react'
-import { useActOnce } from '../../lib/session'
+import { type FormEvent, useSyncExternalStore } from 'react'
+import { createStore, type Store } from '../../lib/react/store'
+import type { RunCardClock } from '../../lib/react/useNow'
+import type { Run } from '../../lib/room/records'
+import { useActOnce, useSession } from '../../lib/session'
+import { DELIVERY_MS } from '../../lib/states'
 import { Button } from '../Button'
 import { Checkbox } from '../Checkbox'
 import { Input } from '../Input'
 import { OptionList } from '../OptionList'
+import { useClockText } from './useClockText'
 import './QuestionForm.css'
 
 /** Chosen options or own words, whichever came last. */
 type Given = { labels: string[]; words: string }
 
+type Choices = ReadonlyMap<string, Given>
+
 const NOTHING: Given = { labels: [], words: '' }
 
+// Outside the form, which goes while an answer is on its way: when it doesn't arrive, it is there to be sent again.
+const choicesMade = new Map<string, Store<Choices>>()
+
 interface QuestionFormProps {
-  runId: Id<'runs'>
+  run: Pick<Run, 'runId' | 'questionAnswer'>
   promptId: string
   questions: Question[]
+  clock: RunCardClock
 }
 
-/** Give it the prompt's id as its key: choices must not carry over to another question. */
-export function QuestionForm({ runId, promptId, questions }: QuestionFormProps) {
+/** How far the answer to these questions has got. */
+export function useQuestionDelivery({ run, promptId, clock }: Omit<QuestionFormProps, 'questions'>) {
+  const answeredAt = run.questionAnswer?.promptId === promptId ? run.questionAnswer.at : undefined
+  const textAt = (now: number) =>
+    answeredAt === undefined ? 'none' : now < answeredAt + DELIVERY_MS ? 'sending' : 'failed'
+  return useClockText(clock, textAt, answeredAt !== undefined)
+}
+
+/** Give it the prompt's id as its key. */
+export function QuestionForm({ run, promptId, questions, clock }: QuestionFormProps) {
+  const { runId } = run
+  const delivery = useQuestionDelivery({ run, promptId, clock })
   const [answer, isSending] = useActOnce(api.inbox.answerQuestion)
-  const [given, setGiven] = useState<ReadonlyMap<string, Given>>(new Map())
+  const choices = choicesFor(`${runId} ${promptId} ${useSession().me.memberId}`)
+  const given = useSyncExternalStore(choices.subscribe, choices.read)
   const send = (answers: Answers) => answer({ runId, promptId, answers })
   const [first] = questions
   const isOneTap = questions.length === 1 && !first?.multiSelect && Boolean(first?.options.length)
@@ -37,12 +58,17 @@ export function QuestionForm({ runId, promptId, questions }: QuestionFormProps) 
 
   return (
     <form className="questions" onSubmit={submit}>
+      {delivery === 'failed' && (
+        <p className="small bad" role="status">
+          Couldn't deliver answer. Try again.
+        </p>
+      )}
       {questions.map((question) => (
         <QuestionGroup
           key={question.id}
           question={question}
           given={given.get(question.id) ?? NOTHING}
-          onChange={(next) => setGiven((before) => new Map(before).set(question.id, next))}
+          onChange={(next) => choices.write(new Map(given).set(question.id, next))}
           onTap={isOneTap ? (label) => send({ [question.id]: label }) : undefined}
           isSending={isSending}
         />
@@ -61,6 +87,12 @@ export function QuestionForm({ runId, promptId, questions }: QuestionFormProps) 
       )}
     </form>
   )
+}
+
+function choicesFor(form: string): Store<Choices> {
+  const choices = choicesMade.get(form) ?? createStore<Choices>(new Map())
+  choicesMade.set(form, choices)
+  return choices
 }
 
 function answerOf({ multiSelect }: Question, { labels, words } = NOTHING): string | string[] {

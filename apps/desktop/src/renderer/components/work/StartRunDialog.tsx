@@ -8,7 +8,7 @@ import { useNav } from '../../lib/navigation/nav'
 import { useIsShown } from '../../lib/react/isShown'
 import { track } from '../../lib/reports/analytics'
 import type { Machine } from '../../lib/room/records'
-import { useAct, useSession, useZozuQuery } from '../../lib/session'
+import { useAct, useSession, useSoftZozuQuery, useZozuQuery } from '../../lib/session'
 import { harnessLabel } from '../../lib/words/format'
 import { Choice } from '../Choice'
 import { Dialog } from '../Dialog'
@@ -63,6 +63,11 @@ export function StartRunDialog({ taskId, projectId, from, onClose, ...agentStart
   const way = useAgentWay(taskId, agentStart)
 
   const projectRepos = projectId && (projects?.find((project) => project.projectId === projectId)?.repos ?? [])
+  const earlier = useSoftZozuQuery(
+    api.threads.get,
+    from?.via === 'thread' && from.runId ? { runId: from.runId } : 'skip',
+  )
+  const prompt = choices.prompt ?? earlier?.firstPrompt ?? ''
   const repo = choices.repo ?? projectRepos?.[0] ?? ''
   const machine = machines?.find(({ machineId }) => machineId === choices.machineId)
   const isThread = choices.via === 'thread'
@@ -77,7 +82,7 @@ export function StartRunDialog({ taskId, projectId, from, onClose, ...agentStart
   const addAgents = !from && way.agents?.length === 0 && 'Add agents or shared desktops in Settings.'
 
   async function start() {
-    const started = machine && (await startRun({ taskId, ...startArguments(choices, machine, repo) }))
+    const started = machine && (await startRun({ taskId, ...startArguments({ ...choices, prompt }, machine, repo) }))
     if (!started) return
     const { harness, access, profileId } = choices
     track('run_started', {
@@ -158,7 +163,7 @@ export function StartRunDialog({ taskId, projectId, from, onClose, ...agentStart
       <ModeField {...limited} />
       {takesPrompt(choices) && (
         <Field label="First prompt (optional)">
-          <TextArea value={choices.prompt} onChange={(event) => change({ prompt: event.target.value })} />
+          <TextArea value={prompt} onChange={(event) => change({ prompt: event.target.value })} />
         </Field>
       )}
     </>,

@@ -224,3 +224,20 @@ it("starts a run on the profile that was chosen among the machine's ready ones",
   await waitFor(() => expect(onClose).toHaveBeenCalled(), PATIENCE)
   expect(await machine.take()).toMatchObject([{ type: 'start_terminal', profileId }])
 })
+
+it('starts a thread again with the first prompt of the one that failed to start', async () => {
+  const { ana, machine } = await anaWithMachine()
+  const { machineId } = machine
+  const taskId = await ana.mutation(api.tasks.create, { title: 'Fares' })
+  const start = { taskId, machineId, harness: 'codex', via: 'thread', prompt: 'Price the trailer' } as const
+  const { runId } = await ana.mutation(api.runs.start, start)
+  await machine.take()
+  await machine.send({ type: 'thread_start_failed', runId, reason: 'harness_disabled' })
+  const from = { harness: 'codex', via: 'thread', machineId, runId } as const
+  render(<StartRunDialog taskId={taskId} from={from} onClose={() => {}} />, { wrapper })
+  await screen.findByDisplayValue('Price the trailer', {}, PATIENCE)
+  fireEvent.click(await screen.findByRole('button', { name: 'Run again' }, PATIENCE))
+  await expect
+    .poll(() => machine.take(), PATIENCE)
+    .toMatchObject([{ type: 'start_thread', prompt: 'Price the trailer' }])
+})

@@ -82,7 +82,13 @@ function DrawnRow({ entry, isFocused, menu, startsInView }: RowProps) {
       {isNear && <RowEnd entry={entry} answerable={answerable} />}
       {replied && <QuickReply key={replied.runId + replied.stateChangedAt} run={replied} />}
       {asking && promptId && questions && (
-        <QuestionForm key={asking.runId + promptId} runId={asking.runId} promptId={promptId} questions={questions} />
+        <QuestionForm
+          key={asking.runId + promptId}
+          run={asking}
+          promptId={promptId}
+          questions={questions}
+          clock={clock}
+        />
       )}
       {menu && <RowMenu kind={menu} row={row} anchor={frame.current} />}
     </div>

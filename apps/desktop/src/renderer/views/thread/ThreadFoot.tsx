@@ -7,6 +7,7 @@ import { createRunCardClock } from '../../lib/react/useNow'
 import { useAct } from '../../lib/session'
 import { failText, isWaiting, showRun } from '../../lib/states'
 import { MessageArea } from './MessageArea'
+import { PendingMessages } from './PendingMessages'
 import type { ThreadFacts } from './threadFacts'
 import { WaitingCard } from './WaitingCard'
 
@@ -21,6 +22,7 @@ export function ThreadFoot({ facts }: { facts: ThreadFacts }) {
     <footer className="thread-foot thread-column">
       {isWaiting(run) && prompt && <WaitingCard key={prompt.promptId} facts={facts} prompt={prompt} clock={clock} />}
       {failure && <Notice tone="failed">{failure}</Notice>}
+      <PendingMessages messages={facts.thread.pendingMessages} />
       <MessageArea facts={facts} />
       <div className="thread-state">
         <RunState run={run} clock={clock} machineOffline={isOffline} />

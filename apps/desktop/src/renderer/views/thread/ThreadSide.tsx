@@ -10,6 +10,7 @@ import type { WheelRequest } from '../../lib/room/records'
 import { useAct, useSession, useZozuPaginatedQuery } from '../../lib/session'
 import { formatTime } from '../../lib/words/format'
 import type { ThreadFacts } from './threadFacts'
+import { unsentReason } from './unsentReason'
 
 const PAGE_MESSAGES = 30
 const LINE_LENGTH = 200
@@ -72,7 +73,7 @@ function SentLog({ runId }: { runId: Id<'runs'> }) {
             {suggestedBy && <span className="hush">from {suggestedBy.name}</span>}
             {status === 'queued' && <span className="hush">queued</span>}
             {status === 'failed' && (
-              <span className="bad" title={error}>
+              <span className="bad" title={unsentReason(error)}>
                 not sent
               </span>
             )}

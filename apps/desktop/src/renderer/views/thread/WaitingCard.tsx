@@ -1,11 +1,11 @@
 import type { Prompt } from '@varlo/protocol'
 import { Cmd } from '../../components/Cmd'
 import { Notice } from '../../components/Notice'
-import { QuestionForm } from '../../components/work/QuestionForm'
+import { QuestionForm, useQuestionDelivery } from '../../components/work/QuestionForm'
 import { AllowOrDeny } from '../../components/work/RunPrompt'
 import { useClockText } from '../../components/work/useClockText'
 import type { RunCardClock } from '../../lib/react/useNow'
-import { answerDetail, answerLocked, answerState, DELIVERY_MS, withoutAction } from '../../lib/states'
+import { answerDetail, answerLocked, answerState, withoutAction } from '../../lib/states'
 import type { ThreadFacts } from './threadFacts'
 
 const NOT_YOURS = "Only the person in control, the task's owner or an admin can answer it."
@@ -36,10 +36,7 @@ export function WaitingCard(props: CardProps) {
 
 function Questions({ facts, prompt: { text, promptId = '', questions = [] }, clock }: CardProps) {
   const { run, thread, isOffline } = facts
-  const answeredAt = run.questionAnswer?.promptId === promptId ? run.questionAnswer.at : undefined
-  const delivery = useClockText(clock, (now) =>
-    answeredAt === undefined ? 'none' : now < answeredAt + DELIVERY_MS ? 'sending' : 'failed',
-  )
+  const delivery = useQuestionDelivery({ run, promptId, clock })
   if (!thread.answersApprovals || !thread.takesAnswers) {
     const update = 'Update Varlo Roda on this machine to answer here, or answer in T3 Code.'
     return (
@@ -50,16 +47,7 @@ function Questions({ facts, prompt: { text, promptId = '', questions = [] }, clo
     )
   }
   if (isOffline || delivery === 'sending') return <OnMachine facts={facts} />
-  return (
-    <>
-      {delivery === 'failed' && (
-        <p className="small bad" role="status">
-          Couldn't deliver answer. Try again.
-        </p>
-      )}
-      <QuestionForm runId={run.runId} promptId={promptId} questions={questions} />
-    </>
-  )
+  return <QuestionForm run={run} promptId={promptId} questions={questions} clock={clock} />
 }
 
 function Approval({ facts, clock }: CardProps) {

@@ -22,13 +22,14 @@ export interface RunAgain {
   machineId: Id<'machines'>
   repo?: string
   via?: Choices['via']
+  runId?: Run['runId']
 }
 
 export interface Choices {
   harness: HarnessId
   via: 'terminal' | 'thread' | 'vud'
-  /** The first message of a thread, or of an agent in Vud. */
-  prompt: string
+  /** The first message of a thread, or of an agent in Vud. Absent until the person writes: an earlier run's stands in. */
+  prompt?: string
   machineId?: Id<'machines'>
   /** Absent until the person chooses: then the project's first repository stands in. */
   repo?: string
@@ -38,16 +39,15 @@ export interface Choices {
 }
 
 /** Nothing for what was only shared or reported: nobody here could start that program. */
-export function runAgain({ harness, machine, repo, terminalId, spaceId, joined }: Run): RunAgain | undefined {
+export function runAgain({ runId, harness, machine, repo, terminalId, spaceId, joined }: Run): RunAgain | undefined {
   if (!isHarness(harness) || !machine || spaceId || joined) return undefined
-  return { harness, machineId: machine.machineId, repo, via: terminalId ? 'terminal' : 'thread' }
+  return { harness, machineId: machine.machineId, repo, runId, via: terminalId ? 'terminal' : 'thread' }
 }
 
 export function firstChoices(from: RunAgain | undefined): Choices {
   return {
     harness: from?.harness ?? 'claude-code',
     via: from?.via ?? 'terminal',
-    prompt: '',
     machineId: from?.machineId,
     repo: from?.repo,
     access: 'watch',
@@ -118,6 +118,6 @@ export function startArguments(
   const runtimeMode = mode === 'approval-required' ? undefined : mode
   const start = { via, harness, machineId, repo: repo.trim() || undefined, runtimeMode }
   if (via === 'terminal') return { ...start, access, profileId }
-  const first = { prompt: takesPrompt({ harness, via }) && prompt.trim() ? prompt : undefined }
+  const first = { prompt: takesPrompt({ harness, via }) && prompt?.trim() ? prompt : undefined }
   return via === 'vud' ? { ...start, ...first, access } : { ...start, ...first }
 }
