@@ -77,7 +77,8 @@ export function useInboxKeys({
   /** "Have" and "Khalid" are words too, unless the menu that their H has opened has something that goes on so. */
   const pressInMenu = useEffectEvent((event: KeyboardEvent) => {
     if (!cursor.menu || !typesSign(event)) return
-    const typed = withSign(event.key, event.timeStamp, typingAt(event.timeStamp, typing.current))
+    const last = typingAt(event.timeStamp, typing.current)
+    const typed = withSign(event.key, event.timeStamp, last)
     const inMenu = typed.word.replace(/^[^hz]*[hz]/i, '').toLowerCase()
     const items = [...document.querySelectorAll('[role="menuitem"]')]
     const goesOn = items.some(({ textContent }) => textContent.toLowerCase().includes(inMenu.trim()))
@@ -87,7 +88,7 @@ export function useInboxKeys({
     }
     event.stopPropagation()
     cursor.closeMenu()
-    write(typed.word.slice(0, -1), event)
+    write(last.word, event)
   })
 
   /** The sign that was typed now follows the letters before it by itself, once the box has the focus. */
@@ -105,6 +106,7 @@ export function useInboxKeys({
   function stopAllowing(): void {
     clearTimeout(allowing.current)
     allowing.current = undefined
+    allowHint()?.removeAttribute('data-pressed')
   }
 
   function fittingLetters(entry: InboxEntry): string {
@@ -135,8 +137,9 @@ export function useInboxKeys({
     if (!hint) return
     if (!wasInSight(entryId, list.current)) stand(hint)
     if (!hasBeenShown(hint)) return
+    hint.toggleAttribute('data-pressed', true)
     allowing.current ??= setTimeout(() => {
-      allowing.current = undefined
+      stopAllowing()
       void actions.answer(approval, 'allow', 'inbox_keyboard')
     }, WORD_MS)
   }
