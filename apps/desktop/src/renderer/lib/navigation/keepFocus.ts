@@ -61,8 +61,9 @@ export function isWriterCutOff(): boolean {
 
 function leavesField(field: HTMLElement, act: KeyboardEvent | PointerEvent): boolean {
   if (!('key' in act)) return !(act.target instanceof Node && field.contains(act.target))
-  if (act.key !== 'Enter') return act.key === 'Escape' || act.ctrlKey || act.metaKey
-  // In a longer text an Enter that nobody took only began a new line.
+  if (act.key === 'Escape') return true
+  // An Enter that nobody took only began a new line of a longer text. Ctrl+C and such stay in the field, too.
+  if (act.key !== 'Enter') return act.defaultPrevented && (act.ctrlKey || act.metaKey)
   return act.defaultPrevented || field.matches('input')
 }
 
