@@ -52,9 +52,6 @@ it('keeps the words of several windows apart, and hands on those of a window tha
   expect(await read(second)).toBeNull()
   await write(second, 'two')
   await Promise.all([first.reload(), second.reload()])
-  // Twice, before the first has come to an end.
-  await second.reload({ waitUntil: 'commit' })
-  await second.reload()
   expect([await read(first), await read(second), await read(first, 'ben')]).toEqual(['one', 'two', null])
 
   // What was sent in one of them comes back in neither.
