@@ -69,7 +69,7 @@ it('one command puts a backup back under open windows, working agents and who li
   const { callPort = 0 } = readLocalRoom(host.dataFolder) ?? {}
   const squatter = squatOn([...[host.url, host.siteUrl].map((address) => Number(new URL(address).port)), callPort])
   const { stdout } = await varloRoom('restore', backup)
-  const [, before = ''] = /of before is in (\S+):/.exec(stdout) ?? []
+  const [, before = ''] = /before is in (\S+):/.exec(stdout) ?? []
   onTestFinished(() => rmSync(before, { recursive: true }))
   for (const { page } of [ana, ben]) {
     await page

@@ -38,7 +38,8 @@ export function diskFull(folder: string, cause: unknown): RoomError {
 }
 
 export function damagedRoom(folder: string, fault: string, cause?: unknown): RoomError {
-  const remedy = 'Put a backup in its place with `varlo-room restore`, or move the folder away to start an empty room.'
+  const remedy =
+    'Put a backup in its place with `npx varlo-room restore`, or move the folder away to start an empty room.'
   return new RoomError('damaged', `The room in ${folder} is damaged: ${fault}. ${remedy}`, { cause })
 }
 

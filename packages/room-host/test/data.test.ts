@@ -1,11 +1,25 @@
 import { once } from 'node:events'
-import { cpSync, existsSync, readdirSync, readFileSync, renameSync, rmSync, truncateSync, writeFileSync } from 'node:fs'
+import {
+  cpSync,
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  symlinkSync,
+  truncateSync,
+  writeFileSync,
+} from 'node:fs'
 import { request } from 'node:http'
 import { basename, dirname, join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
-import { describe, expect, it, onTestFinished } from 'vitest'
+import { describe, expect, it, onTestFinished, vi } from 'vitest'
 import { launchRoom } from '../src/local/launch'
 import { readLocalRoom, stopLocalRoom } from '../src/localRoom'
+import { DatabaseFile } from '../src/program/databaseFile'
+import { Sqlite } from '../src/store/sqlite'
 import type { TestHost } from '../src/testing'
 import { api } from './fixture/server'
 import {
@@ -87,7 +101,7 @@ describe('a backup', () => {
     const squatter = squatOn(host.url, host.siteUrl)
 
     const { stdout } = await restore(host, backup)
-    const [, before = ''] = /of before is in (\S+):/.exec(stdout) ?? []
+    const [, before = ''] = /before is in (\S+):/.exec(stdout) ?? []
     onTestFinished(() => rmSync(before, { recursive: true }))
     expect(besides(host)).toEqual([basename(before)])
     expect(existsSync(join(before, 'room.sqlite'))).toBe(true)
@@ -206,3 +220,36 @@ it('stops no room that its data was copied from', async () => {
   expect((await varloRoom(copy, 'stop')).stdout).toBe("The room isn't running.\n")
   expect(await textsOf(host)).toEqual([])
 })
+
+const RAM_DISK = '/dev/shm'
+
+it.runIf(existsSync(RAM_DISK))(
+  'is waited for while its disk is away, but not once its folder was deleted',
+  async () => {
+    const disk = mkdtempSync(join(RAM_DISK, 'varlo-room-'))
+    onTestFinished(() => rmSync(disk, { recursive: true }))
+    const mount = join(temporaryFolder(), 'disk')
+    symlinkSync(disk, mount)
+    const dataFolder = join(mount, 'room')
+    mkdirSync(dataFolder)
+    new Sqlite(join(dataFolder, 'room.sqlite')).close()
+    const file = new DatabaseFile(dataFolder)
+    file.noteOpened(undefined)
+
+    // Every look at the clock is half a minute later.
+    let now = Date.now()
+    vi.spyOn(Date, 'now').mockImplementation(() => {
+      now += 30_000
+      return now
+    })
+    onTestFinished(() => void vi.restoreAllMocks())
+    const { signal } = new AbortController()
+    rmSync(mount)
+    const isBack = file.isBack(signal)
+    await sleep(1500)
+    symlinkSync(disk, mount)
+    expect(await isBack).toBe(true)
+    rmSync(dataFolder, { recursive: true })
+    expect(await file.isBack(signal)).toBe(false)
+  },
+)

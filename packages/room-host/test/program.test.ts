@@ -202,6 +202,25 @@ describe('it ends with one sentence', () => {
   })
 })
 
+it.each<[string, string, string | undefined]>([
+  ['lost its database', 'room.sqlite', undefined],
+  ['has an empty database', 'room.sqlite', ''],
+  ['has an unreadable key', 'owner.key', 'garbage '.repeat(8)],
+])('takes a folder that %s for a damaged room, not for a new one', async (_how, name, text) => {
+  const host = await startFixtureHost()
+  await host.anonymous.mutation(api.notes.add, { topic: 't', text: 'kept' })
+  await stopLocalRoom(host.dataFolder)
+  const path = join(host.dataFolder, name)
+  const sound = readFileSync(path)
+  rmSync(path)
+  if (text !== undefined) writeFileSync(path, text)
+  const start = await varloRoom(host.dataFolder, 'start')
+  expect(start).toEqual({ code: 1, stdout: '', stderr: oneSentence(`${name}.*damaged|damaged.*${name}`) })
+  writeFileSync(path, sound)
+  await host.restart()
+  expect(await textsOf(host)).toEqual(['kept'])
+})
+
 it.skipIf(process.platform === 'win32')(
   'refuses writes on a full disk, goes on reading and loses nothing',
   async () => {

@@ -5,6 +5,7 @@ import { parseJson } from '@varlo/protocol/json'
 import { readIfThere } from '@varlo/protocol/node/readIfThere'
 import { replaceFile } from '@varlo/protocol/node/replaceFile'
 import { removeFolder, retryWhileBusy } from '@varlo/protocol/node/whileBusy'
+import { roomDataFolder } from '@varlo/room-host/localRoom'
 
 /** Only these keep all their sign-ins in the folders that a profile moves. */
 export const PROFILE_HARNESSES = ['claude-code', 'opencode']
@@ -61,7 +62,8 @@ export class Profiles {
 
   async environment(id: string): Promise<Record<string, string>> {
     if (!(await this.exists(id))) throw new Error('Profile does not exist')
-    return { ...(await this.makeFolders(id)), ...PROFILE_SWITCHES }
+    // Else our programs would look for the room in the profile's own data folder, and take it for one elsewhere.
+    return { ...(await this.makeFolders(id)), ...PROFILE_SWITCHES, VARLO_ROOM_DATA: roomDataFolder() }
   }
 
   /** Without its metadata, the next start takes it for unfinished and removes it. */

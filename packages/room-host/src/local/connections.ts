@@ -130,7 +130,7 @@ async function readHead(socket: Socket): Promise<string> {
 
 function notProven(port: unknown, { dataFolder }: Expected, cause: unknown): RoomError {
   const sentence = readLocalRoom(dataFolder)
-    ? `What answers at port ${port} is not the room on this computer, so nothing was sent there: see what uses that port, or run \`varlo-room start\`.`
+    ? `What answers at port ${port} is not the room on this computer, so nothing was sent there: see what uses that port, or run \`npx varlo-room start\`.`
     : `The room's folder ${dataFolder} is away, so nothing was sent to port ${port}: put it back.`
   return new RoomError('not_proven', sentence, { cause })
 }

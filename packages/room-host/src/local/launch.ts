@@ -44,7 +44,7 @@ export function launchRoom(dataFolder: string, { args = [], env, isTied }: Launc
     child.once('close', (exitCode) => {
       const code = exitCode === EXIT_ALREADY_RUNNING ? 'already_running' : 'not_started'
       reject(
-        new RoomError(code, complaint.trim() || 'The room ended as it started: try `varlo-room start` to see why.'),
+        new RoomError(code, complaint.trim() || 'The room ended as it started: try `npx varlo-room start` to see why.'),
       )
     })
   })

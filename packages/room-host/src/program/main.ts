@@ -56,24 +56,24 @@ async function main(): Promise<void> {
     case '':
       return console.log(HELP)
     default:
-      throw new RoomError('usage', `There's no command "${positionals.join(' ')}": see \`varlo-room --help\`.`)
+      throw new RoomError('usage', `There's no command "${positionals.join(' ')}": see \`npx varlo-room --help\`.`)
   }
 }
 
 function readFolder(command: string, [folder, ...others]: string[]): string {
   if (folder && others.length === 0) return resolve(folder)
-  throw new RoomError('usage', `Name one folder: \`varlo-room ${command} FOLDER\`.`)
+  throw new RoomError('usage', `Name one folder: \`npx varlo-room ${command} FOLDER\`.`)
 }
 
 async function backUp(dataFolder: string, target: string): Promise<void> {
   const megabytes = Math.ceil((await backUpRoom(dataFolder, target)) / 1e6)
-  console.log(`The room is in ${target} (${megabytes} MB). To put it back: \`varlo-room restore ${target}\`.`)
+  console.log(`The room is in ${target} (${megabytes} MB). To put it back: \`npx varlo-room restore ${target}\`.`)
 }
 
 async function restore(dataFolder: string, copy: string, functionsFile?: string): Promise<void> {
   const before = await restoreRoom(dataFolder, copy, functionsFile)
   console.log(`The room is the one of ${copy} now. Link the computers again that were linked since that backup.`)
-  if (before) console.log(`The room of before is in ${before}: delete it when you need it no more.`)
+  if (before) console.log(`What was there before is in ${before}: delete it when you need it no more.`)
 }
 
 function readPort(text: string | undefined): number | undefined {

@@ -13,6 +13,6 @@ export function requireRoom(dataFolder: string, mayMake = false): void {
   if (statSync(join(dataFolder, DATABASE_FILE), { throwIfNoEntry: false })?.size) return
   if (remains) throw damagedRoom(dataFolder, `it has ${remains}, but ${DATABASE_FILE} is missing or empty`)
   if (mayMake) return
-  const sentence = `There's no room in ${dataFolder}: put its folder back, or make a new room with \`varlo-room start\`.`
+  const sentence = `There's no room in ${dataFolder}: put its folder back, or make a new room with \`npx varlo-room start\`.`
   throw new RoomError('no_room', sentence)
 }

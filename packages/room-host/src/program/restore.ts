@@ -57,7 +57,7 @@ function holdsSameRoom(...folders: string[]): boolean {
 }
 
 function timeAsName(): string {
-  return new Date().toISOString().slice(0, 19).replaceAll(':', '-')
+  return new Date().toISOString().slice(0, -1).replaceAll(':', '-')
 }
 
 /** A copy that was cut off most often misses one of these, and need not be read to the end. */

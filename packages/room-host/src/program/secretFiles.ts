@@ -17,7 +17,7 @@ export function loadSecrets(dataFolder: string, mayMake: boolean): Secrets {
     }
     const key = existsSync(path) ? readFileSync(path, 'utf8').trim() : ''
     if (kind.isSound(key)) return key
-    const remedy = 'put its backup back, or delete it and run `varlo-room start` to get a new one'
+    const remedy = 'put its backup back, or delete it and run `npx varlo-room start` to get a new one'
     throw new RoomError('damaged', `The key in ${path} is missing or damaged: ${remedy}.`)
   }
   return {

@@ -151,7 +151,7 @@ function translate(cause: unknown, path: string): RoomError {
   const code = systemErrorCode(cause) ?? ''
   const folder = dirname(path)
   if (/^SQLITE_(BUSY|LOCKED)/.test(code)) {
-    const sentence = `Another room is already running on ${folder}: use that one, or end it with \`varlo-room stop\`.`
+    const sentence = `Another room is already running on ${folder}: use that one, or end it with \`npx varlo-room stop\`.`
     return new RoomError('already_running', sentence, { cause })
   }
   if (/^SQLITE_(CORRUPT|NOTADB)/.test(code)) return damagedDatabase(path, cause)
