@@ -145,6 +145,13 @@ it('ends with the app that runs it, also when that crashed before the bridge was
   expect(await once(child, 'exit')).toEqual([0, null])
 })
 
+it('tells the app that runs it why it failed', async () => {
+  const child = fork(BRIDGE_PROGRAM, ['run'], { env: testComputer().env, silent: true })
+  onTestFinished(() => void child.kill('SIGKILL'))
+  expect(await once(child, 'message')).toEqual([{ failed: 'Pair this machine first.' }, undefined])
+  expect(await once(child, 'exit')).toEqual([1, null])
+})
+
 it('keeps a second bridge and a new pairing out while it runs, and its pairing when a code is wrong', async () => {
   const { ana, bridge, machine } = await teamWithBridge({ limits: { slots: 5 } })
   const { code } = await ana.mutation(api.machines.createPairingCode, { name: 'Again' })

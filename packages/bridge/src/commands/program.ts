@@ -13,8 +13,16 @@ export async function runProgram(command: () => Promise<void>): Promise<void> {
   try {
     await command()
   } catch (error) {
-    console.error(`Bridge command failed: ${failureReason(error)}`)
+    const reason = failureReason(error)
+    console.error(`Bridge command failed: ${reason}`)
+    tellApp(reason)
     process.exitCode = 1
     if (isBug(error)) await reportError(error)
   }
+}
+
+/** Why this program ends, for the app that runs it. */
+export function tellApp(failed: string): void {
+  // Without a callback, an app that has gone would be an error of its own.
+  process.send?.({ failed }, undefined, undefined, () => {})
 }

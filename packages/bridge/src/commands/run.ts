@@ -5,6 +5,7 @@ import { LinkTaken, waitingSentence } from '../link/holding'
 import { ownHome } from '../link/ownHome'
 import { newPipe } from '../platform/pipes'
 import { reportError, setTelemetryMachine } from '../telemetry/reports'
+import { tellApp } from './program'
 import { bridgeSocketPath } from './runningBridge'
 
 export async function run(): Promise<void> {
@@ -33,8 +34,10 @@ export async function run(): Promise<void> {
     await daemon.start()
     console.log('Bridge running.')
     const error = await daemon.linkLost
-    console.error(`The bridge lost its room link: ${failureReason(error).replace(/\.?$/, '.')} Sharing has stopped.`)
+    const reason = failureReason(error).replace(/\.?$/, '.')
+    console.error(`The bridge lost its room link: ${reason} Sharing has stopped.`)
     if (!(error instanceof LinkTaken)) {
+      tellApp(reason)
       await Promise.allSettled([daemon.close(), reportError(error)])
       process.exit(1)
     }

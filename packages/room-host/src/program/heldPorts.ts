@@ -60,7 +60,9 @@ export class OwnPorts {
     const { port } = server.address() as AddressInfo
     this.heldSince.set(port, performance.now())
     // As a `Server` the supervisor would accept connections itself, and has nobody to answer them.
-    const socket = Reflect.get(server, '_handle')
+    const socket: SendHandle | undefined = Reflect.get(server, '_handle')
+    // Node.js keeps it to itself. Without it the next host listens anew, on a port that was free for a moment.
+    if (!socket) return
     process.send?.({ type: 'port', name, port, heldForMs: 0 } satisfies PortMessage, socket)
   }
 

@@ -13,8 +13,8 @@ if (process.env.STUBBORN) process.on('SIGTERM', () => {})
 console.log(process.argv.slice(2).join(' '))
 process.stdin.pipe(process.stdout)
 process.on('disconnect', () => process.exit(console.log('left')))
-if (process.env.FAILING) throw console.error('Bridge command failed: The disk is full.')
-setInterval(() => {}, 1000)`
+if (process.env.FAILING) process.send({ failed: 'The disk is full.' }, () => process.exit(1))
+else setInterval(() => {}, 1000)`
 
 function pairedComputer(env: Record<string, string> = {}, isDevelopment = false, platform = process.platform) {
   const folder = temporaryFolder()

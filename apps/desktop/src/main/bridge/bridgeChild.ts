@@ -18,8 +18,6 @@ const FIRST_PAUSE_MS = 1000
 const LONGEST_PAUSE_MS = 5 * 60_000
 /** A bridge that has run for so long didn't fail at its start. */
 const SOUND_LIFE_MS = 60_000
-const SAID_LENGTH_MAX = 10_000
-const LAST_WORDS = /^(?:Bridge command failed: |The bridge lost its room link: )(.*?)(?: Sharing has stopped\.)?$/m
 const PAIRING_CODE = /^[A-Za-z0-9-]{4,64}$/
 
 export interface BridgeProgram extends Pick<ShellFacts, 'executable' | 'scriptMode'> {
@@ -49,9 +47,9 @@ export class BridgeChild {
     this.child = child
     log.info('bridge', 'started', { pid: child.pid })
     const startedAt = performance.now()
-    let said = ''
-    child.stderr?.on('data', (text) => {
-      said = (said + text).slice(-SAID_LENGTH_MAX)
+    let reason = ''
+    child.on('message', (message) => {
+      if (isRecord(message) && typeof message.failed === 'string') reason = message.failed
     })
     const onEnd = (code: number | null, signal: string | null) => {
       const isAsked = code === 0 || signal === 'SIGTERM'
@@ -59,7 +57,7 @@ export class BridgeChild {
       if (this.child !== child) return
       this.child = undefined
       if (performance.now() - startedAt > SOUND_LIFE_MS) this.failures = 0
-      if (!isAsked) void this.startAgain(() => LAST_WORDS.exec(said)?.[1] ?? '')
+      if (!isAsked) void this.startAgain(() => reason)
     }
     child.once('exit', onEnd).once('error', () => onEnd(null, null))
   }

@@ -8,13 +8,12 @@ import './Drawer.css'
 interface DrawerProps {
   label: string
   onClose: () => void
-  className?: string
   /** A ruled `TitleRow`, then a `DrawerBody`. */
   children: ReactNode
 }
 
 /** A modal panel, with its veil, at the right of the nearest positioned element. Open for as long as it is drawn. */
-export function Drawer({ label, onClose, className, children }: DrawerProps) {
+export function Drawer({ label, onClose, children }: DrawerProps) {
   const [place, setPlace] = useState<HTMLElement | null>(null)
   const panel = useRef<HTMLDivElement>(null)
   useReturnFocus()
@@ -26,13 +25,7 @@ export function Drawer({ label, onClose, className, children }: DrawerProps) {
           <Base.Portal container={place}>
             {/* A second click is the rest of the double-click that opened it. */}
             <Base.Backdrop className="veil" forceRender onClick={({ detail }) => detail < 2 && onClose()} />
-            <Base.Popup
-              ref={panel}
-              className={classes('drawer', className)}
-              aria-label={label}
-              initialFocus={panel}
-              finalFocus={false}
-            >
+            <Base.Popup ref={panel} className="drawer" aria-label={label} initialFocus={panel} finalFocus={false}>
               {children}
             </Base.Popup>
           </Base.Portal>

@@ -6,17 +6,14 @@ import './Fold.css'
 
 interface FoldProps {
   label: ReactNode
-  /** Without it the fold remembers by itself, and starts shut. */
-  open?: boolean
-  onOpenChange?: (open: boolean) => void
   className?: string
   children: ReactNode
 }
 
 /** Content behind a quiet row. It is drawn only while open, so its queries wait until then. */
-export function Fold({ label, open, onOpenChange, className, children }: FoldProps) {
+export function Fold({ label, className, children }: FoldProps) {
   return (
-    <Collapsible.Root className={className} open={open} onOpenChange={(next) => onOpenChange?.(next)}>
+    <Collapsible.Root className={className}>
       <Collapsible.Trigger render={<Row tone="quiet" lead={<Icon name="chevron" className="fold-mark" />} />}>
         {label}
       </Collapsible.Trigger>

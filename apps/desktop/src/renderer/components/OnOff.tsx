@@ -6,16 +6,14 @@ import './Choice.css'
 interface OnOffProps {
   on: boolean
   onChange: (on: boolean) => void
-  /** The id of the element that names the setting; not needed inside a `Field`. */
-  labelledBy?: string
   disabled?: boolean
 }
 
-export function OnOff({ on, onChange, labelledBy, disabled }: OnOffProps) {
-  const naming = useFieldNaming(labelledBy ? { 'aria-labelledby': labelledBy } : {})
+/** Stands in a `Field`, which names it. */
+export function OnOff({ on, onChange, disabled }: OnOffProps) {
   return (
     <Switch.Root
-      {...naming}
+      {...useFieldNaming({})}
       className="choice"
       checked={on}
       onCheckedChange={(next) => onChange(next)}

@@ -1,7 +1,6 @@
 import { Toggle } from '@base-ui/react/toggle'
 import { ToggleGroup } from '@base-ui/react/toggle-group'
 import { createContext, type ReactNode, use } from 'react'
-import { classes } from './classes'
 import { type Naming, useFieldNaming } from './Field'
 import { Icon, type IconName } from './Icon'
 import { Tip } from './Tip'
@@ -16,7 +15,6 @@ interface PickOneProps<Value extends string> extends Naming {
   disabled?: boolean
   /** Horizontal is a track. Vertical is full rows with a tick, for options that need a sentence. */
   orientation?: Orientation
-  className?: string
   children: ReactNode
 }
 
@@ -38,14 +36,13 @@ export function PickOne<Value extends string>({
   onPick,
   disabled,
   orientation = 'horizontal',
-  className,
   children,
   ...naming
 }: PickOneProps<Value>) {
   return (
     <ToggleGroup<Value>
       {...useFieldNaming(naming)}
-      className={classes(orientation === 'vertical' ? 'levels' : 'choice', className)}
+      className={orientation === 'vertical' ? 'levels' : 'choice'}
       value={value === undefined ? [] : [value]}
       onValueChange={([picked], details) => {
         details.cancel()

@@ -5,7 +5,6 @@ import { type FocusEvent, type KeyboardEvent, useEffect, useRef, useState } from
 import type { TaskChoice } from '../lib/room/records'
 import { useSoftZozuQuery } from '../lib/session'
 import { runLabel } from '../lib/words/format'
-import { classes } from './classes'
 import { MenuGroup, MenuItem } from './Menu'
 import { type Placement, positionerProps } from './placement'
 import './TaskPicker.css'
@@ -23,23 +22,13 @@ interface TaskPickerProps extends Placement {
   runs?: boolean
   /** Puts the keyboard on the first entry once there is one. */
   focus?: boolean
-  className?: string
   /** The owner stops drawing it, here and after a pick, and decides where the focus goes. */
   onClose: () => void
   onPick: (picked: MentionRef, task: TaskChoice) => void
 }
 
 /** A menu of the team's open tasks, above its `anchor` unless told otherwise. Open for as long as it is drawn. */
-export function TaskPicker({
-  title,
-  empty,
-  runs = true,
-  focus,
-  className,
-  onClose,
-  onPick,
-  ...place
-}: TaskPickerProps) {
+export function TaskPicker({ title, empty, runs = true, focus, onClose, onPick, ...place }: TaskPickerProps) {
   const withRuns = useSoftZozuQuery(api.tasks.mentionChoices, runs ? {} : 'skip', null)
   const alone = useSoftZozuQuery(api.tasks.openChoices, runs ? 'skip' : {}, null)
   const tasks: ListedTask[] | null | undefined = runs ? withRuns : alone
@@ -75,7 +64,7 @@ export function TaskPicker({
         <Base.Positioner {...positionerProps({ side: 'top', offset: 6, ...place })}>
           <Base.Popup
             ref={setMenu}
-            className={classes('menu task-picker', className)}
+            className="menu task-picker"
             data-slot="menu-content"
             aria-label={title}
             finalFocus={false}

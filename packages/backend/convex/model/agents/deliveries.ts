@@ -27,17 +27,18 @@ export async function markSeen(ctx: MutationCtx, agent: Doc<'members'>, read: Re
   }
 }
 
-/** The messages whose words an answer holds, and its given runs, in whichever list or page; not those it only refers to. */
+/** The messages and given runs that an answer holds, in whichever list or page; not those that it only refers to. */
 export function readIn(answer: unknown, read: Read = { messageIds: [], runIds: [] }): Read {
-  if (isRecord(answer) && typeof answer.messageId === 'string' && hasWords(answer))
-    read.messageIds.push(answer.messageId)
+  if (isWorded(answer)) read.messageIds.push(answer.messageId)
   else if (isRecord(answer) && isRecord(answer.given) && answer.given.messages) read.runIds.push(String(answer.runId))
   else if (typeof answer === 'object' && answer) for (const part of Object.values(answer)) readIn(part, read)
   return read
 }
 
-function hasWords({ body, preview }: Record<string, unknown>): boolean {
-  return typeof (body ?? preview) === 'string'
+/** An id alone tells nothing of what was said. */
+function isWorded(answer: unknown): answer is { messageId: string } {
+  if (!isRecord(answer) || typeof answer.messageId !== 'string') return false
+  return typeof (answer.body ?? answer.text ?? answer.preview) === 'string'
 }
 
 export function deliveriesOf(ctx: QueryCtx, messageId: Id<'messages'>): Promise<Doc<'deliveries'>[]> {

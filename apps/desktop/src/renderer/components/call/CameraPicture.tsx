@@ -8,8 +8,6 @@ interface CameraPictureProps {
   /** A preview's stream, or the own camera of the call. */
   stream?: MediaStream
   track?: Track
-  /** As people expect to see themselves. The synthetic picture has words in it. */
-  mirror?: boolean
   label?: string
   /** Stands over the picture in place of its own status, such as why the camera didn't open. */
   note?: string
@@ -21,7 +19,7 @@ const PLACEHOLDERS = {
   off: { icon: 'camera-off', words: 'Camera off' },
 } as const
 
-export function CameraPicture({ stream, track, mirror = !fakeMedia, label, note }: CameraPictureProps) {
+export function CameraPicture({ stream, track, label, note }: CameraPictureProps) {
   const video = useRef<HTMLVideoElement>(null)
   const [playback, setPlayback] = useState<'waiting' | 'playing' | 'failed'>('waiting')
   useEffect(() => {
@@ -45,7 +43,8 @@ export function CameraPicture({ stream, track, mirror = !fakeMedia, label, note 
         muted
         autoPlay
         playsInline
-        data-mirror={mirror || undefined}
+        // As people expect to see themselves. The synthetic picture has words in it.
+        data-mirror={!fakeMedia || undefined}
         onPlaying={() => setPlayback('playing')}
         onWaiting={() => setPlayback('waiting')}
         onEmptied={() => setPlayback('waiting')}

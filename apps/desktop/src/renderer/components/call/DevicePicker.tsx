@@ -8,21 +8,15 @@ interface DevicePickerProps {
   kind: MediaDeviceKind
   /** What the caller's label points at. */
   id?: string
-  onPicked?: (deviceId: string) => void
 }
 
 /** What is picked here is this computer's choice everywhere, and a running call moves to it. */
-export function DevicePicker({ kind, id, onPicked }: DevicePickerProps) {
+export function DevicePicker({ kind, id }: DevicePickerProps) {
   const { devices, labelled, ready } = useDevices(kind)
   const choice = useSavedDevice(kind)
   const isMissing = ready && !devices.some((device) => device.id === choice)
   const entries = isMissing ? [...devices, { id: choice, label: 'Not connected' }] : devices
   const shown = entries.find((entry) => entry.id === choice)
-
-  function pick(deviceId: string) {
-    saveDevice(kind, deviceId)
-    onPicked?.(deviceId)
-  }
 
   return (
     <div className="device-picker" title={shown?.label ?? 'System default'}>
@@ -32,7 +26,7 @@ export function DevicePicker({ kind, id, onPicked }: DevicePickerProps) {
         value={shown?.id}
         placeholder="System default"
         options={entries.map((entry) => ({ value: entry.id, label: entry.label }))}
-        onChange={pick}
+        onChange={(deviceId) => saveDevice(kind, deviceId)}
       />
       {isMissing && <p className="help">{missingDeviceText(kind)}</p>}
       {ready && !labelled && kind !== 'audiooutput' && <p className="help">Device names appear after first use.</p>}

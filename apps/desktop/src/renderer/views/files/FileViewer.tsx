@@ -34,15 +34,25 @@ interface FileViewerProps {
 export function FileViewer(props: FileViewerProps) {
   const { file, comments, isJustMade } = props
   const { fileId, name, format, content = '', version = 0, url } = file
-  if (url) return <Downloaded key={url} file={file} url={url} comments={comments} />
-  if (format === 'canvas')
-    return <Canvas fileId={fileId} name={baseName(name)} isJustMade={isJustMade} {...comments.viewerPins} />
-  if (format === 'markdown') return <Doc {...props} />
-  return (
-    <div className="files-page">
-      <HtmlFrame key={version} html={content} title={name} />
-    </div>
-  )
+  switch (format) {
+    case 'canvas':
+      return <Canvas fileId={fileId} name={baseName(name)} isJustMade={isJustMade} {...comments.viewerPins} />
+    case 'markdown':
+      return <Doc {...props} />
+    case 'html':
+      return (
+        <div className="files-page">
+          <HtmlFrame key={version} html={content} title={name} />
+        </div>
+      )
+    case 'pdf':
+    case 'image':
+      return url && <Downloaded key={url} file={file} url={url} comments={comments} />
+    default:
+      // A newer room may have more kinds.
+      format satisfies never
+      return <Status>This version of the app can't show this kind of file.</Status>
+  }
 }
 
 function Doc({ file, comments, doc, isJustMade, onWrite, deleted }: FileViewerProps) {

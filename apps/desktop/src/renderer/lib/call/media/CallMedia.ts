@@ -38,12 +38,12 @@ export class CallMedia {
     return this.attached?.share.wish?.quality
   }
 
-  /** The noise filter's output while that runs. */
   /** Of the connection that the microphone is sent by. */
   readStats(): Promise<RTCStatsReport | undefined> | undefined {
     return this.attached?.microphone.track?.getRTCStatsReport()
   }
 
+  /** The noise filter's output while that runs. */
   get micTrack(): MediaStreamTrack | undefined {
     return this.attached?.microphone.track?.mediaStreamTrack
   }

@@ -1,18 +1,14 @@
 import { Selection } from '@tiptap/pm/state'
 import type { EditorView } from '@tiptap/pm/view'
+import { isRecord } from '@varlo/protocol/isRecord'
 
 // On a busy computer the browser tells of a moved caret late. What the editor does until then would put the caret back,
 // and the next words would go to the old place, or over the passage that was selected there.
 
-/** What the editor keeps to itself. */
-interface Internals {
-  domObserver: { flush(): void }
-  input: { lastFocus: number }
-}
-
 /** Call it before a change that the person didn't make. */
 export function readCaret(view: EditorView): void {
-  internals(view).domObserver.flush()
+  const observer = internal(view, 'domObserver')
+  if (typeof observer.flush === 'function') observer.flush()
 }
 
 /** `beforeEdit` runs before whatever may change the text. */
@@ -23,7 +19,8 @@ export function caretEvents(beforeEdit: () => void) {
     /** For a moment after the focus the editor takes a caret at the first letter for the browser's doing, not a key's. */
     keydown(view: EditorView) {
       beforeEdit()
-      internals(view).input.lastFocus = 0
+      const input = internal(view, 'input')
+      if (typeof input.lastFocus === 'number') input.lastFocus = 0
     },
     beforeinput(view: EditorView, event: InputEvent) {
       beforeEdit()
@@ -70,6 +67,8 @@ export function goToEnd(view: EditorView, { key, ctrlKey, metaKey, shiftKey }: K
   return true
 }
 
-function internals(view: EditorView): Internals {
-  return view as unknown as Internals
+/** What the editor keeps to itself, and another version of it may keep otherwise. */
+function internal(view: EditorView, name: 'domObserver' | 'input'): Record<string, unknown> {
+  const kept: unknown = Reflect.get(view, name)
+  return isRecord(kept) ? kept : {}
 }
