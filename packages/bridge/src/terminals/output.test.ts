@@ -125,7 +125,7 @@ describe('a program that prints faster than the room takes it', () => {
     expect([await after(0, 2), await after(0, 1)]).toEqual([true, false])
   })
 
-  it('runs on while the room is silent, of which the last 4 MiB and a line about the rest are sent', async () => {
+  it('runs on while the room is silent, of which the last 2 MiB and a line about the rest are sent', async () => {
     const { output, program, batches, print, after } = flooding()
     expect([print(5, BACKLOG_BYTES_FAIR), await after(ROOM_SILENCE_MS)]).toEqual([true, false])
     const waiting = batches.length

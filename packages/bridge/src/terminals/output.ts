@@ -18,8 +18,8 @@ const PLAIN_ECHO = /^\P{Cc}+$/u
 export const BACKLOG_BYTES_FAIR = 4 * QUEUED_BATCH_BYTES
 // While the room is out of reach, programs work on all the same.
 export const ROOM_SILENCE_MS = 2000
-// The room itself keeps no more of a terminal.
-export const KEPT_BYTES = 4 * 1024 * 1024
+// The room keeps 2 to 4 MiB of a terminal. Of more, it would drop the start at once, and with it the note on what is missing.
+export const KEPT_BYTES = 2 * 1024 * 1024
 // Ends what a control sequence may have left open.
 const DROPPED_NOTE = '\x18\x1b[m\r\n[The room was out of reach: earlier output is missing here.]\r\n'
 
