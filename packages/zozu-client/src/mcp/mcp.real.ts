@@ -23,7 +23,7 @@ it.each(['varlo-mcp', '/mcp'])(
   'Claude Code posts through %s, with its instructions and the tool shown whole',
   async (server) => {
     const { env: own, ana, channelId } = await agentInRoom()
-    const { model, workspace, env } = await realAgent('claude-code')
+    const { model, workspace, env, shell } = await realAgent('claude-code')
     const { VARLO_URL, VARLO_AGENT_KEY } = own
     const remote = {
       type: 'http',
@@ -32,9 +32,13 @@ it.each(['varlo-mcp', '/mcp'])(
     }
     const config = server === '/mcp' ? ['--mcp-config', JSON.stringify({ mcpServers: { varlo: remote } })] : []
     if (server === 'varlo-mcp') await varlo({ ...env, VARLO_URL, VARLO_AGENT_KEY }, 'mcp', 'install', 'claude')
-    run('claude', ['-p', 'Say hello', '--allowedTools', 'mcp__varlo', ...config], workspace, env)
+    run('claude', ['-p', 'Say hello', '--allowedTools', 'mcp__varlo', 'Bash', ...config], workspace, env)
 
-    const request = await model.next()
+    let request = await model.next()
+    while (!request.body.includes('mcp__varlo')) {
+      request.answer(shell('sleep 2'))
+      request = await model.next()
+    }
     // Cut, so that a failure stays readable. The room's own server has none.
     const [, shown = ''] = request.body.split('## varlo\\n')
     if (server === 'varlo-mcp') expect(shown.slice(0, 5_000)).toContain(JSON.stringify(INSTRUCTIONS).slice(1, -1))
@@ -51,7 +55,7 @@ it.each(['varlo-mcp', '/mcp'])(
 
 it('Codex, registered by a key in the environment, has few tools and posts through them', async () => {
   const { env: own, ana, channelId } = await agentInRoom()
-  const { model, workspace, env } = await realAgent('codex')
+  const { model, workspace, env, shell } = await realAgent('codex')
   const { VARLO_URL, VARLO_AGENT_KEY } = own
   expect(await varlo({ ...env, VARLO_URL, VARLO_AGENT_KEY }, 'mcp', 'install', 'codex')).toMatchObject({ code: 0 })
   await varlo(env, 'skills', 'install', '--codex')
@@ -59,10 +63,10 @@ it('Codex, registered by a key in the environment, has few tools and posts throu
   run('codex', ['exec', '--skip-git-repo-check', '-c', allowed, 'Say hello'], workspace, env)
 
   let request = await model.next()
-  // It doesn't wait for its servers, but has been told what to do.
-  expect(request.body).toContain('tools of the varlo MCP server that are missing at first come after any short command')
+  // On a busy machine it begins before its servers have started, and has been told what to do then.
+  expect(request.body).toContain('Tools of the varlo MCP server that are missing at first come after any short command')
   while (!request.body.includes(CODEX_NAMESPACE)) {
-    request.answer([{ name: 'exec_command', input: { cmd: 'sleep 2', login: false } }])
+    request.answer(shell('sleep 2'))
     request = await model.next()
   }
   const ours = JSON.parse(request.body).tools.find((tool: { name?: string }) => tool.name === CODEX_NAMESPACE)
