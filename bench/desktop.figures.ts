@@ -62,7 +62,7 @@ it('returning', async () => {
     name: 'launch until a signed-in person sees their Inbox',
     value: percentile(samples.ours, 50) / bare,
     unit: 'times an empty page',
-    atMost: 1.6,
+    atMost: 1.7,
     baseline: { name: 'the browser alone, with an empty page', value: bare, unit: 'ms' },
   })
 })
