@@ -1,4 +1,5 @@
 import { defineConfig } from 'vitest/config'
+import '../scripts/lib/ownState.mjs'
 
 export default defineConfig({
   test: {

@@ -1,4 +1,5 @@
 import { defineConfig } from 'vitest/config'
+import '../../scripts/lib/ownState.mjs'
 
 // `npm test -- --real`: the published Claude Code and Codex, against the scripted model.
 export default defineConfig({

@@ -1,4 +1,5 @@
 import { defineConfig } from 'vitest/config'
+import '../../scripts/lib/ownState.mjs'
 
 // `npm test -- --wine`: the built programs on the published Node.js for Windows, under Wine.
 export default defineConfig({

@@ -3,22 +3,31 @@ import { readFile, rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { isRecord } from '@varlo/protocol/isRecord'
 import { replacePrivateJson } from '@varlo/protocol/node/replaceFile'
-import { ensureLocalRoom, provesRoom, readLocalRoom, signInLocally, updateProgress } from '@varlo/room-host/localRoom'
+import {
+  ensureLocalRoom,
+  type LocalRoom,
+  provesRoom,
+  readLocalRoom,
+  signInLocally,
+  updateProgress,
+} from '@varlo/room-host/localRoom'
 import type { LocalSession, LocalSignIn, Person, RoomAddresses } from '../../shared/signIn'
 
 /** The data folder remembers who is signed in, never a token: each is fetched anew with the room's owner key. */
 export class RoomSignIn implements LocalSignIn {
   private readonly sessionFile: string
-  private starting: Promise<unknown> | undefined
+  private starting: Promise<LocalRoom> | undefined
 
   constructor(dataFolder: string) {
     this.sessionFile = join(dataFolder, 'sign-in.json')
   }
 
   /** As the app starts, and only then, a room is made where there is none. */
-  start(): Promise<unknown> {
-    this.starting ??= ensureLocalRoom(undefined, { mayMake: true })
-    return this.starting
+  async start(): Promise<void> {
+    this.starting = ensureLocalRoom(undefined, { mayMake: true })
+    await this.starting.finally(() => {
+      this.starting = undefined
+    })
   }
 
   async room(): Promise<RoomAddresses> {
@@ -73,9 +82,8 @@ export class RoomSignIn implements LocalSignIn {
     return signInLocally(await this.runningRoom(), person)
   }
 
-  private async runningRoom() {
-    await this.starting
-    return ensureLocalRoom()
+  private runningRoom() {
+    return this.starting ?? ensureLocalRoom()
   }
 }
 
