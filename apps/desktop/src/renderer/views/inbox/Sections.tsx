@@ -44,8 +44,16 @@ export function Sections({ box, placed, isHeld, projects, view, viewer, actions 
   const [isKeyboardMode, setKeyboardMode] = useState(false)
   const mayScroll = isKeyboardMode || !isHeld
   const cursor = useCursor(entries, list, mayScroll)
-  const onKeyboard = () => setKeyboardMode(true)
-  useInboxKeys({ isListening: !isFrozen && !isCovered, entries, cursor, list, box, viewer, actions, onKeyboard })
+  useInboxKeys({
+    isListening: !isFrozen && !isCovered,
+    entries,
+    cursor,
+    list,
+    box,
+    viewer,
+    actions,
+    onKeyboard: setKeyboardMode,
+  })
 
   const [clock] = useState(createRunCardClock)
   const { focusRow, closeMenu } = cursor

@@ -25,7 +25,8 @@ interface InboxKeys {
   box: RefObject<HTMLTextAreaElement | null>
   viewer: Viewer
   actions: RowActions
-  onKeyboard(): void
+  /** The keys work on the rows from now on, or no longer. */
+  onKeyboard(isAtRows: boolean): void
 }
 
 /** Listens on the whole window: neither the rows nor the message box need a click first. `typing.ts` tells them apart. */
@@ -62,7 +63,7 @@ export function useInboxKeys({
       acts = read.meaning === 'key'
     } else if (step) typing.current = AT_ROWS
     if (!entry) return
-    onKeyboard()
+    onKeyboard(true)
 
     const hint = allowHint()
     // "Ja" and "Erika" are words too: after another letter, "a" has to wait anew.
@@ -96,6 +97,7 @@ export function useInboxKeys({
     if (event.key === 'Enter') event.preventDefault()
     if (!box.current || event.repeat) return
     stopAllowing()
+    onKeyboard(false)
     typing.current = WRITING
     const { length } = box.current.value
     box.current.focus()
