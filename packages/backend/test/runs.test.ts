@@ -80,6 +80,18 @@ describe("a run's state", () => {
     expect([shown?.state, shown?.prompt, typeof shown?.endedAt]).toEqual([after, undefined, 'number'])
   })
 
+  it.each([
+    ['working', true],
+    ['done', undefined],
+  ] as const)('tells whether its bridge closed while it was %s', async (before, stoppedWithBridge) => {
+    const { ben, machine } = await openWorkshop()
+    const run = await machine.start(ben)
+    const { runId, terminalId } = run
+    await run.report(before)
+    await machine.send({ type: 'terminal_ended', terminalId, reason: 'bridge_stopped' })
+    expect((await ben.query(api.runs.get, { runId }))?.stoppedWithBridge).toBe(stoppedWithBridge)
+  })
+
   it('keeps a prompt of any size readable, but one that was cut cannot be allowed', async () => {
     const { ben, machine } = await openWorkshop()
     const run = await machine.start(ben)

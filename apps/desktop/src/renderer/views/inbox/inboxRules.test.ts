@@ -6,7 +6,7 @@ import { groupByProject, keepPlaces, placeRows, type SectionKey } from './inboxL
 import { type ReasonFacts, reasonPieces } from './reasonWords'
 import { answerableRun, approvalRun, type Viewer } from './rowRules'
 import { nextWeek, tomorrowMorning } from './snoozeTimes'
-import { doneWords, workingWords } from './summaryWords'
+import { doneWords, stoppedWithApp, vellLine, workingWords } from './summaryWords'
 
 const viewer: Viewer = { me: ANA.memberId, offline: new Set(['laptop']), seen: new Map() }
 const onLaptop = { machine: { machineId: 'laptop', name: 'laptop' } }
@@ -95,6 +95,15 @@ describe('placing', () => {
     const groups = groupByProject(working, projects).map(({ name, entries }) => `${name} ${entries.length}`)
     expect(groups).toEqual(['Project 1', 'alpha 1', 'Beta 2', 'No project 1', 'Unfiled 1'])
   })
+})
+
+it('says first what was stopped when the app closed', () => {
+  const ends = [{ stoppedWithBridge: true }, {}].map((fields) => aRun('stopped', fields))
+  const stopped = stoppedWithApp([{ id: '', section: 'done', row: aRow(ends) }])
+  const summary = { view: 'mine', needs: 0, working: 0, zero: false, fresh: false } as const
+  expect(vellLine({ ...summary, done: 1, stopped })).toBe(
+    '1 run was stopped when the app closed. Nothing needs you. 1 task ready to settle.',
+  )
 })
 
 it('sums up folded rows', () => {
