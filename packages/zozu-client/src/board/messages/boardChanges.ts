@@ -24,6 +24,11 @@ export async function mirrorBoardEdit(run: Run, event: BoardEvent): Promise<void
   }
   const body =
     record.origin === 'board' ? formatBoardToZozuBody(run.options, record.author, text) : quiet(ownBody(record, text))
+  if (record.origin === 'zozu' && (await hasChangedInRoom(run, record, body))) {
+    record.lastBoardText = text
+    run.following?.lookAgain(record)
+    return run.save()
+  }
   await run.inFlightBoardToZozu.hold(() => editInRoom(run, record, text, body))
 }
 
@@ -47,6 +52,12 @@ export async function mirrorBoardDeletion(run: Run, event: BoardEvent): Promise<
 function isSomebodyElses({ memory }: Run, record: MessageRecord, event: BoardEvent): boolean {
   const actor = actorOfChange(event)
   return record.origin === 'zozu' && (!actor || actor !== memory.bridgeBoardActor)
+}
+
+/** The board doesn't say when an edit was made, and this text goes there next. */
+async function hasChangedInRoom({ room }: Run, record: MessageRecord, newBody: string): Promise<boolean> {
+  const view = await room.message(record.varloMessageId)
+  return view !== null && view.deletedAt === undefined && ![record.lastZozuBody, newBody].includes(view.body)
 }
 
 /**

@@ -4,6 +4,7 @@ import { actorOfPost, type BoardEvent, type BoardMessage, mayBeSameActor, parent
 import type { PendingZozuCreate } from '../state/format'
 import { type MessageRecord, registerRecord } from '../state/memory'
 import { learnBridgeBoardActor } from './boardActor'
+import { formatZozuToBoardText } from './bodies'
 
 const MAX_SCANNED_PAGES = 100
 const MAX_ABANDONED = 200
@@ -33,7 +34,8 @@ export function tryAdoptPendingZozuCreate(run: Run, event: BoardEvent): boolean 
   const post = event.message
   const actor = actorOfPost(event)
   if (!post?.id || seenBoardIds.has(post.id) || !mayBeSameActor(bridgeBoardActor, actor)) return false
-  const create = [...pendingZozuCreates.values()].find((pending) => isPostOf(pending, post))
+  const pending = [...pendingZozuCreates.values()]
+  const create = pending.find((one) => isPostOf(one, post)) ?? editedCopy(pending, post, actor === bridgeBoardActor)
   if (!create) return false
   learnBridgeBoardActor(run, actor)
   run.following?.lookAgain(recordZozuCreate(run, create, post.id))
@@ -54,6 +56,15 @@ export async function settleLateCopy(run: Run, event: BoardEvent): Promise<boole
   } else run.following?.lookAgain(recordZozuCreate(run, late, post.id))
   late.lateBoardId = post.id
   return true
+}
+
+/** The board shows a post as it is now. One that was edited there is still known by its author's name, if it is alone. */
+function editedCopy(pending: PendingZozuCreate[], post: BoardMessage, isByBridge: boolean) {
+  const alike = pending.filter(
+    ({ author, boardParentId }) =>
+      boardParentId === parentOf(post) && post.text?.startsWith(formatZozuToBoardText(author, '')),
+  )
+  return isByBridge && alike.length === 1 ? alike[0] : undefined
 }
 
 function isPostOf({ boardText, boardParentId }: PendingZozuCreate, post: BoardMessage): boolean {

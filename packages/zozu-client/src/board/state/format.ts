@@ -104,6 +104,8 @@ export const TASKS = z.object({
       closed: z.boolean(),
       needsKey: z.string(),
       textKey: z.string().optional(),
+      /** What the bridge has written into the room last, or was about to: no change by anybody there. */
+      inboundText: z.string().optional(),
       needsReconcile: z.boolean().optional(),
     }),
   ),

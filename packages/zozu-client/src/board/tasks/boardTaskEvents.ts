@@ -10,9 +10,11 @@ import type { TaskRun } from './taskRun'
 import {
   extractTaskTitle,
   formatBoardStateLine,
+  formatReplacedTextNote,
   formatVarloTaskTextForBoard,
   replaceBoardTaskBodyPreservingFooter,
 } from './taskText'
+import { reply } from './zozuTaskChanges'
 
 const TASK_STATE_EVENTS = new Set([
   'task.ready',
@@ -67,7 +69,9 @@ async function mirrorText(tasks: TaskRun, mapping: Mapping, event: BoardEvent): 
   if (text === undefined) return
   const key = `${mapping.boardTaskId}|${text}`
   const title = extractTaskTitle(text, mapping.boardTaskId)
-  if (mayBeSameActor(run.memory.bridgeBoardActor, actorOfChange(event)) && memory.consumePendingSelfTaskEdit(key)) {
+  const isOwn =
+    mayBeSameActor(run.memory.bridgeBoardActor, actorOfChange(event)) && memory.consumePendingSelfTaskEdit(key)
+  if (isOwn) {
     const isNews = memory.ambiguousSelfTaskEdits.delete(key)
     if (mapping.textKey === text) return
     if (isNews) {
@@ -82,8 +86,21 @@ async function mirrorText(tasks: TaskRun, mapping: Mapping, event: BoardEvent): 
   const state = event.message?.task?.state ?? 'open'
   const description = replaceBoardTaskBodyPreservingFooter(task.description, text, link, state)
   const isChanged = title !== task.title || description !== task.description
-  if (isChanged) await tasks.update(task.taskId, { title, description })
-  Object.assign(mapping, { title, textKey: formatVarloTaskTextForBoard({ title, description }, link) })
+  const textKey = formatVarloTaskTextForBoard({ title, description }, link)
+  if (isChanged) {
+    const roomText = formatVarloTaskTextForBoard(task, link)
+    // The board doesn't say when an edit was made. What people have changed in the room since then goes there next, so the
+    // text that it replaces is kept in the task's thread.
+    if (mapping.textKey !== undefined && ![mapping.textKey, mapping.inboundText].includes(roomText)) {
+      if (!isOwn) await reply(tasks, mapping, formatReplacedTextNote(text), 'replaced text')
+      return
+    }
+    mapping.inboundText = textKey
+    run.save()
+    await run.stateWriter.flush()
+    await tasks.update(task.taskId, { title, description })
+  }
+  Object.assign(mapping, { title, textKey })
   if (isChanged) tasks.emit('board_to_zozu', 'edited', mapping)
 }
 

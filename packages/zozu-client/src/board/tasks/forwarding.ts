@@ -73,6 +73,7 @@ async function findTwin(tasks: TaskRun, task: TaskCard): Promise<void> {
       closed: !isOpen(task),
       needsKey: baselineNeedsKey(tasks, task, live),
       textKey: baselineTextKeyFromBoardText(tasks, task, marker.boardTaskId, live?.text),
+      inboundText: formatVarloTaskTextForBoard(task, tasks.linkTo(marker.boardTaskId)),
     })
   } else if (tasks.reconcileBeforeCreateIds.has(task.taskId)) await lookUpBeforeCreate(tasks, task)
 }

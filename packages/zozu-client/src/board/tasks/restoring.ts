@@ -29,6 +29,8 @@ export async function restoreResumed(tasks: TaskRun): Promise<void> {
     mapping.needsKey = baselineNeedsKey(tasks, task, live)
     mapping.textKey =
       (!marker && live?.text?.trim()) || baselineTextKeyFromBoardText(tasks, task, boardTaskId, live?.text)
+    // Nobody can tell who wrote what stands there.
+    mapping.inboundText = formatVarloTaskTextForBoard(task, tasks.linkTo(boardTaskId))
     mapping.needsReconcile = true
     // Nobody on the board needs to hear of a close that it has already.
     if (live?.task?.state === 'completed' && !isOpen(task))

@@ -43,8 +43,8 @@ export class TaskMemory {
 
   map(fields: Pick<Mapping, 'boardTaskId' | 'varloTaskId' | 'title'> & Partial<Mapping>, boardState?: string): Mapping {
     const { boardTaskId, varloTaskId, title, column = 'not_started', closed = false, needsKey = '' } = fields
-    const { textKey, needsReconcile } = fields
-    const mapping = { boardTaskId, varloTaskId, title, column, closed, needsKey, textKey, needsReconcile }
+    const { textKey, inboundText, needsReconcile } = fields
+    const mapping = { boardTaskId, varloTaskId, title, column, closed, needsKey, textKey, inboundText, needsReconcile }
     this.byBoardId.set(boardTaskId, mapping)
     this.byVarloId.set(varloTaskId, mapping)
     this.#see(boardTaskId)

@@ -82,6 +82,11 @@ export function formatZozuTaskEditFallbackNote(task: Words, link: BoardTaskLink)
   return `Varlo Roda task updated: **${title}**${rest && `\n\n${rest}`}`
 }
 
+/** For a text of the board that the room's own replaces. */
+export function formatReplacedTextNote(text: string): string {
+  return `Varlo Roda task text replaces this one:\n\n${text}`
+}
+
 export function extractTaskTitle(text: string, boardTaskId: string): string {
   const firstLine = text.split('\n').find((line) => onOneLine(line))
   return firstLine ? truncateCodePoints(onOneLine(firstLine), MAX_TITLE_LENGTH) : `Vercel Board task #${boardTaskId}`

@@ -126,6 +126,20 @@ describe('a room task', () => {
     expect(await roomTasks()).toMatchObject([{ title: 'Mast' }])
   })
 
+  it('keeps what the room wrote last when both sides were edited while the bridge was away', async () => {
+    const { ana, board, start, roomTasks, boardTexts } = await openWithTasks()
+    const first = await start()
+    const taskId = await ana.mutation(api.tasks.create, { title: 'Hull' })
+    await soon(boardTexts).toEqual(['Hull'])
+    await first.stop()
+    board.posts.moderators.add('Noor')
+    board.posts.edit('Noor', '1', 'Keel')
+    await ana.mutation(api.tasks.update, { taskId, title: 'Mast' })
+    await start()
+    await soon(boardTexts).toEqual(['Mast', expect.stringMatching(/\n\nKeel$/)])
+    expect(await roomTasks()).toMatchObject([{ title: 'Mast' }])
+  })
+
   it("says that it is closed in its thread when someone else holds the board's claim", async () => {
     const { ana, board, start, boardTexts, roomBodies, close } = await openWithTasks()
     await start()

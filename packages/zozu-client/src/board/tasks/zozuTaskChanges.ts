@@ -62,7 +62,7 @@ async function edit({ run, memory }: TaskRun, boardTaskId: string, text: string)
   return answer
 }
 
-function reply(tasks: TaskRun, { boardTaskId }: Mapping, text: string, purpose: string): Promise<boolean> {
+export function reply(tasks: TaskRun, { boardTaskId }: Mapping, text: string, purpose: string): Promise<boolean> {
   const { run } = tasks
   return run.inFlightZozuToBoard.hold(async () => {
     const answer = await run.board.post('/messages', { re: boardTaskId, text })
