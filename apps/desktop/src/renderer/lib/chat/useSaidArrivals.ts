@@ -11,6 +11,9 @@ import { speakerOf, wroteIt } from './authorship'
 const MOST_WORDS = 300
 const MOST_AT_ONCE = 3
 
+// A reply may stand in its thread and in the channel, with both open.
+const said = new Set<string>()
+
 /** Says what comes to the end of an open conversation, for whoever doesn't see it. `rows` are missing while they load. */
 export function useSaidArrivals<Row extends { seq?: number }>(
   rows: readonly Row[] | undefined,
@@ -39,8 +42,9 @@ export function useSaidMessages(messages: readonly Message[] | undefined): void 
   const nameOf = (id: string) => members.find(({ memberId }) => memberId === id)?.name
 
   useSaidArrivals(messages, (message) => {
-    const { system, body, format, author, deletedAt } = message
-    if (deletedAt || wroteIt(message, me.memberId)) return undefined
+    const { messageId, system, body, format, author, deletedAt } = message
+    if (deletedAt || wroteIt(message, me.memberId) || said.has(messageId)) return undefined
+    said.add(messageId)
     if (system) return system.kind === 'run' ? system.text : `${author.name} pinned a message`
     return saidLine(speakerOf(message), format === 'html' ? htmlWords(body) : decodeMentions(plainWords(body), nameOf))
   })
