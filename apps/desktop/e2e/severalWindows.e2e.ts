@@ -28,8 +28,9 @@ async function openBrowser() {
     server.close()
   })
   const context = await browser.newContext()
-  return async () => {
+  return async (prepare?: () => void) => {
     const tab = await context.newPage()
+    if (prepare) await tab.addInitScript(prepare)
     await tab.goto(`http://127.0.0.1:${(server.address() as AddressInfo).port}/`)
     return tab
   }
@@ -60,4 +61,16 @@ it('keeps the words of several windows apart, and hands on those of a window tha
   expect(await read(first)).toBeNull()
   await second.close()
   expect(await read(await openTab())).toBe('two')
+})
+
+it('brings no text back that a start without a database had kept elsewhere, once it is sent', async () => {
+  const openTab = await openBrowser()
+  const without = await openTab(() => Object.defineProperty(globalThis, 'indexedDB', { value: undefined }))
+  await write(without, 'one')
+  await without.close()
+  const tab = await openTab()
+  expect(await read(tab)).toBe('one')
+  await write(tab, '')
+  await tab.reload()
+  expect(await read(tab)).toBeNull()
 })

@@ -52,6 +52,8 @@ export class UnsavedTexts {
   }
 
   private put(key: string, text?: string): void {
+    // Left there by a start without a database, it would come back after its text was sent.
+    if (this.kept) localStore.remove(key)
     if (this.kept && this.texts.get(key) === text) return
     if (text === undefined) this.texts.delete(key)
     else this.texts.set(key, text)
