@@ -4,6 +4,7 @@ import { isRecord } from '@varlo/protocol/isRecord'
 import type { SentAs } from '../../lib/chat/sentAs'
 import { localStore } from '../../lib/preferences/storage'
 import { readStoredJson } from '../../lib/preferences/storedJson'
+import { noteUnanswered } from '../../lib/preferences/unanswered'
 import { type BoxKind, unsentIn } from '../../lib/preferences/unsent'
 import { createStore, fieldOf, type Store } from '../../lib/react/store'
 import type { MentionRef } from '../TaskPicker'
@@ -35,8 +36,6 @@ interface Content {
 
 // Earlier builds kept there what got no answer.
 const OLD_KEY = 'varlo.unanswered.'
-// Most answers come sooner, and leave nothing to write.
-const ANSWER_SOON_MS = 1000
 
 export const EMPTY_DRAFT: BoxDraft = { body: '', picks: [], format: 'markdown', refs: [], alsoSend: false }
 
@@ -81,14 +80,7 @@ function newBox(content: Store<Content>, oldKey: string): Box {
     files: createStore<PendingFile[]>([]),
     queue: Promise.resolve(),
     unanswered,
-    awaitAnswer(sent) {
-      const timer = setTimeout(() => unanswered.write([...unanswered.read(), sent]), ANSWER_SOON_MS)
-      return () => {
-        clearTimeout(timer)
-        const others = unanswered.read().filter((other) => other !== sent)
-        if (others.length < unanswered.read().length) unanswered.write(others)
-      }
-    },
+    awaitAnswer: (sent) => noteUnanswered(unanswered, sent),
   }
 }
 

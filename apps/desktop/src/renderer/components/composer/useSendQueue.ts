@@ -61,7 +61,7 @@ export function useSendQueue(box: Box, sending: Sending, uploads: Uploads) {
     })
   }
 
-  const change = (fields: Partial<BoxDraft>) => box.draft.write({ ...box.draft.read(), ...fields })
+  const change = (fields: Partial<BoxDraft>) => box.draft.write({ ...box.draft.read(), ...fields, sentAs: undefined })
   return { draft, change, canSend, send, mentionables: [...sending.members, ...runs] }
 }
 

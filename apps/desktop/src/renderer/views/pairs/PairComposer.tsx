@@ -80,7 +80,7 @@ export function PairComposer({ pairId, me, placeholder, autoFocus }: PairCompose
             aria-label="Message the Pair"
             placeholder={placeholder}
             value={text}
-            onChange={(next) => unsent.write({ ...unsent.read(), text: next })}
+            onChange={(next) => unsent.write({ text: next })}
             onSubmit={send}
             onPaste={filePaste(uploads.addFiles)}
           />

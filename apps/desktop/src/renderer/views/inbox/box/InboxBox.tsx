@@ -5,11 +5,12 @@ import { PlainInput } from '../../../components/composer/PlainInput'
 import { Icon } from '../../../components/Icon'
 import { IconButton } from '../../../components/IconButton'
 import { sentAs } from '../../../lib/chat/sentAs'
+import { noteUnanswered } from '../../../lib/preferences/unanswered'
 import { useSteadyHandler, useSteadyValue } from '../../../lib/react/useSteady'
 import type { MemberId, RosterEntry, Vell } from '../../../lib/room/records'
 import { useAct, useSoftZozuQuery } from '../../../lib/session'
 import { type SendTo, targetInForce } from '../../../lib/work/inboxSend'
-import { type InboxDraft, NO_DRAFT, typedDraft, type unsentOf } from './inboxDraft'
+import { type InboxDraft, type InboxUnsent, NO_DRAFT, typedDraft, withRefused } from './inboxDraft'
 import { SendTarget, type TaskAgent } from './SendTarget'
 import type { InboxSend } from './useInboxSend'
 import './box.css'
@@ -17,13 +18,13 @@ import './box.css'
 interface InboxBoxProps {
   input: RefObject<HTMLTextAreaElement | null>
   /** Outside React, so that a key draws the box and none of the rows. */
-  unsent: ReturnType<typeof unsentOf>
+  unsent: InboxUnsent
   vell: Vell | null
   sending: InboxSend
   onNewTask: () => void
 }
 
-export function InboxBox({ input, unsent: { draft, pick }, vell, sending, onNewTask }: InboxBoxProps) {
+export function InboxBox({ input, unsent: { draft, pick, unanswered }, vell, sending, onNewTask }: InboxBoxProps) {
   const { text, forVell } = useSyncExternalStore(draft.subscribe, draft.read)
   const taskAgents = useSteadyValue(taskAgentsOf(useSoftZozuQuery(api.teams.roster, {}) ?? []))
   const reachable = useMemo(() => taskAgents.filter(({ isReachable }) => isReachable), [taskAgents])
@@ -52,12 +53,14 @@ export function InboxBox({ input, unsent: { draft, pick }, vell, sending, onNewT
     setSavingCount((count) => count - 1)
   })
 
-  async function deliver(message: string, idempotencyKey: string): Promise<boolean> {
+  async function deliver(message: string, idempotencyKey: string, onAnswer: () => void): Promise<boolean> {
     if (toVell) {
       const channelId = toVell.channelId
-      return (await post({ channelId, body: message, format: 'markdown', idempotencyKey })) !== undefined
+      const posted = await post({ channelId, body: message, format: 'markdown', idempotencyKey })
+      onAnswer()
+      return posted !== undefined
     }
-    const task = { message, idempotencyKey }
+    const task = { message, idempotencyKey, onAnswer }
     return to.kind === 'agent' ? sending.giveToAgent(task, to.agentId) : sending.startThread(task)
   }
 
@@ -75,9 +78,8 @@ export function InboxBox({ input, unsent: { draft, pick }, vell, sending, onNewT
       draft.write(NO_DRAFT)
       // The button is disabled from here on, and would take the focus along.
       input.current?.focus()
-      if (await deliver(message, typed.sentAs.key)) return
-      const since = draft.read().text
-      draft.write({ ...typed, text: since === '' ? typed.text : `${typed.text}\n${since}` })
+      const isTaken = await deliver(message, typed.sentAs.key, noteUnanswered(unanswered, typed))
+      if (!isTaken) draft.write(withRefused(typed, draft.read()))
     })
   }
 

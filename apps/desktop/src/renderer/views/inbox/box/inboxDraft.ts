@@ -20,30 +20,57 @@ interface Content {
   draft: InboxDraft
   /** Where it goes, once the person has chosen that. */
   pick?: SendTo
+  /** Sent a while ago without an answer: the window may close before the room is back. */
+  unanswered: InboxDraft[]
 }
 
 // With its target, or what was begun for one would go to another.
 const CONTENT: BoxKind<Content> = {
-  empty: { draft: NO_DRAFT },
-  isEmpty: ({ draft }) => draft.text === '',
-  read: (stored) => (isContent(stored) ? stored : undefined),
-  join: ({ draft, pick }, since) => ({
-    draft: { ...draft, text: joinTexts(draft.text, since.draft.text) },
-    pick: pick ?? since.pick,
+  empty: { draft: NO_DRAFT, unanswered: [] },
+  isEmpty: ({ draft, unanswered }) => draft.text === '' && unanswered.length === 0,
+  read(stored) {
+    if (!isContent(stored)) return undefined
+    const { draft, unanswered = [] } = stored
+    return { ...stored, draft: unanswered.reduceRight((now, sent) => withRefused(sent, now), draft), unanswered: [] }
+  },
+  join: (earlier, since) => ({
+    ...since,
+    draft: withRefused(earlier.draft, since.draft),
+    pick: earlier.pick ?? since.pick,
   }),
 }
 
-function isContent(value: unknown): value is Content {
-  return isRecord(value) && isRecord(value.draft) && typeof value.draft.text === 'string'
+function isContent(value: unknown): value is Omit<Content, 'unanswered'> & Partial<Content> {
+  if (!isRecord(value) || !isDraft(value.draft)) return false
+  return value.unanswered === undefined || (Array.isArray(value.unanswered) && value.unanswered.every(isDraft))
 }
 
-export function unsentOf(memberId: MemberId): { draft: Store<InboxDraft>; pick: Store<SendTo | undefined> } {
+function isDraft(value: unknown): value is InboxDraft {
+  return isRecord(value) && typeof value.text === 'string'
+}
+
+export interface InboxUnsent {
+  draft: Store<InboxDraft>
+  pick: Store<SendTo | undefined>
+  unanswered: Store<InboxDraft[]>
+}
+
+export function unsentOf(memberId: MemberId): InboxUnsent {
   const content = unsentIn(memberId, 'inbox', CONTENT)
-  return { draft: fieldOf(content, 'draft'), pick: fieldOf(content, 'pick') }
+  return {
+    draft: fieldOf(content, 'draft'),
+    pick: fieldOf(content, 'pick'),
+    unanswered: fieldOf(content, 'unanswered'),
+  }
+}
+
+/** What came back, ahead of whatever the box holds by now. */
+export function withRefused(sent: InboxDraft, now: InboxDraft): InboxDraft {
+  return { ...sent, text: joinTexts(sent.text, now.text) }
 }
 
 /** Who begins to write means the target that they see then. */
 export function typedDraft(before: InboxDraft, text: string, toVell: Vell | null): InboxDraft {
   const isBegun = before.text.trim() !== ''
-  return { ...before, text, forVell: isBegun ? before.forVell : (toVell ?? undefined) }
+  return { text, forVell: isBegun ? before.forVell : (toVell ?? undefined) }
 }

@@ -19,6 +19,8 @@ interface NewWork {
   message: string
   /** The same when it is tried again. */
   idempotencyKey?: string
+  /** Runs once the room has answered whether it is a task now. Its start may take longer. */
+  onAnswer?: () => void
 }
 
 export type InboxSend = ReturnType<typeof useInboxSend>
@@ -38,9 +40,12 @@ export function useInboxSend({ projectId, ...lists }: Known) {
     latest.current = lists
   })
 
-  function newTask({ message, idempotencyKey }: NewWork) {
+  async function newTask({ message, idempotencyKey, onAnswer }: NewWork) {
     const title = taskTitle(message)
-    return createTask({ title, projectId, description: message === title ? undefined : message, idempotencyKey })
+    const description = message === title ? undefined : message
+    const taskId = await createTask({ title, projectId, description, idempotencyKey })
+    onAnswer?.()
+    return taskId
   }
 
   async function startThread(work: NewWork): Promise<boolean> {
