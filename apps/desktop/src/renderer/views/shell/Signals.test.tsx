@@ -3,6 +3,7 @@ import { render } from '@testing-library/react'
 import { expect, it, vi } from 'vitest'
 import type { NotifyAnswer } from '../../../shared/notifySpec'
 import { desktop } from '../../lib/app/desktop'
+import { CallProvider } from '../../lib/call/CallProvider'
 import { createNav, NavContext } from '../../lib/navigation/nav'
 import { anaWithMachine, InTeam, PATIENCE, withTeam } from '../../testing/inTeam'
 import { Signals } from './Signals'
@@ -25,9 +26,11 @@ it("sends a banner's Allow to the run's machine, and ends its banners with the t
   const { ana, machine } = await anaWithMachine()
   const run = await machine.start(ana)
   const { unmount } = render(
-    <NavContext value={createNav(() => {})}>
-      <Signals sounds notifications />
-    </NavContext>,
+    <CallProvider>
+      <NavContext value={createNav(() => {})}>
+        <Signals sounds notifications />
+      </NavContext>
+    </CallProvider>,
     { wrapper: InTeam },
   )
   await expect.poll(() => reconcileNotifications, PATIENCE).toHaveBeenCalled()
