@@ -1,7 +1,7 @@
 import { isatty } from 'node:tty'
 import { textOfInput, withText } from '@varlo/protocol/answerForm'
 import { isRecord } from '@varlo/protocol/isRecord'
-import { readStandardInput } from '@varlo/protocol/node/standardInput'
+import { readTextInput } from '@varlo/protocol/node/standardInput'
 import { systemErrorCode } from '@varlo/protocol/node/systemErrorCode'
 import { relayRequest } from '../codex/codexRelay'
 import { describeRunFile, MESSAGE_FILES_MAX, TOO_MANY_FILES } from '../runPosts/runFiles'
@@ -20,7 +20,7 @@ export const reply = (words: string[]) => post('reply', words)
 
 async function post(command: Command, words: string[]): Promise<void> {
   const { proof, socketPath, paths, target, given } = readWords(command, [...words])
-  const text = given.trim() || isatty(0) ? given : textOfInput(await readStandardInput())
+  const text = given.trim() || isatty(0) ? given : textOfInput(await readTextInput())
   if (!text.trim() && paths.length === 0) refuse(command, 'A message needs text or a file.')
   const files = await Promise.all(paths.map((path) => describeRunFile(path)))
   const message = { text, ...target, ...(files.length > 0 && { files }) }

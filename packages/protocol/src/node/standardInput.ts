@@ -19,12 +19,15 @@ export async function readStandardInput(maxLength = Infinity): Promise<string> {
 }
 
 /**
- * All of standard input if it begins soon, else nothing: some programs that run an agent's commands never close it. A
- * here-document is there from the start.
+ * The text of a message that has no other. Some programs that run an agent's commands never close this input, so one that
+ * `mayBeMissing` is only taken if it begins soon, as a here-document does. For any other this says what it waits for.
  */
-export function readInputAtOnce(): Promise<string> {
+export function readTextInput({ mayBeMissing = false } = {}): Promise<string> {
   const { stdin } = process
-  const tooLate = setTimeout(() => stdin.destroy(), FIRST_INPUT_MS)
+  const tooLate = setTimeout(() => {
+    if (mayBeMissing) stdin.destroy()
+    else process.stderr.write('No text was given, so this waits for it on standard input.\n')
+  }, FIRST_INPUT_MS)
   let text = ''
   stdin.setEncoding('utf8').on('data', (chunk) => {
     clearTimeout(tooLate)

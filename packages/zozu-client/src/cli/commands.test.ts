@@ -135,12 +135,12 @@ it('tells who posts a plain "@Name" that nobody heard it, and how they do', asyn
 it("a name that somebody else chose can't steer the terminal", async () => {
   const { host, ana } = await openTidewater()
   const name = 'Eve\x1b[2J\x9b2J'
-  const agentId = await ana.mutation(api.agents.add, { name, connection: 'cli' })
-  const { secret } = await ana.mutation(api.agents.createKey, { agentId, name: 'Laptop', scopes: ['zozu.read'] })
+  const agentId = await ana.mutation(api.agents.add, { name: 'Tide', connection: 'cli' })
+  const { secret } = await ana.mutation(api.agents.createKey, { agentId, name, scopes: ['zozu.read'] })
   const env = { ...newComputer(), VARLO_URL: host.siteUrl, VARLO_AGENT_KEY: secret }
-  expect((await varlo(env, 'whoami')).stdout).toMatch(/^Eve\\u001b\[2J\\u009b2J, an agent in Tidewater/)
+  expect((await varlo(env, 'whoami')).stdout).toContain('Agent key "Eve\\u001b[2J\\u009b2J".')
   const { stdout } = await varlo(env, 'members', 'me')
-  expect([stdout.includes('\x9b'), JSON.parse(stdout).name]).toEqual([false, name])
+  expect([stdout.includes('\x9b'), JSON.parse(stdout).key.name]).toEqual([false, name])
 })
 
 it("gives each function a command that takes its options from the function's schema", async () => {

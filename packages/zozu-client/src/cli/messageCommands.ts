@@ -1,7 +1,7 @@
 import { resolve } from 'node:path'
 import { isatty } from 'node:tty'
 import { textOfInput, withText } from '@varlo/protocol/answerForm'
-import { readInputAtOnce } from '@varlo/protocol/node/standardInput'
+import { readTextInput } from '@varlo/protocol/node/standardInput'
 import type { Command } from 'commander'
 import { v } from 'convex/values'
 import { postOnce } from '../client/postOnce'
@@ -121,7 +121,7 @@ async function sayWithFiles(
 
 async function textOf({ stdin }: CommandContext, words: string[], options: PostOptions): Promise<string> {
   if (!options.stdin && (words.length > 0 || isatty(0))) return words.join(' ')
-  return textOfInput(options.stdin || !options.file ? await stdin() : await readInputAtOnce())
+  return textOfInput(options.stdin ? await stdin() : await readTextInput({ mayBeMissing: options.file !== undefined }))
 }
 
 async function download(context: CommandContext, askedId: string, dir?: string): Promise<void> {

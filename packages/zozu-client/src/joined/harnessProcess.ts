@@ -30,7 +30,10 @@ export async function findHarnessProcess(
   const line = await lineOf(start, table)
   const found = line.find((entry) => runs(entry, PROGRAMS.get(harness) ?? harness))
   if (found) return { pid: found.pid, args: found.args, cwd: await processCwd(found.pid) }
-  const starter = namesSession ? undefined : line.find((entry) => !isShell(entry) && !isPackageLauncher(entry))
+  if (namesSession) return undefined
+  const nearest = line.findIndex((entry) => !isShell(entry) && !isPackageLauncher(entry))
+  // In a plain shell, that is whatever opened the terminal.
+  const starter = line.slice(0, nearest + 1).findLast((entry) => !runsTerminals(entry))
   return starter && { pid: starter.pid, args: starter.args }
 }
 
@@ -83,6 +86,11 @@ function runs(entry: ProcessEntry, program: string): boolean {
 function isPackageLauncher({ args }: ProcessEntry): boolean {
   const names = words(args).slice(0, 2).map(programName)
   return PACKAGE_LAUNCHERS.some((name) => names.includes(name) || names.includes(`${name}-cli.js`))
+}
+
+/** Taken for one session, it would have every agent in its terminals act as that session's run. */
+function runsTerminals({ name, args }: ProcessEntry): boolean {
+  return /^tmux\b/.test(name) || /\bvarlo-bridge(\.js)?"? run\b/.test(args)
 }
 
 function isShell({ name }: ProcessEntry): boolean {

@@ -12,6 +12,9 @@ it.each([
   ['aider', ['bash', 'python3', 'tmux'], 1],
   ['aider', ['sh', 'npm exec varlo join', 'zsh', 'node /usr/bin/npx varlo join', 'python3'], 4],
   ['aider', ['python3', 'bash'], 0],
+  ['aider', ['bash', 'sh', 'node "/opt/Varlo Roda/varlo-bridge.js" run', 'systemd'], 1],
+  ['aider', ['zsh', 'tmux', 'systemd'], 0],
+  ['aider', ['varlo-bridge run'], undefined],
 ])('finds %s above %j at %s', async (harness, commandLines, depth) => {
   const FIRST_PID = 900_000_000
   const rows = commandLines.map((CommandLine, index) => ({
