@@ -1,4 +1,5 @@
-import { mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
+import { uptime } from 'node:os'
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { ROOT } from './steps.mjs'
@@ -30,10 +31,15 @@ function takeTurn() {
   }
 }
 
+/** After a restart, and in each new container, other programs have the numbers of earlier ones. */
 function holderIsGone() {
   try {
+    const { mtimeMs } = statSync(TURN_FILE)
     const pid = Number(readFileSync(TURN_FILE, 'utf8'))
-    if (pid > 0) process.kill(pid, 0)
+    // Its number follows at once, unless the disk is full or the power was cut.
+    if (pid === 0) return Date.now() - mtimeMs > 1000
+    if (pid === process.pid || mtimeMs < Date.now() - uptime() * 1000) return true
+    process.kill(pid, 0)
     return false
   } catch (error) {
     return error.code === 'ESRCH'
