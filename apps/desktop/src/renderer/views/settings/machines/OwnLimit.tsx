@@ -1,4 +1,4 @@
-import { useOwnBridge } from '../../../lib/app/ownBridge'
+import { useOnlyBridge, useOwnBridge } from '../../../lib/app/ownBridge'
 import { usePairSource } from '../../../lib/app/pairing'
 import type { Machine } from '../../../lib/room/records'
 import { ACCESS_LEVELS, ACCESS_META, accessRank } from '../../../lib/words/format'
@@ -8,9 +8,10 @@ import { Command } from '../pieces/Command'
 export function OwnLimit({ machine: { machineId, limits } }: { machine: Machine }) {
   const { current } = usePairSource()
   const ownCommand = useOwnBridge()
+  const onlyBridge = useOnlyBridge()
   const next = limits && ACCESS_LEVELS[accessRank(limits.mostOpenAccess) + 1]
   if (!next) return null
-  const isThisComputer = current?.status === 'paired' && current.machineId === machineId
+  const isThisComputer = Boolean(onlyBridge) || (current?.status === 'paired' && current.machineId === machineId)
   const program = (isThisComputer && ownCommand) || 'varlo-bridge'
   return (
     <>

@@ -15,7 +15,7 @@ import { type ReactNode, useState } from 'react'
 import { Choice } from '../../../components/Choice'
 import { Cmd } from '../../../components/Cmd'
 import { desktop } from '../../../lib/app/desktop'
-import { useOwnBridge } from '../../../lib/app/ownBridge'
+import { useOnlyBridge } from '../../../lib/app/ownBridge'
 import { isRoomHere } from '../../../lib/room/room'
 import { useZozuQuery } from '../../../lib/session'
 import { Command } from '../pieces/Command'
@@ -26,9 +26,7 @@ export function AnotherMachine({ code }: { code: string }) {
   const [os, setOs] = useState(osOf(desktop.platform))
   const release = useZozuQuery(api.machines.bridgeRelease, {})
   const install = release && installCommand(os, release)
-  const ownBridge = useOwnBridge()
-  // Without a window of its own, the app leaves it to the person to link the one computer that this room can have.
-  const onlyBridge = isRoomHere && !desktop.pairThisComputer ? ownBridge : undefined
+  const onlyBridge = useOnlyBridge()
   const program = onlyBridge ?? bridgeProgram(os)
   const pairing = <Command label="Pairing command" text={pairCommand(program, code, useConvex().url)} />
   if (onlyBridge) {
