@@ -132,15 +132,13 @@ it('tells who posts a plain "@Name" that nobody heard it, and how they do', asyn
   }
 })
 
-it("a name that somebody else chose can't steer the terminal", async () => {
-  const { host, ana } = await openTidewater()
-  const name = 'Eve\x1b[2J\x9b2J'
-  const agentId = await ana.mutation(api.agents.add, { name: 'Tide', connection: 'cli' })
-  const { secret } = await ana.mutation(api.agents.createKey, { agentId, name, scopes: ['zozu.read'] })
-  const env = { ...newComputer(), VARLO_URL: host.siteUrl, VARLO_AGENT_KEY: secret }
-  expect((await varlo(env, 'whoami')).stdout).toContain('Agent key "Eve\\u001b[2J\\u009b2J".')
-  const { stdout } = await varlo(env, 'members', 'me')
-  expect([stdout.includes('\x9b'), JSON.parse(stdout).key.name]).toEqual([false, name])
+it("a text that somebody else wrote can't steer the terminal", async () => {
+  const { ana, ben, channelId, signIn } = await openTidewater()
+  const { env } = await signIn(ana)
+  const body = 'Clear\x1b[2J\x9b2J'
+  const messageId = await ben.mutation(api.messages.post, { channelId, body })
+  const { stdout } = await varlo(env, 'messages', 'get', `messageId=${messageId}`)
+  expect([/[\x1b\x9b]/.test(stdout), JSON.parse(stdout).body]).toEqual([false, body])
 })
 
 it("gives each function a command that takes its options from the function's schema", async () => {
