@@ -99,6 +99,7 @@ describe('a backup', () => {
     const backup = await backUp(host)
     await client.mutation(api.notes.add, { topic: 't', text: 'after the backup' })
     const squatter = squatOn(host.url, host.siteUrl)
+    symlinkSync('..', join(backup, 'files', 'without-end'))
 
     const { stdout } = await restore(host, backup)
     const [, before = ''] = /before is in (\S+):/.exec(stdout) ?? []
@@ -108,6 +109,16 @@ describe('a backup', () => {
     await expect.poll(() => notes.getCurrentValue(), PATIENTLY).toEqual([expect.stringMatching(/^\d \d+$/)])
     await client.mutation(api.notes.add, { topic: 't', text: 'new' })
     expect(squatter.taken).toEqual([])
+  })
+
+  it('can be put back by several at once', async () => {
+    const host = await startFixtureHost()
+    const backup = await backUp(host)
+    const restored = await Promise.all([1, 2, 3].map(() => restore(host, backup)))
+    for (const name of besides(host))
+      onTestFinished(() => rmSync(join(dirname(host.dataFolder), name), { recursive: true }))
+    expect(restored.map(({ stderr }) => stderr)).toEqual(['', '', ''])
+    expect(besides(host)).toHaveLength(3)
   })
 
   it('takes the place of a new room that was begun meanwhile, at its own address', async () => {

@@ -1,10 +1,18 @@
 import { randomUUID } from 'node:crypto'
-import { constants, existsSync, rmSync, statSync } from 'node:fs'
+import { constants, existsSync, lstatSync, rmSync, statSync } from 'node:fs'
 import { chmod, copyFile, cp, mkdir } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { askAsOwner } from '../local/askRoom'
-import { DATABASE_FILE, KEY_FILES, OWNER_KEY_FILE, ROOM_FILE, readLocalRoom, readOwnerKey } from '../local/dataFolder'
+import {
+  DATABASE_FILE,
+  FILES_FOLDER,
+  KEY_FILES,
+  OWNER_KEY_FILE,
+  ROOM_FILE,
+  readLocalRoom,
+  readOwnerKey,
+} from '../local/dataFolder'
 import { type FolderSwap, placeOf, SWAP_PATH, swapFolders } from '../local/folderSwap'
 import { ensureLocalRoom, stopLocalRoom } from '../local/lifecycle'
 import { askStatus } from '../local/status'
@@ -15,6 +23,7 @@ const ASK_TIMEOUT_MS = 10_000
 const SWAP_WAIT_MS = 60_000
 const START_WAIT_MS = 10_000
 const PAUSE_MS = 100
+const END_SIGNALS = ['SIGINT', 'SIGTERM', 'SIGHUP']
 
 /**
  * Puts a copy in the place of the room in `dataFolder`, which may be running, damaged or missing. The copy is made ready
@@ -26,11 +35,13 @@ export async function restoreRoom(dataFolder: string, copy: string, functionsFil
   if (placeOf(copy) === place) throw new RoomError('usage', `${copy} is the room's own folder: name a backup of it.`)
   const swap: FolderSwap = { next: `${place}-next-${randomUUID()}`, before: `${place}-before-${timeAsName()}` }
   const cleanUp = () => rmSync(swap.next, { recursive: true, force: true })
-  const onInterrupt = () => {
-    cleanUp()
+  let isReady = false
+  const onEnd = () => {
+    // The watcher may be about to put it in its place, and would find half of it.
+    if (!isReady) cleanUp()
     process.exit(130)
   }
-  process.once('SIGINT', onInterrupt)
+  for (const signal of END_SIGNALS) process.once(signal, onEnd)
   try {
     requireParts(copy)
     await copyBeside(place, copy, swap.next)
@@ -39,10 +50,11 @@ export async function restoreRoom(dataFolder: string, copy: string, functionsFil
     // Pairings and links know each room by its own address, also when a new one was begun in its place.
     if (holdsSameRoom(place, swap.next)) await copyFile(join(place, ROOM_FILE), join(swap.next, ROOM_FILE))
     else await stopLocalRoom(dataFolder)
+    isReady = true
     await putInPlace(dataFolder, swap)
     return before
   } finally {
-    process.off('SIGINT', onInterrupt)
+    for (const signal of END_SIGNALS) process.off(signal, onEnd)
     cleanUp()
   }
 }
@@ -77,13 +89,22 @@ async function copyBeside(place: string, copy: string, next: string): Promise<vo
         `${place} is a disk of its own: the room can be restored only to a folder on it.`,
       )
     }
-    await cp(copy, next, { recursive: true, dereference: true, mode: constants.COPYFILE_FICLONE })
+    const filter = (path: string) => isPartOf(copy, path)
+    await cp(copy, next, { recursive: true, dereference: true, mode: constants.COPYFILE_FICLONE, filter })
     // A copy may come from a disk that knows no permissions.
     await chmod(next, 0o700)
     for (const name of [DATABASE_FILE, ...KEY_FILES]) await chmod(join(next, name), 0o600)
   } catch (error) {
     throw asRoomError(error, dirname(place))
   }
+}
+
+/** The parts may be links to other places. Among the stored files a link may lead anywhere, also to what has no end. */
+function isPartOf(copy: string, path: string): boolean {
+  const files = join(copy, FILES_FOLDER)
+  if (path === copy || path === files) return true
+  const look = dirname(path) === files ? lstatSync : statSync
+  return look(path, { throwIfNoEntry: false })?.isFile() === true
 }
 
 async function makeReady(copy: string, next: string, functionsFile?: string): Promise<void> {
@@ -118,14 +139,23 @@ async function putInPlace(dataFolder: string, swap: FolderSwap): Promise<void> {
 async function askWatcher(dataFolder: string, swap: FolderSwap): Promise<void> {
   // This also replaces an older room, which can't swap folders.
   const room = await ensureLocalRoom(dataFolder)
-  const question = { timeoutMs: ASK_TIMEOUT_MS, body: swap }
-  // The room may end before its answer is out.
-  await askAsOwner(room, room.siteUrl + SWAP_PATH, question).catch(() => {})
+  const isAway = () => !existsSync(swap.next)
+  let heard: string | null | undefined = null
   for (const deadline = Date.now() + SWAP_WAIT_MS; Date.now() < deadline; await sleep(PAUSE_MS)) {
-    const outcome = (await askStatus(dataFolder))?.lastSwap
-    if (outcome?.before !== swap.before) continue
-    if (outcome.failure) throw new RoomError('not_started', `The room stays as it is. ${outcome.failure}`)
-    return
+    const wasAway = isAway()
+    const status = await askStatus(dataFolder)
+    if (!status) continue
+    // The copy comes back when no host starts on it.
+    if (wasAway && isAway()) return
+    const { before, failure } = status.lastSwap ?? {}
+    if (before === swap.before && failure) {
+      throw new RoomError('not_started', `The room stays as it is. ${failure}`)
+    }
+    // A host ends for one swap alone, which may be that of another restore.
+    if (before === heard) continue
+    heard = before
+    // The room may end before its answer is out.
+    await askAsOwner(room, room.siteUrl + SWAP_PATH, { timeoutMs: ASK_TIMEOUT_MS, body: swap }).catch(() => {})
   }
   throw new RoomError(
     'not_started',

@@ -1,3 +1,4 @@
+import { existsSync } from 'node:fs'
 import { hostname } from 'node:os'
 import { isRecord } from '@varlo/protocol/isRecord'
 import { NOBODY } from '../functions/call'
@@ -39,7 +40,10 @@ async function route(room: Room, request: Request): Promise<Response> {
 }
 
 function swapFolder({ options }: Room, swap: FolderSwap | undefined): Response {
-  if (!swap || !options.swapFolder) throw new HttpRefusal(400, 'invalid', 'Name the next folder, and a place for this.')
+  // Whoever asks twice, since the host may end before its answer is out, has its wish by then.
+  if (!swap || !existsSync(swap.next) || !options.swapFolder) {
+    throw new HttpRefusal(400, 'invalid', 'Name the next folder, and a place for this.')
+  }
   options.swapFolder(swap)
   return Response.json({})
 }
