@@ -130,7 +130,8 @@ describe('a program that prints faster than the room takes it', () => {
     expect([print(5, BACKLOG_BYTES_FAIR), await after(ROOM_SILENCE_MS)]).toEqual([true, false])
     const waiting = batches.length
     for (let printed = 0; printed < 10; printed++) expect(print(4, KEPT_BYTES)).toBe(false)
-    output.add('\r\nlast line')
+    // Three bytes each.
+    output.add(`${'漢'.repeat(KEPT_BYTES)}\r\nlast line`)
     expect(batches).toHaveLength(waiting)
 
     expect(await after(0, 1)).toBe(true)
@@ -139,8 +140,8 @@ describe('a program that prints faster than the room takes it', () => {
       .map(({ data }) => data)
       .join('')
     expect(text).toMatch(/^\x18\x1b\[m\r\n\[The room was out of reach: earlier output is missing here\.]\r\n/)
-    expect(text.endsWith('xx\r\nlast line')).toBe(true)
-    expect(text.length).toBeLessThan(KEPT_BYTES + 100)
+    expect(text.endsWith('漢漢\r\nlast line')).toBe(true)
+    expect(Buffer.byteLength(text)).toBeLessThan(KEPT_BYTES + 100)
 
     output.close()
     expect([program.isPaused, vi.getTimerCount()]).toEqual([false, 0])

@@ -92,7 +92,7 @@ export class TerminalOutput {
   }
 
   private dropOldest(): void {
-    const kept = this.gathered.slice(-KEPT_BYTES)
+    const kept = Buffer.from(this.gathered).subarray(-KEPT_BYTES).toString()
     // From a whole line or control sequence on, if one is near.
     this.gathered = kept.slice(Math.max(kept.slice(0, BATCH_BYTES).search(/[\n\x1b]/), 0))
     this.gatheredBytes = Buffer.byteLength(this.gathered)
