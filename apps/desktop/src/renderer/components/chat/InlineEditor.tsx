@@ -52,13 +52,6 @@ export function InlineEditor({
   useEffect(() => {
     keepEdit(me, messageId, text === opened.text ? undefined : { text, picks })
   }, [me, messageId, text, picks, opened])
-  // An edit in which nothing was changed ends with its view.
-  useEffect(
-    () => () => {
-      if (!unsentEdit(me, messageId)) dropEdit(me, messageId)
-    },
-    [me, messageId],
-  )
 
   function close() {
     dropEdit(me, messageId)

@@ -42,10 +42,10 @@ function item(fields: Partial<Message>, props?: Partial<MessageItemProps>) {
 }
 
 async function show(fields: Partial<Message>, props?: Partial<MessageItemProps>) {
-  const { rerender } = render(item(fields, props))
+  const { rerender, unmount } = render(item(fields, props))
   const row = await screen.findByRole('article', {}, PATIENCE)
   fireEvent.pointerMove(row)
-  return { row, rerender }
+  return { row, rerender, unmount }
 }
 
 /** Stands between the row and the room, whose functions have their own tests. */
@@ -156,6 +156,15 @@ describe('editing', () => {
       '@Codex go ```',
       [['messages:edit', { messageId, body: '<@run:run00000> go ```' }]],
     ])
+  })
+
+  it('goes on in the channel when it was begun in the thread', async () => {
+    const inThread = await show({ author: ana() }, { inReplies: true })
+    fireEvent.click(screen.getByRole('button', { name: 'Edit' }))
+    type('Hello again')
+    inThread.unmount()
+    await edit({})
+    expect(box().value).toBe('Hello again')
   })
 
   it('ends on Escape only once the list of mentions is closed', async () => {

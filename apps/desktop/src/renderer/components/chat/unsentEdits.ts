@@ -1,5 +1,5 @@
 import { isRecord } from '@varlo/protocol/isRecord'
-import { useSyncExternalStore } from 'react'
+import { useEffect, useSyncExternalStore } from 'react'
 import type { MentionPick } from '../../lib/chat'
 import { type BoxKind, unsentIn } from '../../lib/preferences/unsent'
 import { createStore, type Store } from '../../lib/react/store'
@@ -34,10 +34,10 @@ const editsOf = (me: string) => unsentIn(me, 'edits', EDITS)
 // One that comes back by itself takes no focus: whoever types then means the message box.
 const asked = createStore<string | undefined>(undefined)
 
-/** Opens a message's editor, or leads into the one that stands there already. */
+/** Opens a message's editor, or leads into the one that stands there already. One from another place comes here. */
 export function openEditor(me: string, messageId: string, place: string): void {
-  const { [messageId]: edit = { place }, ...others } = editsOf(me).read()
-  editsOf(me).write({ ...others, [messageId]: edit })
+  const { [messageId]: edit, ...others } = editsOf(me).read()
+  editsOf(me).write({ ...others, [messageId]: { ...edit, place } })
   asked.write(messageId)
 }
 
@@ -76,10 +76,20 @@ export function unsentEditText(me: string, messageId: string): Store<string> {
 
 export function useIsBeingEdited(me: string, messageId: string, place: string): boolean {
   const edits = editsOf(me)
-  return useSyncExternalStore(edits.subscribe, () => {
+  const isOpen = useSyncExternalStore(edits.subscribe, () => {
     const [newest] = Object.entries(edits.read()).findLast(([, edit]) => edit.place === place) ?? []
     return newest === messageId
   })
+
+  // An edit in which nothing was changed ends with its editor.
+  useEffect(() => {
+    if (!isOpen) return
+    return () => {
+      const edit = edits.read()[messageId]
+      if (edit?.place === place && !edit.written) dropEdit(me, messageId)
+    }
+  }, [isOpen, edits, me, messageId, place])
+  return isOpen
 }
 
 function isHalfMade(edit: unknown): edit is Edit {
