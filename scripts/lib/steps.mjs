@@ -18,10 +18,16 @@ export async function runScript(steps) {
       process.exitCode = 130
       return
     }
-    if (!(error instanceof StepError)) throw error
-    console.error(error.message)
+    const isFull = isDiskFull(error)
+    if (!isFull && !(error instanceof StepError)) throw error
+    console.error(isFull ? 'The disk is full: free some space, then try again.' : error.message)
     process.exitCode = 1
   }
+}
+
+/** Each tool says it in its own way, but always with the system's words. */
+export function isDiskFull(error) {
+  return /ENOSPC|no space left/i.test(error.message)
 }
 
 export function succeeds(command, args, options = {}) {

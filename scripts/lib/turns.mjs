@@ -2,13 +2,13 @@ import { mkdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:f
 import { uptime } from 'node:os'
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
-import { ROOT } from './steps.mjs'
+import { isDiskFull, ROOT, StepError } from './steps.mjs'
 
-const TURN_FILE = join(ROOT, '.cache', 'turn')
+const FOLDER = join(ROOT, '.cache')
+const TURN_FILE = join(FOLDER, 'turn')
 
 /** Two commands may start at once in one clone; only one of them installs or builds at a time. */
 export async function inTurn(work) {
-  mkdirSync(join(ROOT, '.cache'), { recursive: true })
   for (let tries = 0; !takeTurn(); tries++) {
     if (tries === 10) console.log('Waiting for another install or build to finish…')
     await sleep(100)
@@ -22,10 +22,12 @@ export async function inTurn(work) {
 
 function takeTurn() {
   try {
+    mkdirSync(FOLDER, { recursive: true })
     writeFileSync(TURN_FILE, String(process.pid), { flag: 'wx' })
     return true
   } catch (error) {
-    if (error.code !== 'EEXIST') throw error
+    if (isDiskFull(error)) throw error
+    if (error.code !== 'EEXIST') throw new StepError(`You can't write to ${FOLDER}: see whose it is, then try again.`)
     if (holderIsGone()) rmSync(TURN_FILE, { force: true })
     return false
   }

@@ -25,7 +25,8 @@ import { hostedSignInOffer, localSignInOffer } from './requests/signInOffers'
 import type { DesktopShell } from './shell/desktopShell'
 import { guardedStorage } from './signIn/guardedStorage'
 
-const ALREADY_OPEN = 'Varlo Roda is already open. For a second person, start it with --user-data-dir DIR.'
+const ALREADY_OPEN =
+  'Varlo Roda is already open. After an update, close it first. For a second person, start it with --user-data-dir DIR.'
 const GYM_REFUSAL =
   'Varlo Roda: the UI gym runs only in a development build with a --user-data-dir under the temp folder.'
 
