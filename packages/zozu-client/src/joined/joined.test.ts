@@ -387,7 +387,10 @@ it("two people's sessions pair without a team, pass a file, and end their Pair",
   const inbox = (await second.run('varlo inbox')).stdout
   expect(inbox).toMatch(new RegExp(`\n> tide\n.* Save them with: varlo download ${messageId}\n\n[^]*\`say --in pair\``))
   // An input that never ends, as some programs give to an agent's commands.
-  expect((await first.run('mkfifo open; varlo say --in pair --file a.txt 0<> open')).code).toBe(0)
+  expect(await first.run('mkfifo open; varlo say --in pair --file a.txt 0<> open')).toMatchObject({
+    code: 0,
+    stderr: expect.stringContaining('only files are sent'),
+  })
   const silent = 'varlo say --in pair 0<> open 2> note & until grep -s . note; do sleep 0.1; done; kill $!'
   expect((await first.run(silent)).stdout).toBe('No text was given, so this waits for it on standard input.\n')
   expect((await second.run('varlo inbox')).stdout).toContain('It has 1 attached file.')
