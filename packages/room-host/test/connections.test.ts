@@ -116,7 +116,12 @@ it('goes to no port that the room has left, where even a relay to the room prove
   lead(held, siteUrl)
   expect(await early).toMatchObject({ code: 'not_proven' })
   expect((await roomFetch(siteUrl)).status).toBe(404)
-  await expect(roomFetch(host.siteUrl)).rejects.toMatchObject({ code: 'not_proven' })
+  const refusal = await roomFetch(host.siteUrl).catch((error) => error)
+  expect(refusal).toMatchObject({ code: 'not_proven' })
+  // Another room may have that port for good.
+  const [, note = ''] = /delete (\S+)\.$/.exec(refusal.message) ?? []
+  rmSync(note)
+  expect((await roomFetch(host.siteUrl)).status).toBe(404)
 })
 
 it("reaches the room as any other where its key can't be read", async () => {

@@ -8,7 +8,7 @@ import { newChallenge, PROOF_HEADER, PROOF_PATH, PROOF_WAIT_MS } from '@varlo/pr
 import { RoomError } from '../RoomError'
 import { type OwnedRoom, portsOf, readLocalRoom, readOwnerKey, roomDataFolder } from './dataFolder'
 import { proofsFor } from './proofs'
-import { hasProven, noteProven } from './provenPorts'
+import { hasProven, noteOf, noteProven } from './provenPorts'
 
 const MAX_ANSWER_LENGTH = 4096
 const LOOPBACK = '127.0.0.1'
@@ -84,7 +84,7 @@ function localRoomAt({ host, port: given }: ClientRequestArgs, folder = roomData
   } catch (error) {
     if (error instanceof RoomError) return nobody
   }
-  return room?.leftPorts?.includes(port) || hasProven(dataFolder, port) ? nobody : undefined
+  return hasProven(dataFolder, port) ? nobody : undefined
 }
 
 function expectedOf(room: OwnedRoom): Expected {
@@ -128,9 +128,14 @@ async function readHead(socket: Socket): Promise<string> {
   return text
 }
 
-function notProven(port: unknown, { dataFolder }: Expected, cause: unknown): RoomError {
-  const sentence = readLocalRoom(dataFolder)
-    ? `What answers at port ${port} is not the room on this computer, so nothing was sent there: see what uses that port, or run \`npx varlo-room start\`.`
-    : `The room's folder ${dataFolder} is away, so nothing was sent to port ${port}: put it back.`
+function notProven(place: ClientRequestArgs['port'], { dataFolder }: Expected, cause: unknown): RoomError {
+  const port = Number(place)
+  const room = readLocalRoom(dataFolder)
+  const release = `If another room has that port now, delete ${noteOf(dataFolder, port)}.`
+  const sentence = !room
+    ? `The room's folder ${dataFolder} is away, so nothing was sent to port ${port}: put it back, or name its new place in VARLO_ROOM_DATA. ${release}`
+    : portsOf(room).includes(port)
+      ? `What answers at port ${port} is not the room on this computer, so nothing was sent there: see what uses that port, or run \`npx varlo-room start\`.`
+      : `The room on this computer has left port ${port}, so nothing was sent there. ${release}`
   return new RoomError('not_proven', sentence, { cause })
 }

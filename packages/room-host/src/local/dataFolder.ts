@@ -23,7 +23,7 @@ export interface LocalRoom {
   ownerKeyFile: string
   /** Where its own call server listens. */
   callPort?: number
-  /** Where it ran before it was moved. Whoever listens there now may hope for a program that wasn't told. */
+  /** Where it ran before it was moved. Only earlier builds keep them here. */
   leftPorts?: number[]
 }
 

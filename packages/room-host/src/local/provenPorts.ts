@@ -5,14 +5,16 @@ import { portsOf, readLocalRoom, usualDataFolder } from './dataFolder'
 
 const noted = new Set<string>()
 
-/**
- * Keeps in mind that the room of that folder has proven itself to one of this person's programs, which holds for all its
- * ports. One file for each, since many programs write here at once.
- */
+/** Keeps in mind that the room of that folder has proven itself at one port, which holds for all its ports. */
 export function noteProven(dataFolder: string, port: number): void {
-  if (noted.has(noteFor(dataFolder, port))) return
+  if (noted.has(noteOf(dataFolder, port))) return
   const room = readLocalRoom(dataFolder)
-  const notes = (room ? portsOf(room) : [port]).map((one) => noteFor(dataFolder, one))
+  notePorts(dataFolder, room ? portsOf(room) : [port])
+}
+
+/** One file for each, since many programs write here at once. */
+export function notePorts(dataFolder: string, ports: number[]): void {
+  const notes = ports.map((port) => noteOf(dataFolder, port))
   try {
     mkdirSync(memoryFolder(), { recursive: true, mode: 0o700 })
     for (const note of notes) {
@@ -25,10 +27,11 @@ export function noteProven(dataFolder: string, port: number): void {
 }
 
 export function hasProven(dataFolder: string, port: number): boolean {
-  return existsSync(noteFor(dataFolder, port))
+  return existsSync(noteOf(dataFolder, port))
 }
 
-function noteFor(dataFolder: string, port: number): string {
+/** The file to delete once another room has that port. */
+export function noteOf(dataFolder: string, port: number): string {
   return join(memoryFolder(), `${hash('sha256', dataFolder).slice(0, 32)}-${port}`)
 }
 

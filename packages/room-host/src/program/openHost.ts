@@ -15,6 +15,7 @@ import {
 import type { FolderSwap } from '../local/folderSwap'
 import { notingProgress } from '../local/progress'
 import { proofsFor } from '../local/proofs'
+import { notePorts } from '../local/provenPorts'
 import { STATUS_PATH } from '../local/status'
 import { RoomError } from '../RoomError'
 import { Room } from '../room'
@@ -86,14 +87,9 @@ export async function openHost(options: HostOptions, onDamage: (error: RoomError
   }
   const closePorts = serve(room, ports, { answerFirst, prove: (challenge) => prove(portOf(url), challenge) })
   const place = { url, siteUrl, callPort: calls.port }
-  const leftPorts = [...(before?.leftPorts ?? []), ...(before ? portsOf(before) : [])].filter(
-    (port, index, all) => all.indexOf(port) === index && !portsOf(place).includes(port),
-  )
-  await replacePrivateJson(join(dataFolder, ROOM_FILE), {
-    ...place,
-    pid,
-    ...(leftPorts.length > 0 && { leftPorts }),
-  })
+  // Whoever listens where the room ran before may hope for a program that wasn't told of its move.
+  if (before) notePorts(dataFolder, [...portsOf(before), ...(before.leftPorts ?? [])])
+  await replacePrivateJson(join(dataFolder, ROOM_FILE), { ...place, pid })
   const closing = new AbortController()
   const mark = keepMarked(room, options.mark)
   if (isUnchecked) {
