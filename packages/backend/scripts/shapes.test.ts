@@ -37,6 +37,12 @@ describe('what rooms hold still fits', () => {
     expect(faults).toEqual(fault ? [expect.stringContaining(fault)] : [])
   })
 
+  it('also what either of two merged branches took', () => {
+    const branch = (word: string) => tasks({ state: v.union(v.literal('open'), v.literal(word)) })
+    const merged = written(branch('later')) + written(branch('parked'))
+    expect(compareShapes(merged, branch('parked')).faults).toEqual([expect.stringContaining('"later"')])
+  })
+
   it('also in a table that left and comes back', () => {
     const without = compareShapes(written(tasks(task)), ended({ terminalId: text }))
     expect(

@@ -67,6 +67,7 @@ function writeShapes(shapes: Shapes): string {
   return `${lines.sort().join('\n')}\n`
 }
 
+/** A field stands there twice once two branches that changed it were merged: rooms hold what either of them took. */
 function readShapes(text: string): Shapes {
   const shapes: Shapes = new Map()
   for (const [, name = '', field, isOptional, json = ''] of text.matchAll(/^(\w+ \w+)(?:\.(\w+)(\??))? (.+)$/gm)) {
@@ -74,7 +75,12 @@ function readShapes(text: string): Shapes {
     if (!field) shapes.set(name, JSON.parse(json))
     else {
       const fields = shape?.type === 'object' ? shape.value : {}
-      fields[field] = { fieldType: JSON.parse(json), optional: isOptional === '?' }
+      const other = fields[field]
+      const fieldType: Validator = JSON.parse(json)
+      fields[field] = {
+        fieldType: other ? { type: 'union', value: [other.fieldType, fieldType] } : fieldType,
+        optional: isOptional === '?' || other?.optional === true,
+      }
       shapes.set(name, { type: 'object', value: fields })
     }
   }
