@@ -52,6 +52,7 @@ it('a copy of its home waits until it is offline, so that every command runs onc
   const copyRuns = copy.run()
   const heldBy = () => localRequest(copy.socketPath, { type: 'link' }).catch(() => undefined)
   await expect.poll(heldBy, PATIENTLY).toEqual({ heldBy: hostname() })
+  expect((await copy.command(['share', '--', 'cat'])).stdout).toContain(`This link is in use on ${hostname()}.`)
 
   const ranIn = ({ folder }: { folder: string }) =>
     existsSync(join(folder, 'ran')) ? readFileSync(join(folder, 'ran'), 'utf8') : ''

@@ -1,12 +1,12 @@
 import { bridgeHome, loadConfig } from '../config'
 import { makeDaemon } from '../daemon'
 import { failureReason } from '../link/failureReason'
-import { LinkTaken, waitingSentence } from '../link/holding'
+import { LinkTaken } from '../link/holding'
 import { ownHome } from '../link/ownHome'
 import { newPipe } from '../platform/pipes'
 import { reportError, setTelemetryMachine } from '../telemetry/reports'
 import { tellApp } from './program'
-import { bridgeSocketPath } from './runningBridge'
+import { bridgeSocketPath, waitingSentence } from './runningBridge'
 
 export async function run(): Promise<void> {
   const home = bridgeHome()

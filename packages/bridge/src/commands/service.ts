@@ -1,9 +1,7 @@
-import { isRecord } from '@varlo/protocol/isRecord'
 import { bridgeHome, loadConfig } from '../config'
-import { waitingSentence } from '../link/holding'
-import { bridgeRunning, localRequest } from '../local/localClient'
+import { bridgeRunning } from '../local/localClient'
 import { installService, serviceActive, serviceStatus, uninstallService } from '../service/service'
-import { bridgeSocketPath } from './runningBridge'
+import { bridgeSocketPath, whyItWaits } from './runningBridge'
 
 export async function service([action, ...words]: string[]): Promise<void> {
   if (action === 'uninstall') return uninstallService()
@@ -21,6 +19,6 @@ export async function service([action, ...words]: string[]): Promise<void> {
 
 async function status(): Promise<void> {
   await serviceStatus()
-  const link = await localRequest(bridgeSocketPath(), { type: 'link' }, { timeoutMs: 3000 }).catch(() => {})
-  if (isRecord(link) && typeof link.heldBy === 'string') console.log(waitingSentence(link.heldBy))
+  const reason = await whyItWaits()
+  if (reason) console.log(reason)
 }

@@ -1,7 +1,7 @@
 import { basename } from 'node:path'
 import { isRecord } from '@varlo/protocol/isRecord'
 import { commandLine } from '../platform'
-import { askBridge } from './runningBridge'
+import { askBridge, whyItWaits } from './runningBridge'
 import { atSeparator } from './words'
 
 export async function share(words: string[]): Promise<void> {
@@ -11,5 +11,6 @@ export async function share(words: string[]): Promise<void> {
   const answer = await askBridge({ type: 'share', command: line, program, cwd: process.cwd() })
   if (!isRecord(answer) || typeof answer.localRef !== 'string') throw new Error('The bridge named no terminal.')
   console.log(`Sharing terminal ${answer.localRef}`)
-  if (answer.isHeard === false) console.log("The room can't be reached. It shows this terminal as soon as it can be.")
+  if (answer.isHeard !== false) return
+  console.log((await whyItWaits()) ?? "The room can't be reached. It shows this terminal as soon as it can be.")
 }

@@ -19,10 +19,6 @@ export class LinkTaken extends Error {
   override name = 'LinkTaken'
 }
 
-export function waitingSentence(hostname: string): string {
-  return `This link is in use on ${hostname}. This bridge takes no orders until the one there is offline. For both to work, link this computer anew.`
-}
-
 /** Of several copies of a bridge home only one is at work, or each would do all that the room asks. */
 export class Holding {
   /** The computer on which the copy at work runs, while this one waits for it to be offline. */
