@@ -199,21 +199,24 @@ it('uploads a file that a message then carries', async () => {
   )
 })
 
-it('posts once, also when the room ends before it can answer', async () => {
-  const { host, env, ana, channelId } = await agentInRoom()
-  let posts = 0
-  const VARLO_URL = await serveHttp(async (request, response) => {
-    const body = await text(request)
-    const headers = { authorization: String(request.headers.authorization) }
-    const asked = { method: request.method, headers, body: body || undefined }
-    const answer = await fetch(host.siteUrl + request.url, asked)
-    if (body.includes('"messages.post"') && ++posts === 1) response.destroy()
-    else response.writeHead(answer.status).end(await answer.text())
-  })
-  const args = ['messages', 'post', `channelId=${channelId}`, 'body=Ebb']
-  expect(await varlo({ ...env, VARLO_URL }, ...args)).toMatchObject({ code: 0, stderr: '' })
-  expect([posts, await ana.query(api.messages.list, { channelId })]).toMatchObject([2, [{ body: 'Ebb' }]])
-})
+it.each(['messages post', 'call messages.post'])(
+  '%s posts once, also when the room ends before it can answer',
+  async (command) => {
+    const { host, env, ana, channelId } = await agentInRoom()
+    let posts = 0
+    const VARLO_URL = await serveHttp(async (request, response) => {
+      const body = await text(request)
+      const headers = { authorization: String(request.headers.authorization) }
+      const asked = { method: request.method, headers, body: body || undefined }
+      const answer = await fetch(host.siteUrl + request.url, asked)
+      if (body.includes('"messages.post"') && ++posts === 1) response.destroy()
+      else response.writeHead(answer.status).end(await answer.text())
+    })
+    const args = [...command.split(' '), '--args', JSON.stringify({ channelId, body: 'Ebb' })]
+    expect(await varlo({ ...env, VARLO_URL }, ...args)).toMatchObject({ code: 0, stderr: '' })
+    expect([posts, await ana.query(api.messages.list, { channelId })]).toMatchObject([2, [{ body: 'Ebb' }]])
+  },
+)
 
 it('watches a query live, until its sign-in is revoked', async () => {
   const { host, ana, channelId, signIn } = await openTidewater()

@@ -41,7 +41,7 @@ export function addCatalogueCommands(program: Command, context: CommandContext):
     .action(async (name: string, pairs: string[], options: { args?: string }) => {
       const args = parseArgsJson(options.args)
       const client = await context.makeClient()
-      const fn = pairs.length > 0 ? await findFunction(client, name) : undefined
+      const fn = await findFunction(client, name)
       const properties = fn ? inputProperties(fn) : new Map()
       await callAndPrint(context, client, { name, properties }, { ...args, ...parsePairs(pairs, properties) })
     })
