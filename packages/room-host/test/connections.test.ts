@@ -144,12 +144,27 @@ it.each<[string, (host: TestHost) => string]>([
   renameSync(pathOf(host), `${host.dataFolder}-away`)
   onTestFinished(() => rmSync(`${host.dataFolder}-away`, { recursive: true, force: true }))
   const { heard, leave } = await impostorAt(host.siteUrl)
-  await expect(ask()).rejects.toMatchObject({ code: 'not_proven' })
+  // A connection of before may not have noticed yet that the room is gone.
+  await expect.poll(() => ask().catch(({ code }) => code), PATIENTLY).toBe('not_proven')
   expect(JSON.stringify(heard)).not.toContain('secret')
   leave()
   renameSync(`${host.dataFolder}-away`, pathOf(host))
   await host.restart()
   expect((await ask()).status).toBe(404)
+})
+
+it('finds the room at its address also from where nobody said that its folder has moved', async () => {
+  const host = await startFixtureHost()
+  vi.stubEnv('VARLO_ROOM_DATA', host.dataFolder)
+  expect((await roomFetch(host.siteUrl)).status).toBe(404)
+  await stopLocalRoom(host.dataFolder)
+  const place = `${host.dataFolder}-moved`
+  renameSync(host.dataFolder, place)
+  onTestFinished(() => rmSync(place, { recursive: true }))
+  const args = ['--functions', join(place, 'test-functions.json')]
+  const moved = await launchRoom(place, { args, isTied: true })
+  onTestFinished(() => void moved.kill())
+  expect((await roomFetch(host.siteUrl)).status).toBe(404)
 })
 
 it('closes within seconds where the other side has fallen silent', async () => {

@@ -8,7 +8,7 @@ import { newChallenge, PROOF_HEADER, PROOF_PATH, PROOF_WAIT_MS } from '@varlo/pr
 import { RoomError } from '../RoomError'
 import { type OwnedRoom, portsOf, readLocalRoom, readOwnerKey, roomDataFolder } from './dataFolder'
 import { proofsFor } from './proofs'
-import { hasProven, noteOf, noteProven } from './provenPorts'
+import { hasProven, noteOf, noteProven, roomNotedAt } from './provenPorts'
 
 const MAX_ANSWER_LENGTH = 4096
 const LOOPBACK = '127.0.0.1'
@@ -77,14 +77,16 @@ function localRoomAt({ host, port: given }: ClientRequestArgs, folder = roomData
   const port = Number(given)
   const dataFolder = resolve(folder)
   const room = readLocalRoom(dataFolder)
-  // Where the room no longer is, or while its key is away, nobody can prove to be it: not even by asking it.
-  const nobody = { dataFolder, proofOf: () => randomUUID() }
   try {
     if (room && portsOf(room).includes(port)) return expectedOf(room)
+    if (!hasProven(dataFolder, port)) return undefined
+    const moved = roomNotedAt(port)
+    if (moved) return expectedOf(moved)
   } catch (error) {
-    if (error instanceof RoomError) return nobody
+    if (!(error instanceof RoomError || hasProven(dataFolder, port))) return undefined
   }
-  return hasProven(dataFolder, port) ? nobody : undefined
+  // Where the room no longer is, or while its key is away, nobody can prove to be it: not even by asking it.
+  return { dataFolder, proofOf: () => randomUUID() }
 }
 
 function expectedOf(room: OwnedRoom): Expected {

@@ -1,7 +1,7 @@
 import { hash } from 'node:crypto'
-import { existsSync, mkdirSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { portsOf, readLocalRoom, usualDataFolder } from './dataFolder'
+import { type LocalRoom, portsOf, readLocalRoom, usualDataFolder } from './dataFolder'
 
 const noted = new Set<string>()
 
@@ -28,6 +28,22 @@ export function notePorts(dataFolder: string, ports: number[]): void {
 
 export function hasProven(dataFolder: string, port: number): boolean {
   return existsSync(noteOf(dataFolder, port))
+}
+
+/** This person's room that has the port now, as after its folder was moved: programs may not have been told where. */
+export function roomNotedAt(port: number): LocalRoom | undefined {
+  const notes = readdirSync(memoryFolder()).filter((name) => name.endsWith(`-${port}`))
+  return notes
+    .map((name) => readFileSync(join(memoryFolder(), name), 'utf8').trim())
+    .filter(isOwnFolder)
+    .map((folder) => readLocalRoom(folder))
+    .find((room) => room && portsOf(room).includes(port))
+}
+
+/** Where anyone may write, another user can put a folder in the place of one that is gone. */
+function isOwnFolder(path: string): boolean {
+  const { uid } = statSync(path, { throwIfNoEntry: false }) ?? {}
+  return uid !== undefined && uid === (process.getuid?.() ?? uid)
 }
 
 /** The file to delete once another room has that port. */
