@@ -4,7 +4,7 @@ import { addAgentWithKey, callWithNotes, pairMachine, type TestMachine } from '@
 import type { Locator, Page } from 'playwright-core'
 import { expect, it, onTestFinished } from 'vitest'
 import { button, channelNamed, openBoard, openChannel, openTeam, type Teammate } from './support'
-import { focusedRow, inboxRow, READING_MS } from './support/inboxView'
+import { focusedRow, inboxRow, READING_MS, rowWords, unfoldInbox } from './support/inboxView'
 
 /** Presses as a hand does: the second half falls on whatever has come there in the meantime. */
 async function doubleClick(page: Page, control: Locator): Promise<void> {
@@ -141,6 +141,30 @@ it('opens no row by the second half of a double-click on its Allow, and none by 
   const answers = (await machine.take()).filter(({ type }) => type === 'answer_prompt')
   expect(answers).toHaveLength(1)
   expect(await ana.query(api.terminals.list, {})).toMatchObject(Array(3).fill({ driver: { name: 'Ana' } }))
+})
+
+it('settles, snoozes and hands off nothing by a sentence that begins at a row', async () => {
+  const { ana, host } = await openTeam(['Ana'], { others: ['Eve'] })
+  const { page } = ana
+  const machine = await pairMachine(host, ana)
+  await (await machine.start(ana, { title: 'Asking', access: 'drive' })).ask('make')
+  await (await machine.start(ana, { title: 'Finished' })).exit()
+  await unfoldInbox(page)
+  for (const [title, words] of [
+    ['Asking', 'He is here'],
+    ['Finished', 'Zu viel'],
+    ['Finished', 'Sharks'],
+  ] as const) {
+    await inboxRow(page, title).click({ position: { x: 20, y: 20 } })
+    await page.waitForTimeout(READING_MS)
+    await page.keyboard.type(words, { delay: 100 })
+    expect(await messageBox(page).inputValue()).toBe(words)
+    await messageBox(page).fill('')
+  }
+  await page.waitForTimeout(READING_MS)
+  expect(await page.locator('.toast').allInnerTexts()).toEqual([])
+  expect(await rowWords(page, 'Finished')).toContain('Done')
+  expect(await ana.query(api.terminals.list, {})).toMatchObject([{ driver: { name: 'Ana' } }])
 })
 
 it('starts a run at the first press, and once by a double-click', async () => {

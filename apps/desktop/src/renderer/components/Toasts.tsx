@@ -16,7 +16,10 @@ interface ToastData {
 export function ToastProvider({ children }: { children: ReactNode }) {
   const [manager] = useState(() => Toast.createToastManager<ToastData>())
   const [toaster] = useState<Toaster>(() => ({
-    show: (text, ok = false, action) => void manager.add({ description: text, data: { ok, action } }),
+    show: (text, ok = false, action) => {
+      const id = manager.add({ description: text, data: { ok, action } })
+      return () => manager.close(id)
+    },
   }))
   // The toasts come first: their effects must be listening before a child's effect shows one.
   return (

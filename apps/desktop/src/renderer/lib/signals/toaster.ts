@@ -10,10 +10,11 @@ export interface ToastAction {
 }
 
 export interface Toaster {
-  show: (text: string, ok?: boolean, action?: ToastAction) => void
+  /** Gives the function that takes it away before its time. */
+  show: (text: string, ok?: boolean, action?: ToastAction) => () => void
 }
 
-export const ToasterContext = createContext<Toaster>({ show: () => {} })
+export const ToasterContext = createContext<Toaster>({ show: () => () => {} })
 
 /** The toaster never changes, so it may stand in any list of dependencies. */
 export function useToast(): Toaster {

@@ -2,7 +2,7 @@ import { expect, it } from 'vitest'
 import { AT_ROWS, readKey, type Typing, WRITING } from './typing'
 
 /** Types until a word has begun, whose rest the box gets by itself. */
-function type(signs: string, pauseMs: number, start: Typing, fitting?: string) {
+function type(signs: string, pauseMs: number, start: Typing, fitting: string) {
   let [typing, keys, now] = [start, '', 5000]
   for (const [index, sign] of [...signs].entries()) {
     const read = readKey(sign === '⏎' ? 'Enter' : sign, now, typing, fitting)
@@ -33,6 +33,8 @@ it.each([
   expect(type(signs, pauseMs, start, 'ah')).toEqual([keys, written])
 })
 
-it('writes all of it while there are no rows', () => {
-  expect(type('just so', 300, AT_ROWS)).toEqual(['', 'just so'])
+it('takes a J for a word only with more of it, also where no row is left', () => {
+  expect(type('just so', 300, WRITING, '')).toEqual(['j', 'just so'])
+  expect(type('jjz⏎', 800, WRITING, '')).toEqual(['jj⏎', ''])
+  expect(type('ss', 300, AT_ROWS, '')).toEqual(['', ''])
 })

@@ -23,8 +23,8 @@ interface Reading {
   typing: Typing
 }
 
-/** Of a letter, any other sign, or Enter. `fitting` are the letters that the marked row takes; none without a row. */
-export function readKey(key: string, now: number, last: Typing, fitting: string | undefined): Reading {
+/** Of a letter, any other sign, or Enter. `fitting` are the letters that the marked row takes. */
+export function readKey(key: string, now: number, last: Typing, fitting: string): Reading {
   const typing = typingAt(now, last)
   const meaning = meaningOf(key.toLowerCase(), typing, fitting)
   if (meaning === 'word') return { meaning, before: typing.word, typing: WRITING }
@@ -42,11 +42,10 @@ export function withSign(sign: string, now: number, { isAtRows, word }: Typing):
   return sign === ' ' && word === '' ? { isAtRows, word, typedAt: 0 } : { isAtRows, word: word + sign, typedAt: now }
 }
 
-function meaningOf(key: string, { isAtRows, word }: Typing, fitting: string | undefined): Reading['meaning'] {
+function meaningOf(key: string, { isAtRows, word }: Typing, fitting: string): Reading['meaning'] {
   if (key === ' ' && word === '') return 'nothing'
   // "Ja" is a word, too: so soon after the J, its A has allowed nothing.
   if (key === 'enter') return !isAtRows && /a/i.test(word) ? 'word' : 'key'
-  if (fitting === undefined) return 'word'
   const hasCome = isAtRows || word !== ''
   if (STEPS.includes(key) || (hasCome && fitting.includes(key))) return 'key'
   return isAtRows && ROW_LETTERS.includes(key) ? 'nothing' : 'word'

@@ -8,7 +8,8 @@ import { type PendingAction, pendingActions, sendAction, UNDO_MS } from '../../l
 import { rowId } from './rowRules'
 
 export interface Holding {
-  settle(row: InboxRow): void
+  /** Gives the function that takes it back, as Undo does. */
+  settle(row: InboxRow): () => void
   settleAll(rows: InboxRow[]): void
   snooze(row: InboxRow, until: number): void
 }
@@ -33,17 +34,21 @@ export function useHolding(inbox: InboxLists | undefined): Holding {
       return pendingActions.queue({ ...held, kind: 'snooze', args: { ...args, until } }, commit)
     }
 
-    function offerUndo(text: string, rows: InboxRow[]): void {
+    function offerUndo(text: string, rows: InboxRow[]): () => void {
       const undo = () => {
         for (const row of rows) pendingActions.cancel(rowId(row))
       }
-      show(text, true, { label: 'Undo', onClick: undo, ms: UNDO_MS })
+      const close = show(text, true, { label: 'Undo', onClick: undo, ms: UNDO_MS })
+      return () => {
+        close()
+        undo()
+      }
     }
 
     return {
       settle(row) {
         playCue('settle')
-        if (hold(row)) offerUndo(`Settled “${row.title}”`, [row])
+        return hold(row) ? offerUndo(`Settled “${row.title}”`, [row]) : () => {}
       },
       settleAll(rows) {
         playCue('settle')

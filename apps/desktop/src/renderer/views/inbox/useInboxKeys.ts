@@ -42,6 +42,8 @@ export function useInboxKeys({
 }: InboxKeys): void {
   const typing = useTyping()
   const allowing = useRef<ReturnType<typeof setTimeout>>(undefined)
+  /** Take back what the letters since the last pause have settled. */
+  const settled = useRef<(() => void)[]>([])
 
   const press = useEffectEvent((event: KeyboardEvent) => {
     const target = event.target instanceof Element ? event.target : null
@@ -56,8 +58,9 @@ export function useInboxKeys({
     const step = STEPS[key]
     let acts = true
     if (isTyped || key === 'enter') {
-      const fitting = entry && (target?.closest(HAS_OWN_KEYS) ? '' : fittingLetters(entry))
+      const fitting = entry && !target?.closest(HAS_OWN_KEYS) ? fittingLetters(entry) : ''
       const read = readKey(event.key, event.timeStamp, typing.current, fitting)
+      if (read.before === '') settled.current = []
       if (read.meaning === 'word') return write(read.before, event)
       if (!event.repeat) typing.current = read.typing
       acts = read.meaning === 'key'
@@ -80,9 +83,12 @@ export function useInboxKeys({
     if (!cursor.menu || !typesSign(event)) return
     const last = typingAt(event.timeStamp, typing.current)
     const typed = withSign(event.key, event.timeStamp, last)
-    const inMenu = typed.word.replace(/^[^hz]*[hz]/i, '').toLowerCase()
-    const items = [...document.querySelectorAll('[role="menuitem"]')]
-    const goesOn = items.some(({ textContent }) => textContent.toLowerCase().includes(inMenu.trim()))
+    const starts = [typed.word, typed.word.replace(/^[^hz]*[hz]/i, '')].map((start) => start.toLowerCase())
+    // The menu itself finds its items by how they begin. A space that no item has there would press the marked one.
+    const lines = [...document.querySelectorAll<HTMLElement>('[role="menuitem"]')].flatMap(({ innerText }) =>
+      innerText.toLowerCase().split('\n'),
+    )
+    const goesOn = lines.some((line) => starts.some((start) => line.startsWith(start)))
     if (goesOn || STEPS[event.key.toLowerCase()]) {
       typing.current = typed
       return
@@ -97,6 +103,8 @@ export function useInboxKeys({
     if (event.key === 'Enter') event.preventDefault()
     if (!box.current || event.repeat) return
     stopAllowing()
+    if (lettersBefore !== '') for (const takeBack of settled.current) takeBack()
+    settled.current = []
     onKeyboard(false)
     typing.current = WRITING
     const { length } = box.current.value
@@ -124,7 +132,7 @@ export function useInboxKeys({
   function actionOf(key: string, { id: entryId, section, row }: InboxEntry): (() => unknown) | undefined {
     const approval = section === 'needsYou' && answerableRun(row, viewer, Date.now())
     if (key === 'a' && approval) return () => allow(entryId, approval)
-    if (key === 's' && section === 'done') return () => actions.settle(row)
+    if (key === 's' && section === 'done') return () => settled.current.push(actions.settle(row))
     if (key === 'z' && section !== 'needsYou') return () => cursor.openMenu({ entryId, kind: 'snooze' })
     if (key === 'h' && wheelRun(row, viewer)) return () => cursor.openMenu({ entryId, kind: 'wheel' })
     return key === 'enter' ? () => actions.open(row) : undefined
