@@ -41,7 +41,9 @@ export function useInboxKeys({
   onKeyboard,
 }: InboxKeys): void {
   const typing = useTyping()
-  const allowing = useRef<ReturnType<typeof setTimeout>>(undefined)
+  /** Approvals that are given as soon as no word can come of their A. */
+  const allowing = useRef<Run[]>([])
+  const wordEnd = useRef<ReturnType<typeof setTimeout>>(undefined)
   /** Take back what the letters since the last pause have settled. */
   const settled = useRef<(() => void)[]>([])
 
@@ -50,8 +52,10 @@ export function useInboxKeys({
     const key = event.key.toLowerCase()
     // A dead key types half a sign.
     const isTyped = typesSign(event) || event.key === 'Dead'
-    if (isTyped && !'ajk'.includes(key)) stopAllowing()
-    if (isTyped && target?.closest(TEXT)) typing.current = WRITING
+    if (isTyped && target?.closest(TEXT)) {
+      typing.current = WRITING
+      stopAllowing()
+    }
     if (cursor.menu || isForOthers(event, target, isTyped)) return
 
     const entry = entries.find(({ id }) => id === entryIdAt(target)) ?? cursor.focused
@@ -72,6 +76,10 @@ export function useInboxKeys({
     // "Ja" and "Erika" are words too: after another letter, "a" has to wait anew.
     if (isTyped && key !== 'a' && hint) stand(hint)
     const act = step ? () => moveFrom(entry, step) : actionOf(key, entry)
+    // Whoever goes on to the next rows has meant their A. "As" and "Ah" are words.
+    const isWord = key === 'h' || (key !== 'a' && !(act && acts))
+    if (isTyped && isWord) stopAllowing()
+    else if (isTyped && !event.repeat) awaitWordEnd()
     if (!act || !acts) return
     event.preventDefault()
     // A held "a" must not allow one command after another unread.
@@ -113,10 +121,18 @@ export function useInboxKeys({
     box.current.dispatchEvent(new window.Event('input', { bubbles: true }))
   }
 
-  function stopAllowing(): void {
-    clearTimeout(allowing.current)
-    allowing.current = undefined
+  function awaitWordEnd(): void {
+    clearTimeout(wordEnd.current)
+    wordEnd.current = setTimeout(() => {
+      for (const approval of stopAllowing()) void actions.answer(approval, 'allow', 'inbox_keyboard')
+    }, WORD_MS)
+  }
+
+  /** Gives what was to be allowed. */
+  function stopAllowing(): Run[] {
+    clearTimeout(wordEnd.current)
     allowHint()?.removeAttribute('data-pressed')
+    return allowing.current.splice(0)
   }
 
   function fittingLetters(entry: InboxEntry): string {
@@ -148,10 +164,7 @@ export function useInboxKeys({
     if (!wasInSight(entryId, list.current)) stand(hint)
     if (!hasBeenShown(hint)) return
     hint.toggleAttribute('data-pressed', true)
-    allowing.current ??= setTimeout(() => {
-      stopAllowing()
-      void actions.answer(approval, 'allow', 'inbox_keyboard')
-    }, WORD_MS)
+    allowing.current.push(approval)
   }
 
   useEffect(() => {
