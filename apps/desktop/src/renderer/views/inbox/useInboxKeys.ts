@@ -92,11 +92,11 @@ export function useInboxKeys({
     const last = typingAt(event.timeStamp, typing.current)
     const typed = withSign(event.key, event.timeStamp, last)
     const starts = [typed.word, typed.word.replace(/^[^hz]*[hz]/i, '')].map((start) => start.toLowerCase())
-    // The menu itself finds its items by how they begin. A space that no item has there would press the marked one.
-    const lines = [...document.querySelectorAll<HTMLElement>('[role="menuitem"]')].flatMap(({ innerText }) =>
-      innerText.toLowerCase().split('\n'),
+    // The menu itself finds its items by how they begin. A space that none has there would press the marked one.
+    const items = [...document.querySelectorAll('[role="menuitem"]')].map(({ textContent }) =>
+      textContent.toLowerCase(),
     )
-    const goesOn = lines.some((line) => starts.some((start) => line.startsWith(start)))
+    const goesOn = items.some((item) => starts.some((start) => item.startsWith(start)))
     if (goesOn || STEPS[event.key.toLowerCase()]) {
       typing.current = typed
       return
