@@ -5,6 +5,9 @@ import { isUnlinked } from './failures'
 import type { OwnHome } from './ownHome'
 
 const ASK_AGAIN_MS = 5000
+// A copy that has crashed is offline by then. One at work may be so for months, and each question costs a hosted room a call.
+const ASKS_SOON = 24
+const ASK_LATER_MS = 30_000
 const FIRST_PAUSE_MS = 250
 const LONGEST_PAUSE_MS = 10_000
 
@@ -34,7 +37,9 @@ export class Holding {
   async take(): Promise<void> {
     const inbox = await this.insist(() => this.needs.readInbox(AFTER_ALL_MESSAGES))
     if (!isRecord(inbox) || !Array.isArray(inbox.features) || !inbox.features.includes('bridge_home')) return
-    while ((await this.ask()) !== undefined) await pause(ASK_AGAIN_MS)
+    for (let asked = 1; (await this.ask()) !== undefined; asked++) {
+      await pause(asked < ASKS_SOON ? ASK_AGAIN_MS : ASK_LATER_MS)
+    }
   }
 
   /** Once the room has named another. That may also be one from long ago, when the room was put back from a backup. */
