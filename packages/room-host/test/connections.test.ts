@@ -162,8 +162,8 @@ it('finds the room at its address also from where nobody said that its folder ha
   renameSync(host.dataFolder, place)
   onTestFinished(() => rmSync(place, { recursive: true }))
   const args = ['--functions', join(place, 'test-functions.json')]
-  const moved = await launchRoom(place, { args, isTied: true })
-  onTestFinished(() => void moved.kill())
+  await launchRoom(place, { args, isTied: true })
+  onTestFinished(async () => void (await stopLocalRoom(place)))
   expect((await roomFetch(host.siteUrl)).status).toBe(404)
 })
 
