@@ -4,6 +4,7 @@ import { join } from 'node:path'
 import { api } from '@varlo/backend/api'
 import type { Id } from '@varlo/backend/dataModel'
 import { makeTeam, personCalled } from '@varlo/backend/testing'
+import { loadConfig } from '@varlo/bridge/config'
 import { CLAUDE_ENV, startClaudeRun } from '@varlo/bridge/testing/claudeRun'
 import { temporaryFolder } from '@varlo/bridge/testing/temporaryFolder'
 import { startTestBridge } from '@varlo/bridge/testing/testBridge'
@@ -12,27 +13,24 @@ import { expect, it, onTestFinished } from 'vitest'
 import { inShell, openApp, openHost, type Teammate } from './support'
 import { allowByKey, focusedRow, inboxRow, rowWords, startInboxKeys } from './support/inboxView'
 
-// A machine counts as offline after 90 silent seconds. A room that starts in the past has those behind it at a restart.
-const TWO_MINUTES_AGO = '--import=data:text/javascript,{const%20now=Date.now;Date.now=()=>now()-120000}'
-
 it('shows five agents in their own words, and lets the keyboard alone work them off', async () => {
-  const processEnv = { NODE_OPTIONS: TWO_MINUTES_AGO }
-  const host = await openHost({ processEnv })
+  const host = await openHost()
   const { ana } = await makeTeam(host, ['Ana'])
   async function startBridge(name: string) {
-    const { child } = await startTestBridge(host, ana, { name, env: CLAUDE_ENV, limits: { slots: 8 } })
+    const { child, home } = await startTestBridge(host, ana, { name, env: CLAUDE_ENV, limits: { slots: 8 } })
     const machine = (await ana.query(api.machines.list, {})).find((listed) => listed.name === name)
     if (!machine) throw new Error(`The room lists no ${name}.`)
-    return { child, machineId: machine.machineId }
+    return { child, home, machineId: machine.machineId }
   }
 
   const laptop = await startBridge('ana-laptop')
   await setToWork(ana, laptop.machineId, 'Printable boarding list', 'wait')
   await expect.poll(async () => (await ana.query(api.inbox.get, {})).working[0]?.state).toBe('working')
   await expect.poll(() => screenOfFirstRun(ana)).toContain('Thinking…')
+  // It can't say itself that it goes, and would count as offline only after 90 silent seconds.
   laptop.child.kill('SIGKILL')
-  processEnv.NODE_OPTIONS = ''
-  await host.restart()
+  const { token = '' } = await loadConfig(laptop.home)
+  await host.anonymous.mutation(api.bridge.goodbye, { token })
 
   const { machineId } = await startBridge('studio')
   const app = await openApp({ host, person: personCalled('Ana') })
@@ -58,7 +56,7 @@ it('shows five agents in their own words, and lets the keyboard alone work them 
   const rows = {
     'Migrate the fares': ['Needs you', 'Claude Code Migrate the fares', 'Allow Bash? touch migrated', like(/^Waiting /)],
     'Write the release notes': ['Needs you', 'Shell Write the release notes Unfiled', 'Which build should the notes describe?', like(/^Waiting /)],
-    'Printable boarding list': ['Machine offline', 'Printable boarding list', 'Claude Code on ana-laptop: Thinking…', like(/^Working, machine offline \dm$/)],
+    'Printable boarding list': ['Machine offline', 'Printable boarding list', 'Claude Code on ana-laptop: Thinking…', like(/^Working, machine offline (now|\dm)$/)],
     'Winter timetable': ['Done', 'Winter timetable', 'Claude Code on studio', like(/^Done .*(now|ago)$/)],
     'Refund emails': ['Done', 'Refund emails', like(/^Claude Code failed on studio \(exit 3\): ./), like(/^Failed /)],
   }
