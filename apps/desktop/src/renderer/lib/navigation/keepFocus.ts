@@ -1,19 +1,25 @@
+import { typesSign } from './typesSign'
+
 const HEIR = '[data-focus-heir]'
 const NO_HEIR = '[data-no-focus-heir]'
 const TEXT_FIELD = 'textarea, [contenteditable="true"], input:not([type="checkbox"], [type="radio"], [type="range"])'
 const REGION = 'main, nav, [role="dialog"], [role="alertdialog"], #root'
 // A view that has just opened may still wait for its rows.
 const HEIR_WAIT_MS = 3000
+// Whoever has paused so long has looked up, and means what is there now.
+const SENTENCE_PAUSE_MS = 2000
 
 /** What has the focus, or had it last, and what the person did last since it came there. */
 let focused: HTMLElement | undefined
 let lastAct: KeyboardEvent | PointerEvent | undefined
+/** When a writer was cut off, or has last typed since then. */
+let cutOffAt = Number.NEGATIVE_INFINITY
 
 /**
  * When the focused control is removed or disabled, and nobody else moves the focus, it goes to the nearest element that
  * is marked `data-focus-heir`, else it rests on what held the control. Never on just any neighbour: the next Enter
  * would press a button that nobody chose. Nor on any control when a writer was cut off: the rest of the sentence would
- * press it, or land in another box. Gives the function that ends this.
+ * press it, or land in another box. So it goes nowhere. Gives the function that ends this.
  */
 export function keepFocus(): () => void {
   let around: HTMLElement[] = []
@@ -23,25 +29,36 @@ export function keepFocus(): () => void {
   function follow({ target }: FocusEvent): void {
     focused = target instanceof HTMLElement ? target : undefined
     lastAct = undefined
+    cutOffAt = Number.NEGATIVE_INFINITY
     around = []
     watcher.disconnect()
     for (let at = target instanceof HTMLElement ? target : null; at; at = at.parentElement) {
       around.push(at)
       // Only its own line of ancestors: a terminal changes thousands of other elements a second.
-      watcher.observe(at, { childList: true, attributeFilter: ['disabled'] })
+      watcher.observe(at, { childList: true, attributeFilter: ['disabled', 'inert'] })
     }
   }
 
   // After a moment, in which a dialog or a view can give the focus to something that it knows better.
   function checkSoon(): void {
+    // Once: the list around the field may go on changing.
+    if (cutOffAt < 0 && isWriterCutOff()) cutOffAt = performance.now()
     if (!isLost(around[0])) return
     clearTimeout(timer)
     timer = setTimeout(() => isLost(around[0]) && passOn(around))
   }
 
-  const noteAct = (event: KeyboardEvent | PointerEvent) => {
+  function noteAct(event: KeyboardEvent | PointerEvent): void {
+    if ('key' in event && isRestOfSentence(event)) {
+      cutOffAt = event.timeStamp
+      event.preventDefault()
+      event.stopPropagation()
+      return
+    }
+    if (!('key' in event)) cutOffAt = Number.NEGATIVE_INFINITY
     lastAct = event
   }
+
   const ending = new AbortController()
   const { signal } = ending
   document.addEventListener('focusin', follow, { signal })
@@ -56,7 +73,12 @@ export function keepFocus(): () => void {
 
 /** Whether the text field that has just gone was taken from its writer, who may go on typing for a moment. */
 export function isWriterCutOff(): boolean {
-  return isLost(focused) && focused?.matches(TEXT_FIELD) === true && !(lastAct && leavesField(focused, lastAct))
+  if (!focused?.matches(TEXT_FIELD) || (lastAct && leavesField(focused, lastAct))) return false
+  return isLost(focused) || isShut(focused)
+}
+
+function isRestOfSentence(event: KeyboardEvent): boolean {
+  return event.timeStamp - cutOffAt < SENTENCE_PAUSE_MS && (typesSign(event) || event.key === 'Enter')
 }
 
 function leavesField(field: HTMLElement, act: KeyboardEvent | PointerEvent): boolean {
@@ -89,9 +111,17 @@ export function isFocusResting(): boolean {
 }
 
 function isLost(control: HTMLElement | undefined): boolean {
+  return hadFocusLast(control) && (!control.isConnected || control.matches(':disabled'))
+}
+
+/** As in a row that is done with, and only stays until the pointer has left the list. */
+function isShut(control: HTMLElement): boolean {
+  return hadFocusLast(control) && control.closest('[inert]') !== null
+}
+
+function hadFocusLast(control: HTMLElement | undefined): control is HTMLElement {
   const { activeElement, body } = document
-  if (!control || (activeElement !== body && activeElement !== control)) return false
-  return !control.isConnected || control.matches(':disabled')
+  return control !== undefined && (activeElement === body || activeElement === control)
 }
 
 function passOn(around: HTMLElement[]): void {
@@ -106,7 +136,9 @@ function passOn(around: HTMLElement[]): void {
   const mayHold = (candidate: HTMLElement) => !isCutOff || candidate.tabIndex < 0 || candidate.matches(REGION)
   const holder = holders.find((candidate) => candidate.getClientRects().length > 0 && mayHold(candidate))
   if (!holder) return
+  const typedAt = cutOffAt
   restFocusOn(holder)
+  cutOffAt = typedAt
   if (takesHeir) awaitHeirIn(holder)
 }
 
