@@ -10,11 +10,11 @@ const UNTOLD_MS = 10_000
 export class Turns {
   private readonly waiting = new Set<() => void>()
   /** How a thread stood when a message went out that begins a turn in it. */
-  private readonly begun = new Map<string, { standing: string; until: number }>()
+  private readonly begun = new Map<string, { standing: string }>()
 
   constructor(
     private readonly connection: Pick<T3Connection, 'synced' | 'closed'>,
-    private readonly environment: T3Environment,
+    private readonly environment: Pick<T3Environment, 'threads'>,
   ) {}
 
   isRunning(threadId: string): boolean {
@@ -29,15 +29,17 @@ export class Turns {
 
   /** Until T3 Code tells of the turn, the next message must not take the thread for idle. */
   async begin(threadId: string, dispatch: () => Promise<unknown>): Promise<void> {
-    const begun = { standing: standingOf(this.environment.threads.get(threadId)), until: Infinity }
+    const begun = { standing: standingOf(this.environment.threads.get(threadId)) }
+    const forget = () => {
+      if (this.begun.get(threadId) === begun) this.begun.delete(threadId)
+      this.look()
+    }
     this.begun.set(threadId, begun)
     try {
       await dispatch()
-      begun.until = Date.now() + UNTOLD_MS
-      setTimeout(() => this.look(), UNTOLD_MS).unref()
+      setTimeout(forget, UNTOLD_MS).unref()
     } catch (error) {
-      this.begun.delete(threadId)
-      this.look()
+      forget()
       throw error
     }
   }
@@ -63,8 +65,7 @@ export class Turns {
   /** A new title or mode says nothing of the turn. */
   private isUntold(threadId: string): boolean {
     const begun = this.begun.get(threadId)
-    const standing = standingOf(this.environment.threads.get(threadId))
-    return begun !== undefined && begun.standing === standing && Date.now() < begun.until
+    return begun?.standing === standingOf(this.environment.threads.get(threadId))
   }
 }
 
