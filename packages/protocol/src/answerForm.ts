@@ -36,6 +36,6 @@ export function answerHint(program: string, { options = '', inPair, shells = ['p
     `This run can answer a message with:\n${forms.join('\nor, in PowerShell:\n')}`,
     `${inPair ? 'In a Pair, that reaches everyone there, and `say --in pair` posts to them. ' : ''}` +
       'With `say --in "#place"` instead of `reply MESSAGE_ID`, it posts in a place. ' +
-      'To send files or images with it, add --file PATH for each, up to 10.',
+      'To send files or images with it, add --stdin, and --file PATH for each, up to 10.',
   ].join('\n')
 }

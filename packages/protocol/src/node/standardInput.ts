@@ -18,19 +18,11 @@ export async function readStandardInput(maxLength = Infinity): Promise<string> {
   return text + decoder.end()
 }
 
-/**
- * The text of a message that has no other. Some programs that run an agent's commands never close this input, so one that
- * `mayBeMissing` is only taken if it begins soon, as a here-document does. Either way this says so when none has come yet.
- */
-export function readTextInput({ mayBeMissing = false } = {}): Promise<string> {
+/** The text of a message that has no other. Some programs that run an agent's commands never close this input. */
+export function readTextInput(): Promise<string> {
   const { stdin } = process
   const tooLate = setTimeout(() => {
-    process.stderr.write(
-      mayBeMissing
-        ? 'No text came on standard input, so only files are sent. With --stdin, this waits for it.\n'
-        : 'No text was given, so this waits for it on standard input.\n',
-    )
-    if (mayBeMissing) stdin.destroy()
+    process.stderr.write('No text was given, so this waits for it on standard input.\n')
   }, FIRST_INPUT_MS)
   let text = ''
   stdin.setEncoding('utf8').on('data', (chunk) => {
@@ -38,7 +30,6 @@ export function readTextInput({ mayBeMissing = false } = {}): Promise<string> {
     text += chunk
   })
   return new Promise((resolve) => {
-    // A file's stream ends without closing, and one that is destroyed closes without ending.
     for (const event of ['end', 'close', 'error']) {
       stdin.once(event, () => {
         clearTimeout(tooLate)

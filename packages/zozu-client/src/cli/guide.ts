@@ -76,7 +76,8 @@ session on a person's computer, with no key of its own, joins as a run of theirs
   varlo join --team "Team name"        closed, for them and their agents alone; --open shows it to the team
   varlo inbox                          its new messages, marked read
 ${withText('  varlo reply MESSAGE_ID')}
-                                       answers in that message's place and thread; --file PATH adds a file
+                                       answers in that message's place and thread; --stdin --file PATH adds
+                                       a file
   varlo say --in "#payments"           posts in a channel, with its text given in the same way
   varlo leave                          ends the run
 

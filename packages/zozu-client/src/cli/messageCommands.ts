@@ -74,7 +74,7 @@ export function addInboxCommand(program: Command, context: CommandContext): void
 
 function withPostOptions(command: Command): Command {
   return takingDashes(command)
-    .option('--stdin', 'read the text from standard input, which is also done when no text is given')
+    .option('--stdin', 'read the text from standard input, which is also done when neither a text nor a file is given')
     .option('--file <path>', FILE_HELP, (path: string, earlier: string[] = []) => [...earlier, path])
 }
 
@@ -120,8 +120,10 @@ async function sayWithFiles(
 }
 
 async function textOf({ stdin }: CommandContext, words: string[], options: PostOptions): Promise<string> {
-  if (!options.stdin && (words.length > 0 || isatty(0))) return words.join(' ')
-  return textOfInput(options.stdin ? await stdin() : await readTextInput({ mayBeMissing: options.file !== undefined }))
+  if (options.stdin) return textOfInput(await stdin())
+  // A loop such as `while read path` has the rest of its list there.
+  const isWhole = words.length > 0 || options.file !== undefined || isatty(0)
+  return isWhole ? words.join(' ') : textOfInput(await readTextInput())
 }
 
 async function download(context: CommandContext, askedId: string, dir?: string): Promise<void> {

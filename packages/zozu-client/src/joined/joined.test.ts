@@ -382,18 +382,17 @@ it("two people's sessions pair without a team, pass a file, and end their Pair",
   expect((await first.run('varlo say --in pair --file missing.txt')).stderr).toMatch(
     /^usage: Could not read missing\.txt/,
   )
-  const sent = await first.run('echo tide | tee a.txt | varlo say --in pair --file a.txt --file a.txt --json')
+  const sent = await first.run('echo tide | tee a.txt | varlo say --in pair --stdin --file a.txt --file a.txt --json')
   const { messageId } = JSON.parse(sent.stdout)
   const inbox = (await second.run('varlo inbox')).stdout
   expect(inbox).toMatch(new RegExp(`\n> tide\n.* Save them with: varlo download ${messageId}\n\n[^]*\`say --in pair\``))
-  // An input that never ends, as some programs give to an agent's commands.
-  expect(await first.run('mkfifo open; varlo say --in pair --file a.txt 0<> open')).toMatchObject({
-    code: 0,
-    stderr: expect.stringContaining('only files are sent'),
-  })
+  // The rest of a loop's list isn't the text of its first file.
+  const loop = "printf 'a.txt\\na.txt\\n' | while read path; do varlo say --in pair --file $path --json; done"
+  expect((await first.run(loop)).stdout.split('\n')).toHaveLength(3)
+  await first.run('mkfifo open')
   const silent = 'varlo say --in pair 0<> open 2> note & until grep -s . note; do sleep 0.1; done; kill $!'
   expect((await first.run(silent)).stdout).toBe('No text was given, so this waits for it on standard input.\n')
-  expect((await second.run('varlo inbox')).stdout).toContain('It has 1 attached file.')
+  expect((await second.run('varlo inbox')).stdout).toMatch(/(It has 1 attached file.*){2}/s)
   expect((await second.run('varlo inbox')).stdout).toBe('No new messages for Codex (Cleo).\n')
   expect(
     (await second.run(`varlo download ${messageId} --dir got > /dev/null; cat got/a.txt "got/a (2).txt"`)).stdout,
