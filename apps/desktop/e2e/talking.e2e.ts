@@ -28,7 +28,7 @@ it('lets two people talk, reply, react, edit, pin, upload, search and delete, an
   await actOn(question, 'Reply')
   await ben.page.getByRole('textbox', { name: 'Reply' }).fill('The harbour says yes')
   await ben.page.keyboard.press('Enter')
-  await ana.page.getByText('1 new reply in a thread from Ana').waitFor()
+  await ana.page.getByText('1 new reply in your thread').waitFor()
   await ana.page.getByRole('button', { name: 'Open thread' }).click()
   const anasThread = ana.page.getByRole('complementary', { name: 'Replies' })
   await anasThread.getByText('The harbour says yes').waitFor()
