@@ -124,7 +124,11 @@ function refusal(copy: string, fault: string, cause?: unknown): RoomError {
 }
 
 async function putInPlace(dataFolder: string, swap: FolderSwap): Promise<void> {
-  if (await askStatus(dataFolder)) return askWatcher(dataFolder, swap)
+  // In the moment in which another restore swaps the folders, nothing tells whom to ask.
+  for (let looks = 0; looks < 3; looks++) {
+    if (await askStatus(dataFolder)) return askWatcher(dataFolder, swap)
+    await sleep(PAUSE_MS)
+  }
   await swapFolders(dataFolder, swap)
   // The watcher of a room whose folder was away may be about to start it, and has its ports.
   for (const deadline = Date.now() + START_WAIT_MS; ; await sleep(PAUSE_MS)) {
