@@ -1,7 +1,9 @@
 import { once } from 'node:events'
+import { Agent, get, type ServerResponse } from 'node:http'
 import { connect } from 'node:net'
 import { text } from 'node:stream/consumers'
 import { expect, it, onTestFinished } from 'vitest'
+import { PATIENTLY } from '../testing/bridgeInProcess'
 import { serveHttp } from '../testing/httpServer'
 import { defaultGatewayHosts, SpaceGateway } from './gateway'
 import { mediaTicketsIn } from './mediaTickets'
@@ -90,6 +92,33 @@ it('outlives a daemon that answers with a status that there is not', async () =>
   const { gateway, base } = await started()
   const daemon = await serveHttp(({ socket }) => socket.end('HTTP/1.1 099 Odd\r\ncontent-length: 0\r\n\r\n'))
   expect((await fetch(`${base}/v/${gateway.open(daemon)}/viewer/`)).status).toBe(502)
+})
+
+it('ends what a closed view has under way, and nothing that another one asks over the same connection', async () => {
+  const { gateway, base } = await started()
+  const asked: ServerResponse[] = []
+  const daemon = await serveHttp((_request, response) => asked.push(response))
+  const [first, second] = [gateway.open(daemon), gateway.open(daemon)]
+  const agent = new Agent({ keepAlive: true, maxSockets: 1 })
+  onTestFinished(() => agent.destroy())
+  const ask = async (key: string) => {
+    const [answer] = await once(get(`${base}/v/${key}/viewer/`, { agent }), 'response')
+    return text(answer)
+  }
+  const answerNext = async (count: number) => {
+    await expect.poll(() => asked.length, PATIENTLY).toBe(count)
+    return asked.at(-1)?.end('shown')
+  }
+  await Promise.all([ask(first), answerNext(1)])
+  const other = ask(second)
+  await expect.poll(() => asked.length, PATIENTLY).toBe(2)
+  gateway.close(first)
+  await answerNext(2)
+  expect(await other).toBe('shown')
+  const cut = ask(second)
+  await expect.poll(() => asked.length, PATIENTLY).toBe(3)
+  gateway.close(second)
+  await expect(cut).rejects.toThrow('socket hang up')
 })
 
 it('finds media tickets in either form of an answer, but not in its trailer', () => {

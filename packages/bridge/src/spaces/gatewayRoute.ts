@@ -1,3 +1,4 @@
+import type { ServerResponse } from 'node:http'
 import type { Duplex } from 'node:stream'
 
 const REQUEST_TARGET = /^\/v\/([\w-]{16,64})(\/[^?#]*)?(\?[^#]*)?$/
@@ -11,7 +12,7 @@ export const CLIENT_CREDENTIALS = ['host', 'cookie', 'authorization', 'x-cua-env
 export class GatewayRoute {
   readonly target: URL
   readonly mediaTickets = new Set<string>()
-  private readonly sockets = new Set<Duplex>()
+  private readonly flowing = new Set<Duplex | ServerResponse>()
 
   constructor(
     daemonUrl: string,
@@ -25,14 +26,14 @@ export class GatewayRoute {
     return this.ticket ? { 'x-cua-env-authorization': `Bearer ${this.ticket}` } : {}
   }
 
-  track(socket: Duplex): void {
-    if (this.sockets.has(socket)) return
-    this.sockets.add(socket)
-    socket.once('close', () => this.sockets.delete(socket))
+  /** Answers rather than their connections: a viewer's next request may use the same one, and for another view. */
+  track(stream: Duplex | ServerResponse): void {
+    this.flowing.add(stream)
+    stream.once('close', () => this.flowing.delete(stream))
   }
 
   cut(): void {
-    for (const socket of this.sockets) socket.destroy()
+    for (const stream of this.flowing) stream.destroy()
   }
 }
 

@@ -10,7 +10,7 @@ const OPEN_MEDIA_LIMIT = 65_536
 const UNCOMPRESSED = { 'accept-encoding': 'identity', 'grpc-accept-encoding': 'identity' }
 
 export function relayRequest({ route, upstream, path }: Resolved, request: IncomingMessage, response: ServerResponse) {
-  route.track(request.socket)
+  route.track(response)
   const opensMedia = path === OPEN_MEDIA
   const headers = {
     ...without(request.headers, DROPPED),
