@@ -3,6 +3,7 @@ import { constants, existsSync, lstatSync, rmSync, statSync } from 'node:fs'
 import { chmod, copyFile, cp, mkdir } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
+import { withFileLock } from '@varlo/protocol/node/fileLocks'
 import { askAsOwner } from '../local/askRoom'
 import {
   DATABASE_FILE,
@@ -22,6 +23,7 @@ const ASK_TIMEOUT_MS = 10_000
 // Enough for the watcher to end a host that hangs, and to try the next ones.
 const SWAP_WAIT_MS = 60_000
 const START_WAIT_MS = 10_000
+const TURN_MS = 2 * SWAP_WAIT_MS
 const PAUSE_MS = 100
 const END_SIGNALS = ['SIGINT', 'SIGTERM', 'SIGHUP']
 
@@ -46,13 +48,17 @@ export async function restoreRoom(dataFolder: string, copy: string, functionsFil
     requireParts(copy)
     await copyBeside(place, copy, swap.next)
     await makeReady(copy, swap.next, functionsFile)
-    const before = existsSync(place) ? swap.before : undefined
-    // Pairings and links know each room by its own address, also when a new one was begun in its place.
-    if (holdsSameRoom(place, swap.next)) await copyFile(join(place, ROOM_FILE), join(swap.next, ROOM_FILE))
-    else await stopLocalRoom(dataFolder)
-    isReady = true
-    await putInPlace(dataFolder, swap)
-    return before
+    const putBack = async () => {
+      const before = existsSync(place) ? swap.before : undefined
+      // Pairings and links know each room by its own address, also when a new one was begun in its place.
+      if (holdsSameRoom(place, swap.next)) await copyFile(join(place, ROOM_FILE), join(swap.next, ROOM_FILE))
+      else await stopLocalRoom(dataFolder)
+      isReady = true
+      await putInPlace(dataFolder, swap)
+      return before
+    }
+    // While another restore swaps the folders, there is no room to look at.
+    return await withFileLock(place, putBack, { staleMs: TURN_MS, waitMs: TURN_MS })
   } finally {
     for (const signal of END_SIGNALS) process.off(signal, onEnd)
     cleanUp()
@@ -124,11 +130,7 @@ function refusal(copy: string, fault: string, cause?: unknown): RoomError {
 }
 
 async function putInPlace(dataFolder: string, swap: FolderSwap): Promise<void> {
-  // In the moment in which another restore swaps the folders, nothing tells whom to ask.
-  for (let looks = 0; looks < 3; looks++) {
-    if (await askStatus(dataFolder)) return askWatcher(dataFolder, swap)
-    await sleep(PAUSE_MS)
-  }
+  if (await askStatus(dataFolder)) return askWatcher(dataFolder, swap)
   await swapFolders(dataFolder, swap)
   // The watcher of a room whose folder was away may be about to start it, and has its ports.
   for (const deadline = Date.now() + START_WAIT_MS; ; await sleep(PAUSE_MS)) {
@@ -143,8 +145,9 @@ async function putInPlace(dataFolder: string, swap: FolderSwap): Promise<void> {
 async function askWatcher(dataFolder: string, swap: FolderSwap): Promise<void> {
   // This also replaces an older room, which can't swap folders.
   const room = await ensureLocalRoom(dataFolder)
+  // The room may end before its answer is out.
+  await askAsOwner(room, room.siteUrl + SWAP_PATH, { timeoutMs: ASK_TIMEOUT_MS, body: swap }).catch(() => {})
   const isAway = () => !existsSync(swap.next)
-  let heard: string | null | undefined = null
   for (const deadline = Date.now() + SWAP_WAIT_MS; Date.now() < deadline; await sleep(PAUSE_MS)) {
     const wasAway = isAway()
     const status = await askStatus(dataFolder)
@@ -155,11 +158,6 @@ async function askWatcher(dataFolder: string, swap: FolderSwap): Promise<void> {
     if (before === swap.before && failure) {
       throw new RoomError('not_started', `The room stays as it is. ${failure}`)
     }
-    // A host ends for one swap alone, which may be that of another restore.
-    if (before === heard) continue
-    heard = before
-    // The room may end before its answer is out.
-    await askAsOwner(room, room.siteUrl + SWAP_PATH, { timeoutMs: ASK_TIMEOUT_MS, body: swap }).catch(() => {})
   }
   throw new RoomError(
     'not_started',
