@@ -270,6 +270,26 @@ describe('a message', () => {
     expect(boardTexts()).toEqual([fromRoom('one'), `${fromRoom('two')}, or three`, 'last'])
   })
 
+  it("is not lost when another one's late copy comes while its own is on its way", async () => {
+    const { board, say, startBridge, roomBodies, boardTexts } = await openBothSides()
+    await startBridge()
+    board.failOnce(/POST \/messages$/, { answer: 'lost' })
+    await say('one')
+    await soon(boardTexts).toEqual([fromRoom('one')])
+    let isLate = true
+    board.faultFor = (line, text) => {
+      if (line !== 'POST /messages' || !text.includes('two') || !isLate) return undefined
+      isLate = false
+      board.posts.post(BRIDGE_ACTOR, { text: fromRoom('one') })
+      return { answer: 'lost' }
+    }
+    await say('two')
+    await soon(boardTexts).toEqual([fromRoom('one'), fromRoom('two')])
+    board.posts.post('Noor', { text: 'last' })
+    await soon(roomBodies).toEqual(['one', 'two', fromBoard('last')])
+    expect(boardTexts()).toEqual([fromRoom('one'), fromRoom('two'), 'last'])
+  })
+
   it('is followed, with its thread, after it has scrolled out of the newest fifty', async () => {
     const { ana, board, say, startBridge, roomMessages, boardTexts } = await openBothSides()
     await (await startBridge()).stop()

@@ -2,7 +2,7 @@ import type { Run } from '../run'
 import { segment } from '../sides/board'
 import { actorOfPost, type BoardEvent, type BoardMessage, mayBeSameActor, parentOf } from '../sides/boardRecords'
 import type { PendingZozuCreate } from '../state/format'
-import { type MessageRecord, registerRecord } from '../state/memory'
+import { type Memory, type MessageRecord, registerRecord } from '../state/memory'
 import { learnBridgeBoardActor } from './boardActor'
 import { formatZozuToBoardText } from './bodies'
 
@@ -34,8 +34,9 @@ export function tryAdoptPendingZozuCreate(run: Run, event: BoardEvent): boolean 
   const post = event.message
   const actor = actorOfPost(event)
   if (!post?.id || seenBoardIds.has(post.id) || !mayBeSameActor(bridgeBoardActor, actor)) return false
-  const pending = [...pendingZozuCreates.values()]
-  const create = pending.find((one) => isPostOf(one, post)) ?? editedCopy(pending, post, actor === bridgeBoardActor)
+  const create =
+    [...pendingZozuCreates.values()].find((pending) => isPostOf(pending, post)) ??
+    (actor === bridgeBoardActor ? editedCopy(run.memory, post) : undefined)
   if (!create) return false
   learnBridgeBoardActor(run, actor)
   run.following?.lookAgain(recordZozuCreate(run, create, post.id))
@@ -58,13 +59,17 @@ export async function settleLateCopy(run: Run, event: BoardEvent): Promise<boole
   return true
 }
 
-/** The board shows a post as it is now. One that was edited there is still known by its author's name, if it is alone. */
-function editedCopy(pending: PendingZozuCreate[], post: BoardMessage, isByBridge: boolean) {
-  const alike = pending.filter(
+/**
+ * The board shows a post as it is now. One that was edited there is still known by its author's name, if it is alone, and
+ * no late copy of an earlier message.
+ */
+function editedCopy({ pendingZozuCreates, abandonedZozuCreates }: Memory, post: BoardMessage) {
+  if (abandonedZozuCreates.some((create) => isPostOf(create, post))) return undefined
+  const alike = [...pendingZozuCreates.values()].filter(
     ({ author, boardParentId }) =>
       boardParentId === parentOf(post) && post.text?.startsWith(formatZozuToBoardText(author, '')),
   )
-  return isByBridge && alike.length === 1 ? alike[0] : undefined
+  return alike.length === 1 ? alike[0] : undefined
 }
 
 function isPostOf({ boardText, boardParentId }: PendingZozuCreate, post: BoardMessage): boolean {
