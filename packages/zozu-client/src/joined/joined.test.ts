@@ -382,7 +382,9 @@ it("two people's sessions pair without a team, pass a file, and end their Pair",
   expect((await first.run('varlo say --in pair --file missing.txt')).stderr).toMatch(
     /^usage: Could not read missing\.txt/,
   )
-  const sent = await first.run('echo tide | tee a.txt | varlo say --in pair --stdin --file a.txt --file a.txt --json')
+  const skill = readFileSync(new URL('../../skills/varlo/SKILL.md', import.meta.url), 'utf8')
+  const withFile = /^varlo reply MESSAGE_ID (.*?--file) /m.exec(skill)?.[1]
+  const sent = await first.run(`echo tide | tee a.txt | varlo say --in pair ${withFile} a.txt --file a.txt --json`)
   const { messageId } = JSON.parse(sent.stdout)
   const inbox = (await second.run('varlo inbox')).stdout
   expect(inbox).toMatch(new RegExp(`\n> tide\n.* Save them with: varlo download ${messageId}\n\n[^]*\`say --in pair\``))
