@@ -20,8 +20,9 @@ export function EditTaskDialog({ task, onClose }: { task: TaskDetail; onClose: (
   const [update, isSaving] = useActOnce(api.tasks.update)
   const title = useText(task.title)
   const description = useText(task.description ?? '')
-  const [firstFiles] = useState(task.projectFiles)
-  const [files, setFiles] = useState(firstFiles)
+  const [links, setLinks] = useState(() => linksOf(task))
+  // Only the files go: a teammate who moves the task mustn't take the words away.
+  if (links.projectId !== task.projectId) setLinks(linksOf(task))
   const isBlank = !title.text.trim()
   const comparedAt = useRef(Number.NEGATIVE_INFINITY)
 
@@ -32,8 +33,8 @@ export function EditTaskDialog({ task, onClose }: { task: TaskDetail; onClose: (
       title: title.changed?.text.trim(),
       description: description.changed?.text,
       before: { title: title.changed?.before, description: description.changed?.before },
-      addProjectFileIds: idsMissingFrom(firstFiles, files),
-      removeProjectFileIds: idsMissingFrom(files, firstFiles),
+      addProjectFileIds: idsMissingFrom(links.before, links.files),
+      removeProjectFileIds: idsMissingFrom(links.files, links.before),
     })
     if (!answer) return
     if (answer !== true) {
@@ -67,7 +68,13 @@ export function EditTaskDialog({ task, onClose }: { task: TaskDetail; onClose: (
         />
       </Field>
       <TheirText text={description} what="description" />
-      {task.projectId && <TaskFilePicker projectId={task.projectId} files={files} onChange={setFiles} />}
+      {task.projectId && (
+        <TaskFilePicker
+          projectId={task.projectId}
+          files={links.files}
+          onChange={(files) => setLinks({ ...links, files })}
+        />
+      )}
     </Dialog>
   )
 }
@@ -109,6 +116,10 @@ function TheirText({ text: { theirs, takeTheirs }, what }: { text: ReturnType<ty
       </div>
     </Notice>
   )
+}
+
+function linksOf({ projectId, projectFiles }: TaskDetail) {
+  return { projectId, before: projectFiles, files: projectFiles }
 }
 
 /** Only the differences are sent, so that a file which a teammate linked meanwhile stays. */

@@ -34,7 +34,7 @@ export function TaskPanel({ taskId, onClose }: { taskId: Id<'tasks'>; onClose: (
       </TitleRow>
       {task === null && <Empty>This task is gone, or you can't see it.</Empty>}
       {task && <TaskBody task={task} onRunAgain={(from) => setDialog({ name: 'start', from })} />}
-      {task && dialog?.name === 'edit' && <EditTaskDialog key={task.projectId} task={task} onClose={closeDialog} />}
+      {task && dialog?.name === 'edit' && <EditTaskDialog task={task} onClose={closeDialog} />}
       {task && dialog?.name === 'start' && (
         <StartRunDialog taskId={taskId} projectId={task.projectId} from={dialog.from} onClose={closeDialog} />
       )}
