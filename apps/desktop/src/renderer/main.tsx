@@ -11,6 +11,7 @@ import { log } from './lib/reports/log'
 import { startTelemetry } from './lib/reports/telemetry'
 import { logUncaught } from './lib/reports/uncaught'
 import { connectToRoom } from './lib/room/room'
+import { openRegion } from './lib/signals/announce'
 import { fetchFirstScreens } from './views/screens'
 
 watchBlobScripts()
@@ -20,6 +21,7 @@ startTelemetry()
 void analytics.start()
 
 endCallWithWindow()
+openRegion()
 
 // Whoever had a team open will most likely see its Inbox, so what that needs comes while the first frame is drawn.
 if (lastTeam()) {

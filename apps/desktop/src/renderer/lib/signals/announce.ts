@@ -2,12 +2,17 @@ const KEPT_MS = 5000
 
 let region: HTMLElement | undefined
 
+/** As the window starts: a line that comes together with its region goes unheard. */
+export function openRegion(): HTMLElement {
+  if (!region?.isConnected) region = addRegion()
+  return region
+}
+
 /** Says something to assistive technology alone. */
 export function announce(text: string): void {
-  if (!region?.isConnected) region = addRegion()
   const line = document.createElement('p')
   line.textContent = text
-  region.append(line)
+  openRegion().append(line)
   setTimeout(() => line.remove(), KEPT_MS)
 }
 
