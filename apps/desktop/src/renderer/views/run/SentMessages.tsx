@@ -33,7 +33,13 @@ function SentMessage({ message, clock }: { message: RunMessageEntry; clock: RunC
           {isFromAgent && <span className="small hush">{accountable.name} answers for it</span>}
           <span className="small hush">{place ? `${place}, ${age}` : age}</span>
         </p>
-        {text === undefined ? <p className="hush">Message hidden.</p> : <p className="run-drawer-text">{text}</p>}
+        {text === undefined ? (
+          <p className="hush">Message hidden.</p>
+        ) : (
+          <p dir="auto" className="run-drawer-text">
+            {text}
+          </p>
+        )}
         <p className={status === 'failed' ? 'small bad' : 'small hush'}>{statusText(message)}</p>
       </div>
     </li>

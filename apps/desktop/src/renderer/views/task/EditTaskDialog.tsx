@@ -107,7 +107,7 @@ function TheirText({ text: { theirs, takeTheirs }, what }: { text: ReturnType<ty
   return (
     <Notice tone="waiting" role="alert" className="task-theirs">
       <p>A teammate has changed the {what} meanwhile, so nothing is saved yet. Theirs:</p>
-      <blockquote>{theirs || <span className="hush">Empty</span>}</blockquote>
+      <blockquote dir="auto">{theirs || <span className="hush">Empty</span>}</blockquote>
       <div>
         <span className="small hush grow">Save task replaces it with yours.</span>
         <Button small onClick={takeTheirs}>

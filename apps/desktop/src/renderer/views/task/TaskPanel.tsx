@@ -80,7 +80,11 @@ function TaskBody({ task, onRunAgain }: { task: TaskDetail; onRunAgain: (from: R
   return (
     <DrawerBody className="task">
       <TaskFacts task={task} presence={presence} />
-      {task.description?.trim() && <p className="task-description">{task.description}</p>}
+      {task.description?.trim() && (
+        <p dir="auto" className="task-description">
+          {task.description}
+        </p>
+      )}
       <TaskFiles task={task} />
       <TaskPlan task={task} />
       {!task.private && <TaskHandoffHistory taskId={task.taskId} />}

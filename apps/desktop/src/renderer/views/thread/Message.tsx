@@ -19,7 +19,7 @@ export function Message({ item, harness }: MessageProps) {
     <div className="thread-message" data-to-agent={isToAgent || undefined}>
       {isToAgent && <Head item={item} harness={harness} />}
       {text && (
-        <div className="thread-words">
+        <div dir={isToAgent ? 'auto' : undefined} className="thread-words">
           {isToAgent ? text : <Markdown source={text} wrapLongWords />}
           {cut && <p className="help">Truncated. View full message in T3 Code.</p>}
         </div>

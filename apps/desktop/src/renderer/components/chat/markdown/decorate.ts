@@ -22,7 +22,9 @@ function referToChannels(root: DocumentFragment, channels: ReadonlyMap<string, s
     if (!text.data.includes('#') || text.parentElement?.closest('a, code, pre, [data-mention], button')) return []
     return matchesIn(text, CHANNEL_NAME, (written) => {
       const channelId = channels.get(written.slice(1).toLowerCase())
-      return channelId ? element('button', written, { type: 'button', 'data-channel': channelId }) : undefined
+      return channelId
+        ? element('button', written, { type: 'button', dir: 'auto', 'data-channel': channelId })
+        : undefined
     })
   })
 }

@@ -21,7 +21,9 @@ export function markMentions(root: DocumentFragment, names: MentionNames): void 
       return node ? [{ start: token.start, length: token.text.length, node }] : []
     })
     const everyone = matchesIn(text, EVERYONE, (written) =>
-      text.parentElement?.closest('code, pre') ? undefined : element('mark', written, { 'data-mention': 'everyone' }),
+      text.parentElement?.closest('code, pre')
+        ? undefined
+        : element('mark', written, { dir: 'auto', 'data-mention': 'everyone' }),
     )
     return [...named, ...everyone].sort((one, other) => one.start - other.start)
   })
@@ -30,6 +32,6 @@ export function markMentions(root: DocumentFragment, names: MentionNames): void 
 function markFor({ id, run }: MentionToken, { nameOf, runName, me }: MentionNames): HTMLElement | undefined {
   const name = run ? runName?.(id) : nameOf(id)
   if (!name) return undefined
-  if (run) return element('button', `@${name}`, { type: 'button', 'data-mention': 'run', 'data-run': id })
-  return element('mark', `@${name}`, { 'data-mention': id === me ? 'me' : 'member' })
+  if (run) return element('button', `@${name}`, { type: 'button', dir: 'auto', 'data-mention': 'run', 'data-run': id })
+  return element('mark', `@${name}`, { dir: 'auto', 'data-mention': id === me ? 'me' : 'member' })
 }

@@ -38,6 +38,8 @@ export function renderMarkdown(source: string): DocumentFragment {
   for (const image of fragment.querySelectorAll('img'))
     Object.assign(image, { referrerPolicy: 'no-referrer', alt: image.alt })
   limitSizes(fragment)
+  // Code reads from the left in any language. What has a `dir` of its own, as mentions do, doesn't decide its block's.
+  for (const code of fragment.querySelectorAll(':is(pre, code, kbd):not([dir])')) code.setAttribute('dir', 'ltr')
   for (const block of fragment.children) if (!block.hasAttribute('dir')) block.setAttribute('dir', 'auto')
   return fragment
 }

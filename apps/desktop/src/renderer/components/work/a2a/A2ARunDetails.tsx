@@ -34,7 +34,11 @@ export function A2ARunDetails({ run: { a2a, state, failReason }, now, inAgent = 
           </div>
         )}
       </dl>
-      {lastMessage && (inAgent || state !== 'waiting') && <Notice className="a2a-words">{lastMessage}</Notice>}
+      {lastMessage && (inAgent || state !== 'waiting') && (
+        <Notice dir="auto" className="a2a-words">
+          {lastMessage}
+        </Notice>
+      )}
       {artifacts.map((artifact) => (
         <Result key={artifact.artifactId} {...artifact} />
       ))}
@@ -52,7 +56,7 @@ function Result({ name, text, truncated, urls, hasData }: Artifact) {
       <b>{name || 'Result'}</b>
       {(text || truncated) && (
         // biome-ignore lint/a11y/noNoninteractiveTabindex: the keyboard scrolls only what has the focus
-        <p className="a2a-words hush" tabIndex={0}>
+        <p dir="auto" className="a2a-words hush" tabIndex={0}>
           {text}
           {truncated && ' (cut short)'}
         </p>
