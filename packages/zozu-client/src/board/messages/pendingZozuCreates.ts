@@ -48,14 +48,18 @@ export async function settleLateCopy(run: Run, event: BoardEvent): Promise<boole
   const { memory } = run
   const post = event.message
   if (!post?.id || !memory.bridgeBoardActor || actorOfPost(event) !== memory.bridgeBoardActor) return false
-  const late = memory.abandonedZozuCreates.find((create) => !create.lateBoardId && isPostOf(create, post))
+  const late =
+    memory.abandonedZozuCreates.find(({ lateBoardId }) => lateBoardId === post.id) ??
+    memory.abandonedZozuCreates.find((create) => !create.lateBoardId && isPostOf(create, post))
   if (!late) return false
+  // Before it is deleted: when nothing says whether that worked, the event comes again with an empty post.
+  late.lateBoardId = post.id
+  await run.stateWriter.flush()
   if (memory.seenVarloIds.has(late.varloMessageId)) {
     const answer = await run.board.post(`/messages/${segment(post.id)}/delete`, {})
     if (!answer.isOk && !answer.isPermanent) throw answer.failure(`POST /messages/${post.id}/delete`)
     memory.seenBoardIds.add(post.id)
   } else run.following?.lookAgain(recordZozuCreate(run, late, post.id))
-  late.lateBoardId = post.id
   return true
 }
 
