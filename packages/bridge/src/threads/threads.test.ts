@@ -1,6 +1,7 @@
 import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { describe, expect, it } from 'vitest'
+import type { T3Options } from '../adapters/t3/options'
 import { DEFAULT_LIMITS } from '../config'
 import { setLimits } from '../sharing/sharing'
 import { OWNER, PATIENTLY, TEAMMATE } from '../testing/bridgeInProcess'
@@ -53,8 +54,8 @@ describe('a start', () => {
 describe('while T3 Code still launches a thread', () => {
   const send = { threadRef: 'run', from: OWNER, messageId: 'm', text: 'say Hello' }
 
-  async function slowLaunch(fields: object = {}, fault: 'lose' | number = 300) {
-    const setting = await threadsInProcess()
+  async function slowLaunch(fields: object = {}, fault: 'lose' | number = 300, timings: T3Options = {}) {
+    const setting = await threadsInProcess(() => timings)
     const { t3, link, bridge } = setting
     await expect.poll(() => bridge.threads.picks.list().state, PATIENTLY).toBe('ready')
     t3.faults.set('orchestration.launchThread', fault)
@@ -102,8 +103,8 @@ describe('while T3 Code still launches a thread', () => {
     expect(sentOf('input_rejected')).toHaveLength(1)
   })
 
-  it('it goes out once more when the connection breaks off, and T3 Code takes it once', async () => {
-    const { t3, told, sentOf } = await slowLaunch()
+  it('it goes out once more when T3 Code is away for longer than other orders wait, and is taken once', async () => {
+    const { t3, told, sentOf } = await slowLaunch({}, 300, { readyMs: 1 })
     t3.dropSockets()
     await told('run_state_changed', { state: 'done' })
     await expect.poll(() => t3.faults.size, PATIENTLY).toBe(0)

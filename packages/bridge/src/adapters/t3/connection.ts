@@ -58,7 +58,7 @@ export class T3Connection {
   }
 
   /** Callers look afterwards whether it came. */
-  ready(): Promise<void> {
+  ready(waitMs = this.settings.readyMs): Promise<void> {
     if (this.synced || this.closed) return Promise.resolve()
     return new Promise((resolve) => {
       const release = () => {
@@ -66,7 +66,7 @@ export class T3Connection {
         this.waiting.delete(release)
         resolve()
       }
-      const timer = setTimeout(release, this.settings.readyMs).unref()
+      const timer = setTimeout(release, waitMs).unref()
       this.waiting.add(release)
     })
   }

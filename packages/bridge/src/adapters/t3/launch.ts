@@ -63,7 +63,8 @@ async function untilLaunched(
   const answer = ask()
     .catch(async (error) => {
       if (!isT3Error(error, 't3_unavailable')) throw error
-      await connection.ready()
+      // Its agent may be at work, so the run isn't given up as soon as one that never went out.
+      await connection.ready(LAUNCH_TIMEOUT_MS)
       if (isWanted() && !isShown()) await ask()
     })
     .finally(() => {
