@@ -15,7 +15,11 @@ export function withText(command: string, shell: Shell = 'posix'): string {
   // The end mark is a line that no text has.
   if (shell === 'posix') return `${command} <<'END_OF_MESSAGE'\ntext\nEND_OF_MESSAGE`
   // Left to itself, Windows' own PowerShell sends a question mark for each letter that isn't English.
-  return `$OutputEncoding = [Text.UTF8Encoding]::new(); @'\ntext\n'@ | ${command}`
+  return `$OutputEncoding = [Text.UTF8Encoding]::new(); @'\ntext\n'@ | ${command.trimStart()}`
+}
+
+export function withTextIn(shells: Shell[], command: string): string {
+  return shells.map((shell) => withText(command, shell)).join('\nor, in PowerShell:\n')
 }
 
 /** What was written of such an input: a here-document always ends in a line break that nobody meant. */
@@ -31,9 +35,8 @@ export function agentShells(platform: string): Shell[] {
 /** How a run answers and posts: the end of every text that brings it messages. */
 export function answerHint(program: string, { options = '', inPair, shells = ['posix'] }: HintOptions = {}): string {
   const reply = `${program} reply MESSAGE_ID ${options}`.trimEnd()
-  const forms = shells.map((shell) => withText(reply, shell))
   return [
-    `This run can answer a message with:\n${forms.join('\nor, in PowerShell:\n')}`,
+    `This run can answer a message with:\n${withTextIn(shells, reply)}`,
     `${inPair ? 'In a Pair, that reaches everyone there, and `say --in pair` posts to them. ' : ''}` +
       'With `say --in "#place"` instead of `reply MESSAGE_ID`, it posts in a place. ' +
       'To send files or images with it, add --stdin, and --file PATH for each, up to 10.',

@@ -1,4 +1,4 @@
-import { agentShells, answerHint, withText } from '@varlo/protocol/answerForm'
+import { agentShells, answerHint, withTextIn } from '@varlo/protocol/answerForm'
 import { jsonLine } from '@varlo/protocol/json'
 import { withoutBallast } from '@varlo/protocol/withoutBallast'
 import { startingLocalRoom } from '../builtInRoom'
@@ -31,7 +31,7 @@ export const NEEDS_KEY = 'An agent needs a key from whoever added it, in VARLO_A
 /** Told in place of a way to sign in, which would have an agent answer as its person, with that person's rights. */
 export const AS_AGENT =
   "You act with an agent's key, which needs no join. `varlo inbox get` is your Inbox. Answer a message with:\n" +
-  withText('varlo messages post channelId=ID replyTo=MESSAGE_ID --stdin body')
+  withTextIn(agentShells(process.platform), 'varlo messages post channelId=ID replyTo=MESSAGE_ID --stdin body')
 
 export const AS_BRIDGE_RUN =
   "This terminal's run is in the room already, through the bridge. " +

@@ -19,9 +19,9 @@ it('leads an agent from a mention that came before it through a task, in two cal
   const taskId = await ana.mutation(api.tasks.create, { title: 'Count the buoys' })
   const { runId } = await ana.mutation(api.runs.start, { via: 'agent', agentId, taskId })
   const given = () => ana.query(api.runs.get, { runId })
-  await run('runs report', await hear(), { state: 'waiting', words: 'The red ones too?' })
+  await run('runs report', await hear(), { state: 'waiting', words: "Don't `red` ones count, or what's $5?" })
   calls.push(callsOfStep())
-  expect(await given()).toMatchObject({ state: 'waiting', prompt: { text: 'The red ones too?' } })
+  expect(await given()).toMatchObject({ state: 'waiting', prompt: { text: "Don't `red` ones count, or what's $5?" } })
 
   await ana.mutation(api.runs.reply, { runId, text: 'Only those' })
   const reply = await hear()
@@ -65,7 +65,6 @@ function readerOfGuide(env: Record<string, string>) {
         .replace(/(\w+)=ID/g, (_all, name) => `${name}=${about[name]}`)
         .replace('MESSAGE_ID', `${about.messageId}`)
         .replace('state=working', `state=${state}`)
-        .replace("'...'", `'${words}'`)
         .replace(/(?<=\n)text(?=\n)/, () => words)
       await type(line)
     },

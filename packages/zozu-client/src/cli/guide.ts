@@ -1,4 +1,6 @@
-import { withText } from '@varlo/protocol/answerForm'
+import { agentShells, withTextIn } from '@varlo/protocol/answerForm'
+
+const withText = (command: string) => withTextIn(agentShells(process.platform), command)
 
 // A test holds every command, function and argument named here against the room's catalogue.
 export const CLI_GUIDE = `\
@@ -16,7 +18,7 @@ ${withText('  varlo messages post channelId=ID replyTo=MESSAGE_ID --stdin body')
                                        between quotes it would run what stands in backticks. Mention a member with
                                        <@memberId> and write to a run with <@run:ID>: "@name" alone reaches nobody.
                                        In a direct message leave replyTo out
-  varlo runs report runId=ID state=working message='...'
+${withText('  varlo runs report runId=ID state=working --stdin message')}
                                        answers for work, which has a runId: working, waiting (with your question;
                                        wait brings the reply), done or failed. \`varlo runs get runId=ID\` shows all
                                        that was said about it
