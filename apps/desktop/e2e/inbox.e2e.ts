@@ -144,6 +144,7 @@ it('answers only the approval that is marked, once for each press', async () => 
   await page.keyboard.press('j')
   await page.keyboard.press('h')
   await page.getByRole('menuitem', { name: 'Ben' }).and(page.locator(':focus')).waitFor()
+  await page.keyboard.type('ben')
   await page.keyboard.press('Enter')
   await page.getByText('Handed off').waitFor()
   expect((await ben.query(api.inbox.get, {})).needsYou).toMatchObject([{ title: 'Fourth' }])

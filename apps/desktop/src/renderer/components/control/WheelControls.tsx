@@ -56,10 +56,11 @@ export function NextDrivers({ wheel, me, members, onPass }: PassProps) {
   return able.map((member) => (
     <MenuItem key={member.memberId} onClick={() => onPass(member.memberId)}>
       <span className="control-person">
+        {/* A menu finds its items by how they begin, and a face may be two letters. */}
+        {member.name}
         <span aria-hidden>
           <MemberFace member={member} members={members} size={18} />
         </span>
-        {member.name}
       </span>
     </MenuItem>
   ))
