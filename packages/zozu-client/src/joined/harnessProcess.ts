@@ -15,7 +15,8 @@ const PROGRAMS = new Map([
   ['hermes-agent', 'hermes'],
 ])
 const SHELLS = new Set(['sh', 'bash', 'zsh', 'fish', 'dash', 'ksh', 'tcsh', 'csh', 'cmd', 'powershell', 'pwsh'])
-const PACKAGE_LAUNCHERS = ['npm', 'npx']
+/** They end with the one command that they start. */
+const LAUNCHERS = ['npm', 'npx', 'timeout']
 const INITS = new Set(['systemd', 'init', 'launchd', 'tini', 'dumb-init', 'docker-init'])
 const DEPTH = 16
 
@@ -31,7 +32,7 @@ export async function findHarnessProcess(
   const found = line.find((entry) => runs(entry, PROGRAMS.get(harness) ?? harness))
   if (found) return { pid: found.pid, args: found.args, cwd: await processCwd(found.pid) }
   if (namesSession) return undefined
-  const nearest = line.findIndex((entry) => !isShell(entry) && !isPackageLauncher(entry))
+  const nearest = line.findIndex((entry) => !isShell(entry) && !isLauncher(entry))
   // In a plain shell, that is whatever opened the terminal.
   const starter = line.slice(0, nearest + 1).findLast((entry) => !runsTerminals(entry))
   return starter && { pid: starter.pid, args: starter.args }
@@ -82,10 +83,10 @@ function runs(entry: ProcessEntry, program: string): boolean {
   return names.includes(program) || names.includes(`${program}.js`)
 }
 
-/** Either is a script, and calls its process after itself once it runs. */
-function isPackageLauncher({ args }: ProcessEntry): boolean {
+/** `npm` and `npx` are scripts, and call their process after themselves once they run. */
+function isLauncher({ args }: ProcessEntry): boolean {
   const names = words(args).slice(0, 2).map(programName)
-  return PACKAGE_LAUNCHERS.some((name) => names.includes(name) || names.includes(`${name}-cli.js`))
+  return LAUNCHERS.some((name) => names.includes(name) || names.includes(`${name}-cli.js`))
 }
 
 /** Taken for one session, it would have every agent in its terminals act as that session's run. */

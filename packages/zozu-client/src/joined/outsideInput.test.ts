@@ -11,6 +11,7 @@ it.each([
   ['opencode', ['bash', 'gateway'], 1],
   ['aider', ['bash', 'python3', 'tmux'], 1],
   ['aider', ['sh', 'npm exec varlo join', 'zsh', 'node /usr/bin/npx varlo join', 'python3'], 4],
+  ['aider', ['timeout 60 varlo join', 'bash', 'timeout 60 bash', 'python3'], 3],
   ['aider', ['python3', 'bash'], 0],
   ['aider', ['bash', 'sh', 'node "/opt/Varlo Roda/varlo-bridge.js" run', 'systemd'], 1],
   ['aider', ['zsh', 'tmux', 'systemd'], 0],
