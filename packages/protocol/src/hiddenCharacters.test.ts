@@ -16,7 +16,7 @@ it.each([
 it.each([
   ['lines and tabs', 'if x\r\n\tthen y\n'],
   ['pictures, flags and keys', '👩🏽‍💻 ❤️‍🔥 🏳️‍🌈 🏴󠁧󠁢󠁳󠁣󠁴󠁿 1️⃣ 🇩🇪'],
-  ['scripts that join or part their letters', 'می‌خواهم क्‍ष שלום'],
+  ['scripts that join or part their letters', 'می‌خواهم क्‍ष കുമാര്‍ שלום'],
 ])('leaves %s as they are', (_what, text) => {
   expect([showHidden(text), withoutInvisible(text), findHidden(text)]).toEqual([text, text, undefined])
 })

@@ -5,6 +5,8 @@ const SHAPING = [
   String.raw`${PICTURE}(?:\u200d${PICTURE})*`,
   String.raw`[#*\d]\ufe0f\u20e3`,
   String.raw`[\u0620-\u0dff][\u200c\u200d](?=[\u0620-\u0dff])`,
+  // Many Malayalam words end so.
+  String.raw`\u0d4d\u200d`,
 ].join('|')
 // The last one is a blank that no program takes for one.
 const INVISIBLE = String.raw`[\p{Default_Ignorable_Code_Point}\ufff9-\ufffb\u2800]`
