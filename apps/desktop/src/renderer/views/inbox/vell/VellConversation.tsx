@@ -3,6 +3,7 @@ import { memo, type SyntheticEvent, useEffect, useRef, useState } from 'react'
 import { Button } from '../../../components/Button'
 import { latestMessages } from '../../../lib/chat/latestMessages'
 import { useReading } from '../../../lib/chat/reading'
+import { useSaidMessages } from '../../../lib/chat/useSaidArrivals'
 import type { ChannelId, Message, Vell } from '../../../lib/room/records'
 import { useAct, useSession, useZozuQuery } from '../../../lib/session'
 import { VellMessage } from './VellMessage'
@@ -32,11 +33,13 @@ function VellTimeline({ vell, onMakeTask }: VellConversationProps) {
   const [wantsEarlier, setWantsEarlier] = useState(false)
   const all = useZozuQuery(latestMessages, wantsEarlier ? { channelId, limit: SHOWN_ALL } : 'skip')
   const few = useZozuQuery(latestMessages, all ? 'skip' : { channelId, limit: SHOWN })
-  const messages = all ?? few ?? []
+  const loaded = all ?? few
+  const messages = loaded ?? []
   const markRead = useMarkRead(channelId, messages)
   const waiting = unanswered(messages, me)
   const told = messages.filter((message) => !repeatsStatus(message, waiting))
   const status = wantsEarlier ? earlierStatus(all) : ''
+  useSaidMessages(loaded && told)
 
   const list = useRef<HTMLOListElement>(null)
   const last = messages.at(-1)

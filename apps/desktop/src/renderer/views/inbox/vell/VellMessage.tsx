@@ -40,7 +40,7 @@ export function VellMessage({ message, vell, isOwn, isUnanswered, answers, onMak
   const runIds = workRuns(message)
   const Status = isUnanswered ? SendStatus : FailedSend
   return (
-    <li className="vell-message" data-own={isOwn || undefined}>
+    <li className="vell-message" aria-label={name} data-own={isOwn || undefined}>
       {body.trim() !== '' && (
         <>
           {!isOwn && (
