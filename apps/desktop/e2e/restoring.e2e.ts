@@ -4,15 +4,21 @@ import { createServer } from 'node:net'
 import { join } from 'node:path'
 import { promisify } from 'node:util'
 import { api } from '@varlo/backend/api'
+import { makeTeam } from '@varlo/backend/testing'
 import { startTestBridge } from '@varlo/bridge/testing'
 import { CLAUDE_ENV, startClaudeRun } from '@varlo/bridge/testing/claudeRun'
 import { temporaryFolder } from '@varlo/bridge/testing/temporaryFolder'
 import { readLocalRoom } from '@varlo/room-host/localRoom'
 import { newComputer, startVarlo } from '@varlo/zozu-client/testing/commandLine'
 import { expect, it, onTestFinished } from 'vitest'
-import { channelNamed, openChannel, openTeam, REPOSITORY, stillRunning } from './support'
+import { channelNamed, inShell, openApp, openChannel, openHost, openTeam, REPOSITORY, stillRunning } from './support'
 
 const WITHIN_TEN_SECONDS = { timeout: 10_000 }
+
+function varloRoom(dataFolder: string, ...args: string[]) {
+  const program = join(REPOSITORY, 'packages/room-host/bin/varlo-room.js')
+  return promisify(execFile)(process.execPath, [program, ...args, '--data', dataFolder])
+}
 
 /** Another user's program, which takes each of these ports as soon as it is free. */
 function squatOn(ports: number[]) {
@@ -39,10 +45,6 @@ function squatOn(ports: number[]) {
 
 it('one command puts a backup back under open windows, working agents and who listens, and all of them go on', async () => {
   const { host, ana, ben } = await openTeam(['Ana', 'Ben'])
-  const varloRoom = (...args: string[]) => {
-    const program = join(REPOSITORY, 'packages/room-host/bin/varlo-room.js')
-    return promisify(execFile)(process.execPath, [program, ...args, '--data', host.dataFolder])
-  }
   const { channelId } = await channelNamed(ana)
   const bridge = await startTestBridge(host, ana, { env: CLAUDE_ENV, limits: { slots: 4 } })
   const machine = async () => (await ana.query(api.machines.list, {})).find(({ name }) => name === 'Workbench')
@@ -61,14 +63,14 @@ it('one command puts a backup back under open windows, working agents and who li
   for (const { page } of [ana, ben]) await openChannel(page)
 
   const backup = join(temporaryFolder(), 'backup')
-  await varloRoom('backup', backup)
+  await varloRoom(host.dataFolder, 'backup', backup)
   for (let count = 0; count < 5; count++) await say(`lost ${count}`)
   for (const { page } of [ana, ben]) await page.getByText('lost 4').last().waitFor()
   await listener.line('handled', 5)
 
   const { callPort = 0 } = readLocalRoom(host.dataFolder) ?? {}
   const squatter = squatOn([...[host.url, host.siteUrl].map((address) => Number(new URL(address).port)), callPort])
-  const { stdout } = await varloRoom('restore', backup)
+  const { stdout } = await varloRoom(host.dataFolder, 'restore', backup)
   const [, before = ''] = /before is in (\S+):/.exec(stdout) ?? []
   onTestFinished(() => rmSync(before, { recursive: true }))
   for (const { page } of [ana, ben]) {
@@ -91,3 +93,14 @@ it('one command puts a backup back under open windows, working agents and who li
   expect(bridge.child.exitCode).toBeNull()
   expect(squatter.heard).toEqual([])
 }, 240_000)
+
+it('a window that shows a new room goes on with the backup that is put in its place', async () => {
+  const host = await openHost()
+  const { ana } = await makeTeam(host, ['Ana'])
+  const backup = join(temporaryFolder(), 'backup')
+  await varloRoom(host.dataFolder, 'backup', backup)
+  await host.stop()
+  const { page, computer } = await openApp({ person: { name: ana.name, email: ana.email } })
+  await varloRoom(computer.roomData, 'restore', backup)
+  await inShell(page)
+})

@@ -16,10 +16,10 @@ export function ConnectionNotice() {
     () => client.connectionState().isWebSocketConnected,
   )
   // An open dialog hides the page from screen readers, but for what is marked live.
-  return <div aria-live="polite">{!isConnected && <Disconnected />}</div>
+  return <div aria-live="polite">{!isConnected && <Disconnected address={client.url} />}</div>
 }
 
-function Disconnected() {
+function Disconnected({ address }: { address: string }) {
   const [trouble, setTrouble] = useState<{ reason?: string }>()
   const progress = useUpdateProgress()
 
@@ -27,7 +27,7 @@ function Disconnected() {
     let isOver = false
     let timer = setTimeout(async function look() {
       setTrouble((known) => known ?? {})
-      const reason = await reviveLocalRoom()
+      const reason = await reviveLocalRoom(address)
       if (isOver) return
       setTrouble({ reason })
       timer = setTimeout(look, LOOK_AGAIN_MS)
@@ -36,7 +36,7 @@ function Disconnected() {
       isOver = true
       clearTimeout(timer)
     }
-  }, [])
+  }, [address])
 
   if (!trouble) return null
   return (
@@ -50,10 +50,12 @@ function Disconnected() {
 }
 
 /** Resolves to the reason when the room on this computer can't be started. */
-async function reviveLocalRoom(): Promise<string | undefined> {
+async function reviveLocalRoom(address: string): Promise<string | undefined> {
   if (!globalThis.varloSignIn) return undefined
   try {
-    await globalThis.varloSignIn.room()
+    const { url } = await globalThis.varloSignIn.room()
+    // A backup that was put in the place of a new room has an address of its own, which only a new page connects to.
+    if (url !== address) location.reload()
   } catch (error) {
     return errorMessage(error)
   }
