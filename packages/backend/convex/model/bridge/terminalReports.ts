@@ -41,6 +41,7 @@ export async function terminalStarted(ctx: MutationCtx, machine: Doc<'machines'>
     title,
     cwd: report.cwd,
     tabRef: report.vud?.tabRef ?? terminal.tabRef,
+    firstPrompt: undefined,
   })
   await changeRun(ctx, run, { folder: report.cwd })
   await takeClampedAccess(ctx, terminalSurface(terminal), report.access)

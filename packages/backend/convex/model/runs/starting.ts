@@ -96,6 +96,7 @@ export async function startRun(
     startedBy: member._id,
     loweredFrom,
     inVud: start.via === 'vud' ? 'run' : undefined,
+    firstPrompt: start.prompt?.trim() ? start.prompt : undefined,
   })
   const startSeq = await queueToBridge(ctx, machine, {
     ...shared,

@@ -16,6 +16,7 @@ type NewTerminal = Pick<
   | 'profileId'
   | 'inVud'
   | 'tabRef'
+  | 'firstPrompt'
 >
 
 export async function addTerminal(

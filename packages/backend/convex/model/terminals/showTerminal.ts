@@ -35,6 +35,8 @@ export interface SharedTerminal extends TerminalRow {
   outputSeq: number
   exitCode?: number
   failReason?: string
+  /** Of one that hasn't started. */
+  firstPrompt?: string
 }
 
 export async function listTerminals(viewer: Viewer, terminals: Doc<'terminals'>[]) {
@@ -70,6 +72,7 @@ export async function showTerminal(ctx: QueryCtx, viewer: Viewer, terminal: Doc<
     outputSeq: outputStep,
     exitCode: terminal.exitCode,
     failReason: terminal.failReason,
+    firstPrompt: terminal.firstPrompt,
   }
 }
 

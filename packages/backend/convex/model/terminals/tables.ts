@@ -34,6 +34,8 @@ export const terminalsTables = {
     inVud: v.optional(oneOf('run', 'tab')),
     tabRef: v.optional(v.string()),
     failReason: v.optional(v.string()),
+    /** Until it has started, so that one which never does can be started again like this. */
+    firstPrompt: v.optional(v.string()),
     exitCode: v.optional(v.number()),
     startedAt: v.number(),
     endedAt: v.optional(v.number()),

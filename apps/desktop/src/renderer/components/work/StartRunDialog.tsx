@@ -63,11 +63,12 @@ export function StartRunDialog({ taskId, projectId, from, onClose, ...agentStart
   const way = useAgentWay(taskId, agentStart)
 
   const projectRepos = projectId && (projects?.find((project) => project.projectId === projectId)?.repos ?? [])
-  const earlier = useSoftZozuQuery(
+  const thread = useSoftZozuQuery(
     api.threads.get,
     from?.via === 'thread' && from.runId ? { runId: from.runId } : 'skip',
   )
-  const prompt = choices.prompt ?? earlier?.firstPrompt ?? ''
+  const terminal = useSoftZozuQuery(api.terminals.get, from?.terminalId ? { terminalId: from.terminalId } : 'skip')
+  const prompt = choices.prompt ?? (thread ?? terminal)?.firstPrompt ?? ''
   const repo = choices.repo ?? projectRepos?.[0] ?? ''
   const machine = machines?.find(({ machineId }) => machineId === choices.machineId)
   const isThread = choices.via === 'thread'

@@ -225,19 +225,24 @@ it("starts a run on the profile that was chosen among the machine's ready ones",
   expect(await machine.take()).toMatchObject([{ type: 'start_terminal', profileId }])
 })
 
-it('starts a thread again with the first prompt of the one that failed to start', async () => {
+it.each([
+  ['thread', { type: 'start_thread', prompt: 'Price the trailer' }],
+  ['vud', { type: 'start_terminal', command: "codex 'Price the trailer'" }],
+] as const)('starts a run (%s) again with the first prompt of the one that failed to start', async (via, asked) => {
   const { ana, machine } = await anaWithMachine()
   const { machineId } = machine
+  await machine.register(['vud', 'vud-tabs'])
+  await machine.send({ type: 'vud_found', running: true, tabs: [], otherTabs: 0 })
   const taskId = await ana.mutation(api.tasks.create, { title: 'Fares' })
-  const start = { taskId, machineId, harness: 'codex', via: 'thread', prompt: 'Price the trailer' } as const
-  const { runId } = await ana.mutation(api.runs.start, start)
+  const start = { taskId, machineId, harness: 'codex', via, prompt: 'Price the trailer' } as const
+  const { runId, terminalId } = await ana.mutation(api.runs.start, start)
   await machine.take()
-  await machine.send({ type: 'thread_start_failed', runId, reason: 'harness_disabled' })
-  const from = { harness: 'codex', via: 'thread', machineId, runId } as const
+  const reason = 'harness_disabled'
+  if (terminalId) await machine.send({ type: 'terminal_start_failed', terminalId, reason })
+  else await machine.send({ type: 'thread_start_failed', runId, reason })
+  const from = { harness: 'codex', via, machineId, runId, terminalId } as const
   render(<StartRunDialog taskId={taskId} from={from} onClose={() => {}} />, { wrapper })
   await screen.findByDisplayValue('Price the trailer', {}, PATIENCE)
   fireEvent.click(await screen.findByRole('button', { name: 'Run again' }, PATIENCE))
-  await expect
-    .poll(() => machine.take(), PATIENCE)
-    .toMatchObject([{ type: 'start_thread', prompt: 'Price the trailer' }])
+  await expect.poll(() => machine.take(), PATIENCE).toMatchObject([asked])
 })

@@ -23,6 +23,7 @@ export interface RunAgain {
   repo?: string
   via?: Choices['via']
   runId?: Run['runId']
+  terminalId?: Run['terminalId']
 }
 
 export interface Choices {
@@ -41,7 +42,7 @@ export interface Choices {
 /** Nothing for what was only shared or reported: nobody here could start that program. */
 export function runAgain({ runId, harness, machine, repo, terminalId, spaceId, joined }: Run): RunAgain | undefined {
   if (!isHarness(harness) || !machine || spaceId || joined) return undefined
-  return { harness, machineId: machine.machineId, repo, runId, via: terminalId ? 'terminal' : 'thread' }
+  return { harness, machineId: machine.machineId, repo, runId, terminalId, via: terminalId ? 'terminal' : 'thread' }
 }
 
 export function firstChoices(from: RunAgain | undefined): Choices {
