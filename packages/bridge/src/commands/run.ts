@@ -3,6 +3,7 @@ import { makeDaemon } from '../daemon'
 import { failureReason } from '../link/failureReason'
 import { LinkTaken } from '../link/holding'
 import { ownHome } from '../link/ownHome'
+import { pathWithOurPrograms } from '../platform/bridgeCommand'
 import { newPipe } from '../platform/pipes'
 import { reportError, setTelemetryMachine } from '../telemetry/reports'
 import { tellApp } from './program'
@@ -12,6 +13,7 @@ export async function run(): Promise<void> {
   const home = bridgeHome()
   // A relative one would mean another folder to the programs in terminals.
   if (process.env.VARLO_BRIDGE_HOME) process.env.VARLO_BRIDGE_HOME = home
+  if (process.platform !== 'win32') process.env.PATH = pathWithOurPrograms(process.env.PATH)
   const config = await pairedConfig(home)
   setTelemetryMachine(config.belongsTo ?? config.linkedBy, config.machineId)
   const socketPath = process.platform === 'win32' ? newPipe() : bridgeSocketPath()

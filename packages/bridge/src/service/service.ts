@@ -4,6 +4,7 @@ import { userInfo } from 'node:os'
 import { resolve } from 'node:path'
 import { replaceFile } from '@varlo/protocol/node/replaceFile'
 import { isInsideDesktopApp, SCRIPT_MODE } from '@varlo/protocol/node/scriptMode'
+import { pathWithOurPrograms } from '../platform/bridgeCommand'
 import { SERVICE_NAME, unitPath, unitText } from './unit'
 
 type Outcome = { code: number; stdout: string; stderr: string }
@@ -12,7 +13,7 @@ export async function installService({ linger }: { linger: boolean }): Promise<v
   requireLinux()
   const { PATH, VARLO_BRIDGE_HOME } = process.env
   const text = unitText([process.execPath, await realpath(process.argv[1] ?? '')], {
-    PATH: PATH || '/usr/local/bin:/usr/bin:/bin',
+    PATH: pathWithOurPrograms(PATH),
     // The service starts in another folder than this command did.
     VARLO_BRIDGE_HOME: VARLO_BRIDGE_HOME ? resolve(VARLO_BRIDGE_HOME) : undefined,
     [SCRIPT_MODE]: isInsideDesktopApp() ? '1' : undefined,
