@@ -141,6 +141,7 @@ describe('a backup', () => {
     ['with half of its database', (copy) => truncateSync(join(copy, 'room.sqlite'), 40_960)],
     ['with an unreadable key', (copy) => writeFileSync(join(copy, 'owner.key'), Buffer.alloc(43))],
     ['without a stored file', (copy) => rmSync(join(copy, 'files'), { recursive: true })],
+    ['into one file', (copy) => [rmSync(copy, { recursive: true }), writeFileSync(copy, 'all of it')]],
   ])('that was copied %s is refused, and the room goes on as it was', async (_how, damage) => {
     const host = await startFixtureHost()
     await fetch(await host.anonymous.mutation(api.work.uploadAddress), { method: 'POST', body: 'a file' })

@@ -80,6 +80,7 @@ function timeAsName(): string {
 
 /** A copy that was cut off most often misses one of these, and need not be read to the end. */
 function requireParts(copy: string): void {
+  if (!statSync(copy, { throwIfNoEntry: false })?.isDirectory()) throw refusal(copy, 'there is no such folder')
   const missing = [DATABASE_FILE, ...KEY_FILES].find(
     (name) => !statSync(join(copy, name), { throwIfNoEntry: false })?.size,
   )
