@@ -22,6 +22,14 @@ export interface Cursor {
 export function useCursor(entries: InboxEntry[], list: RefObject<HTMLElement | null>, mayScroll: boolean): Cursor {
   const [focus, setFocus] = useState(0)
   const [menu, setMenu] = useState<OpenMenu>()
+  const [placed, setPlaced] = useState(entries)
+  if (entries !== placed) {
+    setPlaced(entries)
+    // Keys act on the row that has the input focus. When rows move, the mark must not slide to another one, not even for
+    // a moment: the row's A would have to be read anew.
+    const held = entries.findIndex(({ id }) => id === entryIdAt(document.activeElement))
+    if (held >= 0) setFocus(held)
+  }
   const index = Math.max(0, Math.min(focus, entries.length - 1))
   const withMenu = menu && entries.find(({ id }) => id === menu.entryId)
   if (menu && !withMenu) setMenu(undefined)
@@ -35,9 +43,7 @@ export function useCursor(entries: InboxEntry[], list: RefObject<HTMLElement | n
 
   useLayoutEffect(() => {
     drawn.current = entries
-    // Keys act on the row that has the input focus. When rows move, the mark must not slide to another one.
-    focusRow(entryIdAt(document.activeElement))
-  }, [entries, focusRow])
+  }, [entries])
 
   const showMarked = useEffectEvent(() => {
     if (mayScroll) list.current?.querySelector('[data-focused]')?.scrollIntoView({ block: 'nearest' })
