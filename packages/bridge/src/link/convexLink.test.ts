@@ -70,7 +70,8 @@ it('brings its machine online with a beat, until it falls silent', async () => {
   expect(await machine()).toMatchObject({ online: false })
   vi.advanceTimersByTime(HEARTBEAT_MS)
   link.fallSilent()
-  expect(vi.getTimerCount()).toBe(0)
+  // One more runs until the client is connected.
+  await expect.poll(() => vi.getTimerCount(), PATIENTLY).toBe(0)
   vi.useRealTimers()
   await expect.poll(machine, PATIENTLY).toMatchObject({ online: true })
 })

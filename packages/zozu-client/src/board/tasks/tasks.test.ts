@@ -1,4 +1,4 @@
-import { rm } from 'node:fs/promises'
+import { readFile, rm } from 'node:fs/promises'
 import { api } from '@varlo/backend/api'
 import { pairMachine } from '@varlo/backend/testing'
 import { describe, expect, it } from 'vitest'
@@ -127,10 +127,11 @@ describe('a room task', () => {
   })
 
   it('keeps what the room wrote last when both sides were edited while the bridge was away', async () => {
-    const { ana, board, start, roomTasks, boardTexts } = await openWithTasks()
+    const { ana, board, start, roomTasks, boardTexts, stateFile } = await openWithTasks()
     const first = await start()
     const taskId = await ana.mutation(api.tasks.create, { title: 'Hull' })
-    await soon(boardTexts).toEqual(['Hull'])
+    // Not the board's posts: the bridge may yet have to note whose copy that is.
+    await soon(() => readFile(stateFile, 'utf8')).toContain('"textKey": "Hull"')
     await first.stop()
     board.posts.moderators.add('Noor')
     board.posts.edit('Noor', '1', 'Keel')
