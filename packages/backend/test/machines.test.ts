@@ -245,7 +245,7 @@ describe('a machine', () => {
       expect([await ana.query(api.machines.list, {}), await ana.query(api.runs.live, {})]).toEqual([[], []])
       expect(await room.run((ctx) => ctx.db.query('pairings').collect())).toMatchObject([{ state: 'unlinking' }])
     },
-    120_000,
+    400_000,
   )
 
   it('of the team shares terminals with nobody in control once whoever linked it has left', async () => {

@@ -207,9 +207,13 @@ describe('a database too large to be checked before each start', () => {
     const { host, path, bytes } = await stopLarge()
     await host.restart()
     const newest = () => host.anonymous.query(api.notes.latest, { topic: 't', count: 5 })
+    const watcher = readLocalRoom(host.dataFolder)?.pid ?? expect.fail()
+    // On a busy computer it would else start the next host before the file is whole again.
+    process.kill(watcher, 'SIGSTOP')
     truncateSync(path, 4096)
     const failure = await newest().catch((error: Error) => error.message)
     writeFileSync(path, bytes, { flag: 'r+' })
+    process.kill(watcher, 'SIGCONT')
     expect(failure).not.toContain('damaged')
     await expect.poll(() => newest().catch(() => []), PATIENTLY).toHaveLength(5)
   })
