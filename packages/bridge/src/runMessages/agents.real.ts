@@ -92,6 +92,8 @@ describe('Claude Code', () => {
 
     request.answer([{ name: 'Bash', input: { command: 'touch x; sleep 3' } }])
     await becomes('waiting', { kind: 'approval' })
+    // Claude Code takes no key in a dialog's first moment.
+    await sleep(1000)
     await press('\r')
     await becomes('working')
     expect(model.waiting).toEqual([])
