@@ -48,9 +48,9 @@ export async function settleLateCopy(run: Run, event: BoardEvent): Promise<boole
   const { memory } = run
   const post = event.message
   if (!post?.id || !memory.bridgeBoardActor || actorOfPost(event) !== memory.bridgeBoardActor) return false
-  const late =
-    memory.abandonedZozuCreates.find(({ lateBoardId }) => lateBoardId === post.id) ??
-    memory.abandonedZozuCreates.find((create) => !create.lateBoardId && isPostOf(create, post))
+  const late = memory.abandonedZozuCreates.find((create) =>
+    create.lateBoardId ? create.lateBoardId === post.id : isPostOf(create, post),
+  )
   if (!late) return false
   // Before it is deleted: when nothing says whether that worked, the event comes again with an empty post.
   late.lateBoardId = post.id
