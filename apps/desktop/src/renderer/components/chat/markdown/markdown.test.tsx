@@ -43,6 +43,26 @@ it.each([
   expect(posted).not.toHaveLength(0)
 })
 
+it.each([
+  'rm -rf <build folder>/*',
+  'Move the <script> to the end of the page, and <b>not</b> into <a name=top>.',
+  'git commit -m <summary> <mark of the day>',
+  'Put it here:\n<div class="card">\n  <p>Hello</p>\n</div>',
+  '<?php echo "1" ?>\n<!-- a note -->\n<!DOCTYPE html>',
+])('shows %j as it was written', (source) => {
+  const box = draw(source)
+  for (const lineBreak of box.querySelectorAll('br')) lineBreak.replaceWith('\n')
+  expect(texts(box, 'p')).toEqual([source.replace(/\n +/g, '\n')])
+})
+
+it('takes the tags that people write in Markdown, but not the words in angle brackets between them', () => {
+  const box = draw(
+    '<details open><summary>Log</summary>\nin <build folder>\n</details>\n\n<kbd><Enter></kbd> H<sub>2</sub>O <a href="https://a.example">a</a>',
+  )
+  expect(texts(box, 'summary, kbd, sub, a')).toEqual(['Log', '<Enter>', '2', 'a'])
+  expect(box.querySelector('details')?.textContent).toBe('Log\nin <build folder>\n')
+})
+
 it('shows names for tokens as plain text, also in code, and leaves a token that names nobody', () => {
   const box = draw('<@ana00000> `<@evil0000>` <@gone0000> **@everyone** (@everyone `@everyone` a@everyone @Everyone')
   expect(box.textContent).toContain(`@Ana @${NAMES.get('evil0000')} <@gone0000> @everyone`)
@@ -92,8 +112,7 @@ it("leaves a text its marks when its code only looks like endless nesting, as a 
 })
 
 it.each([
-  ['a cell that is miles high', '<table><tr><td height=30000000>x', '[height]'],
-  ['a cell of a thousand columns', '<table><tr><td colspan=1000>x', '[colspan="1000"]'],
+  ['a rule that is miles wide', 'x<hr width=30000000>', '[width]'],
   ['thousands of cells from a few letters', `${'a|'.repeat(50)}\n${'-|'.repeat(50)}\n${'x\n'.repeat(50)}`, 'td'],
 ])('keeps the words but not the size of %s', (_what, source, oversized) => {
   const box = draw(source)
@@ -128,7 +147,10 @@ describe('a text of many pieces', () => {
     expect(texts(box, 'a[href="https://a.example"]')).toEqual(['first'])
   })
 
-  it.each(['> ', '<table><td>'])('shows %j as written when it is nested without end', async (opening) => {
-    expect((await drawWhole(opening.repeat(500))).textContent).toContain(opening.repeat(500).trim())
-  })
+  it.each(['> ', '<details><summary></summary>'])(
+    'shows %j as written when it is nested without end',
+    async (opening) => {
+      expect((await drawWhole(opening.repeat(500))).textContent).toContain(opening.repeat(500).trim())
+    },
+  )
 })

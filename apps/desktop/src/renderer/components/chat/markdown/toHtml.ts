@@ -1,10 +1,22 @@
-import { Marked, type TokenizerObject, type Tokens } from 'marked'
+import { Marked, type Token, Tokenizer, type TokenizerObject, type Tokens } from 'marked'
 
 // A few characters of these make thousands of elements: quotes or lists 30 deep, and tables of 60 columns.
 const DEEP_NESTING = /^[ \t]*(?:(?:>|[-*+][ \t]|\d{1,9}[.)][ \t])[ \t]*){30}/
 const WIDE_TABLE = /^.*\n[ \t:-]*(?:\|[ \t:]*-+[ \t:]*){60}/
 // Each "*" or "_" may search the rest of its paragraph for its partner. In characters, for one text.
 const EMPHASIS_SEARCH_BUDGET = 500_000
+
+// What people mean as HTML. Any other word in angle brackets is one of theirs, and the sanitiser would take it away.
+const MEANT_AS_HTML = new RegExp(
+  [
+    String.raw`<(summary|kbd|sub|sup|ins|del|mark|u)(?:>|\s+[\w-]+\s*=)`,
+    String.raw`<\/(?:summary|kbd|sub|sup|ins|del|mark|u|details|a)\s*>`,
+    String.raw`<[bh]r(?:\s*\/?>|\s+[\w-]+\s*=)`,
+    String.raw`<details(?:\s+open[^<>]*)?>\s*<summary>`,
+    String.raw`<(?:img(?=\s)[^<>]*\ssrc|a(?=\s)[^<>]*\shref)\s*=`,
+  ].join('|'),
+  'iy',
+)
 
 let searchedLength = 0
 
@@ -17,14 +29,51 @@ const limits: TokenizerObject = {
     if (rest[0] === '*' || rest[0] === '_') searchedLength += rest.length
     return searchedLength > EMPHASIS_SEARCH_BUDGET ? undefined : false
   },
+  html: (rest) => (isMeantAsHtml(rest, rest.search(/\S/)) ? false : undefined),
+  tag(rest) {
+    if (!isMeantAsHtml(rest)) return undefined
+    const token = Tokenizer.prototype.tag.call(this, rest)
+    // Or the words between "<kbd>" and its end would become tags too.
+    this.lexer.state.inRawBlock = false
+    return token
+  },
 }
 
-const parser = new Marked({ gfm: true, breaks: true, tokenizer: limits, renderer: { code: codeBlock } })
+const parser = new Marked({
+  gfm: true,
+  breaks: true,
+  tokenizer: limits,
+  hooks: { processAllTokens: joinParagraphs },
+  renderer: {
+    code: codeBlock,
+    html: ({ text, block }) =>
+      block ? text.replace(/</g, (sign, at) => (isMeantAsHtml(text, at) ? sign : '&lt;')) : text,
+  },
+})
 
 /** Not yet safe to show. Marks that would cost too much stay as they were written. */
 export function toHtml(markdown: string): string {
   searchedLength = 0
   return parser.parse(markdown, { async: false })
+}
+
+function isMeantAsHtml(text: string, at = 0): boolean {
+  MEANT_AS_HTML.lastIndex = at
+  const found = MEANT_AS_HTML.exec(text)
+  // "git commit -m <summary>" has no end for it.
+  return found !== null && (!found[1] || text.includes(`</${found[1]}`, at))
+}
+
+/** The parser ends a paragraph before a line that could begin HTML, also where that stays text. */
+function joinParagraphs(tokens: Token[]): Token[] {
+  const joint: Token[] = []
+  for (const token of tokens) {
+    const last = joint.at(-1)
+    if (token.type === 'paragraph' && last?.type === 'paragraph') {
+      last.tokens?.push({ type: 'br', raw: '\n' }, ...(token.tokens ?? []))
+    } else joint.push(token)
+  }
+  return joint
 }
 
 export function escaped(text: string): string {
