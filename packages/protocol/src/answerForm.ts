@@ -27,6 +27,11 @@ export function textOfInput(input: string): string {
   return input.replace(/\r?\n$/, '')
 }
 
+/** Follows the line that says where a message went. Its text may have stood on standard input, where nobody read it. */
+export function textNote(text: string): string {
+  return text.trim() ? '' : ' It went without a text: with files, one needs --stdin.'
+}
+
 /** Those in which agents run their commands: on Windows, Claude Code prefers the one that comes with Git. */
 export function agentShells(platform: string): Shell[] {
   return platform === 'win32' ? ['posix', 'powershell'] : ['posix']

@@ -104,8 +104,11 @@ it('replies from inside its sandbox, once, and is told of a message that would b
   expect(await waitFor('ran', 2)).toMatchObject({ code: 1, stderr: expect.stringContaining('too long') })
   await type('sandboxed varlo-bridge say --in "#nowhere" Hello')
   expect((await waitFor('ran', 3)).context).toMatch(/^Varlo Roda didn't post it: /)
+  await type(`sandboxed varlo-bridge reply ${messageId} --file long.txt < line.txt`)
+  expect((await waitFor('ran', 4)).context).toMatch(/posted as .* went without a text/)
   expect(await ben.query(api.messages.replies, { messageId })).toMatchObject([
     { body: 'Here', attachments: [{ name: 'long.txt' }] },
+    { body: '', attachments: [{ name: 'long.txt' }] },
   ])
 })
 

@@ -1,4 +1,4 @@
-import { isRecord, type Prompt } from '@varlo/protocol'
+import { isRecord, type Prompt, textNote } from '@varlo/protocol'
 import { hookContext, isFromSubagent } from '@varlo/protocol/claudeHooks'
 import { textOf } from '@varlo/protocol/foreignValues'
 import { messageOf } from '@varlo/protocol/messageOf'
@@ -107,7 +107,7 @@ export class HookedSession {
       try {
         const answer = await this.say({ ...post, terminalId, secret }, signal)
         const { label, place, messageId } = isRecord(answer) ? answer : {}
-        lines.push(`Varlo Roda: posted as ${label} in ${place} (message ${messageId}).`)
+        lines.push(`Varlo Roda: posted as ${label} in ${place} (message ${messageId}).${textNote(post.text)}`)
       } catch (error) {
         if (signal.aborted) this.relayed.delete(nonce)
         lines.push(`Varlo Roda didn't post it: ${messageOf(error)}`)

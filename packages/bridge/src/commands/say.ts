@@ -1,5 +1,5 @@
 import { isatty } from 'node:tty'
-import { textOfInput, withText } from '@varlo/protocol/answerForm'
+import { textNote, textOfInput, withText } from '@varlo/protocol/answerForm'
 import { isRecord } from '@varlo/protocol/isRecord'
 import { readTextInput } from '@varlo/protocol/node/standardInput'
 import { systemErrorCode } from '@varlo/protocol/node/systemErrorCode'
@@ -19,15 +19,15 @@ export const say = (words: string[]) => post('say', words)
 export const reply = (words: string[]) => post('reply', words)
 
 async function post(command: Command, words: string[]): Promise<void> {
-  const { proof, socketPath, paths, target, given } = readWords(command, [...words])
-  const text = given.trim() || isatty(0) ? given : textOfInput(await readTextInput())
+  const { proof, socketPath, paths, target, given, readsInput } = readWords(command, [...words])
+  const text = readsInput ? textOfInput(await readTextInput()) : given
   if (!text.trim() && paths.length === 0) refuse(command, 'A message needs text or a file.')
   const files = await Promise.all(paths.map((path) => describeRunFile(path)))
   const message = { text, ...target, ...(files.length > 0 && { files }) }
   try {
     const answer = await askBridge({ type: 'say', ...proof, ...message }, socketPath)
     const { label, place, messageId } = isRecord(answer) ? answer : {}
-    console.log(`Posted as ${label} in ${place} (message ${messageId}).`)
+    console.log(`Posted as ${label} in ${place} (message ${messageId}).${textNote(text)}`)
   } catch (error) {
     const secret = 'secret' in proof && isCodexSandbox(error) ? proof.secret : undefined
     if (!secret) throw error
@@ -48,6 +48,8 @@ function readWords(command: Command, words: string[]) {
   const paths: string[] = []
   for (let path = option('--file'); path; path = option('--file')) paths.push(path)
   if (paths.length > MESSAGE_FILES_MAX) refuse(command, TOO_MANY_FILES)
+  const asksForInput = words.includes('--stdin')
+  if (asksForInput) words.splice(words.indexOf('--stdin'), 1)
 
   const proof = key ? { key, threadId: process.env.T3CODE_THREAD_ID } : terminalIdentity()
   if (!proof) {
@@ -60,14 +62,15 @@ function readWords(command: Command, words: string[]) {
     command === 'say'
       ? { in: option('--in') ?? refuse(command, 'Say where to post.') }
       : { replyTo: words.shift() || refuse(command, 'Say which message to answer.') }
-  // What `varlo reply` also takes, so that nobody posts it as a text.
-  const given = words.join(' ').replace(/^--stdin$/, '')
-  return { proof, socketPath, paths, target, given }
+  const given = words.join(' ')
+  // A loop such as `while read path` has the rest of its list there.
+  const isWhole = given.trim() !== '' || paths.length > 0 || isatty(0)
+  return { proof, socketPath, paths, target, given, readsInput: asksForInput || !isWhole }
 }
 
 function refuse(command: Command, why: string): never {
   const form = withText(`varlo-bridge ${USAGE[command]}`, process.platform === 'win32' ? 'powershell' : 'posix')
   throw new Error(
-    `${why} Usage, with --file PATH for each file to send, and in a T3 Code thread also --key KEY --socket SOCKET:\n${form}`,
+    `${why} Usage, with --file PATH for each file to send, beside which this text needs --stdin, and in a T3 Code thread also --key KEY --socket SOCKET:\n${form}`,
   )
 }

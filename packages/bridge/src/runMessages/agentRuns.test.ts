@@ -88,6 +88,20 @@ it('posts a file as the run, which another run finds in its workspace until it e
   await expect.poll(() => existsSync(path), PATIENTLY).toBe(false)
 })
 
+it('takes the rest of a list for no text of a file, and says that a file went alone', async () => {
+  const { ana, channelId, startClaude } = await teamWithClaude()
+  const claude = await startClaude()
+  const post = 'varlo-bridge say --in "#general" --file $f'
+  await claude.type(`run touch a b; ls a b | while read f; do ${post}; done; f=a; echo tide | ${post} --stdin`)
+  const { stdout } = await claude.waitFor('ran')
+  expect(stdout.split('\n').map((line) => line.includes('went without a text'))).toEqual([true, true, false, false])
+  expect(await ana.query(api.messages.list, { channelId })).toMatchObject([
+    { body: '', attachments: [{ name: 'a' }] },
+    { body: '', attachments: [{ name: 'b' }] },
+    { body: 'tide', attachments: [{ name: 'a' }] },
+  ])
+})
+
 it('leaves no message waiting when the bridge is killed between claim and acknowledgement', async () => {
   const { bridge, startClaude } = await teamWithClaude()
   const claude = await startClaude()

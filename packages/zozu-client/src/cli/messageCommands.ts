@@ -1,6 +1,6 @@
 import { resolve } from 'node:path'
 import { isatty } from 'node:tty'
-import { textOfInput, withText } from '@varlo/protocol/answerForm'
+import { textNote, textOfInput, withText } from '@varlo/protocol/answerForm'
 import { readTextInput } from '@varlo/protocol/node/standardInput'
 import type { Command } from 'commander'
 import { v } from 'convex/values'
@@ -32,7 +32,7 @@ export function addMessageCommands(program: Command, context: CommandContext): v
     .description(
       'Post as this joined run in a place, such as "#payments", or in its Pair (pair). Send files with --file PATH',
     )
-    .addHelpText('after', `\n${withText('varlo say --in "#payments"')}`)
+    .addHelpText('after', textHelp('varlo say --in "#payments"'))
     .requiredOption(
       '--in <place>',
       "a channel's name, such as #general, or its channelId; pair, or a pairId, for its Pair",
@@ -44,7 +44,7 @@ export function addMessageCommands(program: Command, context: CommandContext): v
   const reply = program
     .command('reply <messageId> [text...]')
     .description('Answer a message as this joined run, in its place and thread. Send files with --file PATH')
-    .addHelpText('after', `\n${withText('varlo reply MESSAGE_ID')}`)
+    .addHelpText('after', textHelp('varlo reply MESSAGE_ID'))
   withPostOptions(reply).action((replyTo: string, words: string[], options: PostOptions) =>
     sayWithFiles(context, { replyTo }, words, options),
   )
@@ -70,6 +70,10 @@ export function addInboxCommand(program: Command, context: CommandContext): void
         await settleTaken(client, taken, 'ack')
       })
     })
+}
+
+function textHelp(command: string): string {
+  return `\n${withText(command)}\nWith --file, this text needs --stdin.`
 }
 
 function withPostOptions(command: Command): Command {
@@ -116,7 +120,8 @@ async function sayWithFiles(
     )
   })
   const verb = 'in' in where ? 'Posted' : 'Replied'
-  await context.print(posted, `${verb} in ${posted.place} as ${posted.label} (message ${posted.messageId}).`)
+  const line = `${verb} in ${posted.place} as ${posted.label} (message ${posted.messageId}).`
+  await context.print(posted, line + textNote(text))
 }
 
 async function textOf({ stdin }: CommandContext, words: string[], options: PostOptions): Promise<string> {
