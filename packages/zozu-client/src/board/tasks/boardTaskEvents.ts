@@ -4,7 +4,7 @@ import { reconcileDependentsForReopenedBoardTask, releaseZozuDependents } from '
 import { enqueueTasksSnapshot } from './forwarding'
 import { importBoardTask, resolveOwnNeeds } from './importing'
 import { canonicalNeedsKey } from './needs'
-import { fetchBoardTaskLive } from './probes'
+import { fetchBoardTaskLive, probePostedBoardTask } from './probes'
 import type { Mapping } from './taskMemory'
 import type { TaskRun } from './taskRun'
 import {
@@ -14,7 +14,7 @@ import {
   formatVarloTaskTextForBoard,
   replaceBoardTaskBodyPreservingFooter,
 } from './taskText'
-import { reply } from './zozuTaskChanges'
+import { replyOnce } from './zozuTaskChanges'
 
 const TASK_STATE_EVENTS = new Set([
   'task.ready',
@@ -89,11 +89,13 @@ async function mirrorText(tasks: TaskRun, mapping: Mapping, event: BoardEvent): 
   const textKey = formatVarloTaskTextForBoard({ title, description }, link)
   if (isChanged) {
     const roomText = formatVarloTaskTextForBoard(task, link)
-    // The board doesn't say when an edit was made. What people have changed in the room since then goes there next, so the
-    // text that it replaces is kept in the task's thread.
-    if (mapping.textKey !== undefined && ![mapping.textKey, mapping.inboundText].includes(roomText)) {
-      if (!isOwn) await reply(tasks, mapping, formatReplacedTextNote(text), 'replaced text')
-      return
+    // The board doesn't say when an edit was made. What people have changed in the room since then goes there next, unless
+    // the task is the board's own: there the bridge may not edit it. The text that gives way is kept in the task's thread.
+    if (mapping.textKey !== undefined && ![mapping.textKey, mapping.inboundText, textKey].includes(roomText)) {
+      if (isOwn) return
+      const isFromRoom = await probePostedBoardTask(tasks, task.taskId)
+      await replyOnce(tasks, mapping, formatReplacedTextNote(isFromRoom ? { board: text } : { room: roomText }), event)
+      if (isFromRoom) return
     }
     mapping.inboundText = textKey
     run.save()

@@ -82,9 +82,10 @@ export function formatZozuTaskEditFallbackNote(task: Words, link: BoardTaskLink)
   return `Varlo Roda task updated: **${title}**${rest && `\n\n${rest}`}`
 }
 
-/** For a text of the board that the room's own replaces. */
-export function formatReplacedTextNote(text: string): string {
-  return `Varlo Roda task text replaces this one:\n\n${text}`
+/** For the text that gives way where both sides have changed theirs. */
+export function formatReplacedTextNote(replaced: { board: string } | { room: string }): string {
+  if ('board' in replaced) return `Varlo Roda task text replaces this one:\n\n${replaced.board}`
+  return `Varlo Roda task text is replaced by the board's. It was:\n\n${replaced.room}`
 }
 
 export function extractTaskTitle(text: string, boardTaskId: string): string {

@@ -92,6 +92,46 @@ describe('a board task', () => {
   })
 })
 
+describe('edited on both sides while the bridge was away', () => {
+  // Where a task was made can't be told from its marker: a claim on the board writes one, and an edit may take it out.
+  it.each([
+    {
+      side: 'board',
+      change: { title: 'Mast', description: '' },
+      text: 'Keel',
+      note: "Varlo Roda task text is replaced by the board's. It was:\n\nMast",
+    },
+    {
+      side: 'room',
+      change: { title: 'Mast' },
+      text: 'Mast',
+      note: 'Varlo Roda task text replaces this one:\n\nKeel',
+    },
+  ])('a task of the $side keeps the text from there, and one note has the other', async (row) => {
+    const { side, change, text, note } = row
+    const { ana, board, start, roomTasks, roomBodies, boardTexts, statusOf, stateFile } = await openWithTasks()
+    const first = await start()
+    if (side === 'board') board.tasks.create('Noor', { text: 'Hull' })
+    else await ana.mutation(api.tasks.create, { title: 'Hull' })
+    // Not the task itself: the bridge may yet have to note whose copy that is.
+    await soon(() => readFile(stateFile, 'utf8')).toContain('"textKey": "Hull"')
+    board.tasks.claim('Noor', '1', 'noor')
+    await soon(() => statusOf('Hull')).toBe('claimed by Noor')
+    await first.stop()
+
+    board.posts.moderators.add('Noor')
+    board.posts.edit('Noor', '1', 'Keel')
+    for (const { taskId } of await roomTasks()) await ana.mutation(api.tasks.update, { taskId, ...change })
+    board.failOnce(/^POST \/messages$/, { acts: true, answer: 'lost' })
+    await expect(start()).rejects.toThrow('catch-up failed')
+    await start()
+    board.posts.post('Noor', { text: 'last' })
+    await soon(roomBodies).toEqual([expect.stringContaining('last')])
+    await soon(boardTexts).toEqual([text, note, 'last'])
+    expect((await roomTasks()).map(({ title }) => title)).toEqual([text])
+  })
+})
+
 describe('a room task', () => {
   it('goes with what it waits for, once though answers are lost, and its close completes it', async () => {
     const { ana, board, start, boardPlan, roomPlan, close } = await openWithTasks()
@@ -123,21 +163,6 @@ describe('a room task', () => {
     })
     board.posts.post('Noor', { text: 'last' })
     await soon(roomBodies).toHaveLength(1)
-    expect(await roomTasks()).toMatchObject([{ title: 'Mast' }])
-  })
-
-  it('keeps what the room wrote last when both sides were edited while the bridge was away', async () => {
-    const { ana, board, start, roomTasks, boardTexts, stateFile } = await openWithTasks()
-    const first = await start()
-    const taskId = await ana.mutation(api.tasks.create, { title: 'Hull' })
-    // Not the board's posts: the bridge may yet have to note whose copy that is.
-    await soon(() => readFile(stateFile, 'utf8')).toContain('"textKey": "Hull"')
-    await first.stop()
-    board.posts.moderators.add('Noor')
-    board.posts.edit('Noor', '1', 'Keel')
-    await ana.mutation(api.tasks.update, { taskId, title: 'Mast' })
-    await start()
-    await soon(boardTexts).toEqual(['Mast', expect.stringMatching(/\n\nKeel$/)])
     expect(await roomTasks()).toMatchObject([{ title: 'Mast' }])
   })
 

@@ -1,4 +1,5 @@
 import { type BoardAnswer, segment } from '../sides/board'
+import { type BoardEvent, parentOf } from '../sides/boardRecords'
 import type { TaskCard } from '../sides/room'
 import { completeBoardTaskOnZozuClose } from './completing'
 import { canonicalNeedsKey, isOpen } from './needs'
@@ -62,7 +63,23 @@ async function edit({ run, memory }: TaskRun, boardTaskId: string, text: string)
   return answer
 }
 
-export function reply(tasks: TaskRun, { boardTaskId }: Mapping, text: string, purpose: string): Promise<boolean> {
+/** For an event that may come again: what an earlier attempt has posted since then isn't posted a second time. */
+export async function replyOnce(tasks: TaskRun, mapping: Mapping, text: string, { cursor }: BoardEvent): Promise<void> {
+  const { board, memory } = tasks.run
+  let after = cursor ?? memory.boardCursor
+  for (const reached = new Set<string>(); !reached.has(after); ) {
+    reached.add(after)
+    const page = await board.eventsAfter(after, '/events reconcile')
+    const posted = page.events.find(
+      ({ message }) => message?.text === text && parentOf(message) === mapping.boardTaskId,
+    )
+    if (posted?.message?.id) return void memory.seenBoardIds.add(posted.message.id)
+    after = page.cursor ?? after
+  }
+  await reply(tasks, mapping, text, 'replaced text')
+}
+
+function reply(tasks: TaskRun, { boardTaskId }: Mapping, text: string, purpose: string): Promise<boolean> {
   const { run } = tasks
   return run.inFlightZozuToBoard.hold(async () => {
     const answer = await run.board.post('/messages', { re: boardTaskId, text })
