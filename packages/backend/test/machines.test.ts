@@ -147,6 +147,21 @@ describe('a machine', () => {
     ])
   })
 
+  it('is held by the later of two bridges whose home was copied with the whole disk', async () => {
+    const { room, machine } = await openWorkshop()
+    async function take(takenAt?: number) {
+      const message = { v: 1, type: 'bridge_home', home: 'disk', hostname: 'studio', takenAt }
+      const answer = await room.anonymous.mutation(api.bridge.send, { token: machine.token, messages: [message] })
+      return 'takenAt' in answer ? answer.takenAt : answer
+    }
+    await machine.sayGoodbye()
+    const first = Number(await take())
+    await machine.register()
+    const later = Number(await take())
+    expect(await take(first)).toMatchObject({ heldBy: 'studio', since: later })
+    expect(await take(later)).toBeGreaterThan(later)
+  })
+
   it("is changed only by its person, and never past the computer's own limits", async () => {
     const { ana, ben, machine, machineId } = await openWorkshop({ limits: { mostOpenAccess: 'suggest', slots: 2 } })
     const change = (by: typeof ben, setting: object) =>
