@@ -1,7 +1,7 @@
 import type { Access, Prompt, ThreadItem, ZozuMessage } from '@varlo/protocol'
 import { describe, expect, it } from 'vitest'
 import { api } from '../convex/_generated/api'
-import { DAY_MS } from '../convex/lib/durations'
+import { DAY_MS, HOUR_MS } from '../convex/lib/durations'
 import { openWorkshop, playThread, refusalOf, startThread, uploadTo } from '.'
 
 const paginationOpts = { numItems: 100, cursor: null }
@@ -50,7 +50,7 @@ describe('a start', () => {
     }
   })
 
-  it.each(['stopped', 'barred', 'left'])('that waits for its bridge is withdrawn: %s', async (why) => {
+  it.each(['stopped', 'barred', 'left', 'late'])('that waits for its bridge is withdrawn: %s', async (why) => {
     const { room, ana, ben, cleo, machine, machineId } = await openWorkshop()
     const { runId } = await cleo.mutation(api.runs.start, { machineId, harness: 'codex', via: 'thread' })
     await machine.register()
@@ -58,18 +58,23 @@ describe('a start', () => {
     if (why === 'stopped') await cleo.mutation(api.runs.stop, { runId })
     if (why === 'barred') await ben.mutation(api.machines.updateSettings, { machineId, mostOpenAccess: 'watch' })
     if (why === 'left') await ana.mutation(api.members.remove, { memberId: cleo.memberId })
-    await room.advance(1)
+    await room.advance(why === 'late' ? HOUR_MS : 1)
+    if (why === 'late') await machine.register()
     expect((await machine.take()).map(({ type }) => type)).not.toContain('start_thread')
     expect((await ana.query(api.runs.get, { runId }))?.endedAt).toBeDefined()
   })
 })
 
 describe('a launch that was never answered', () => {
-  async function launched() {
+  async function launched({ isQueued = false } = {}) {
     const workshop = await openWorkshop()
     const { ana, cleo, machine, machineId } = workshop
     const start = { machineId, harness: 'codex', via: 'thread', prompt: 'Fix it' } as const
-    const { runId } = await cleo.mutation(api.runs.start, start)
+    const taskId = await cleo.mutation(api.tasks.create, { title: 'Fix' })
+    if (isQueued) await cleo.mutation(api.tasks.queue, { taskId, ...start })
+    else await cleo.mutation(api.runs.start, { taskId, ...start })
+    const task = async () => (await ana.query(api.tasks.get, { taskId })) ?? expect.fail()
+    const [{ runId } = expect.fail()] = (await task()).runs
     await machine.take()
     const thread = playThread(machine, `varlo-room-${runId}`)
     const failed = (reason: string) => machine.send({ type: 'thread_start_failed', runId, reason })
@@ -78,7 +83,7 @@ describe('a launch that was never answered', () => {
       const { state, endedAt } = (await ana.query(api.runs.get, { runId })) ?? expect.fail()
       return endedAt === undefined ? state : `ended as ${state}`
     }
-    return { ...workshop, runId, thread, failed, types, run }
+    return { ...workshop, task, runId, thread, failed, types, run }
   }
 
   it('goes to the next bridge, and to no third', async () => {
@@ -91,6 +96,23 @@ describe('a launch that was never answered', () => {
     await machine.register()
     expect(await types()).toContain('stop_thread')
     expect(await run()).toBe('ended as failed')
+  })
+
+  it('goes to no bridge that comes an hour later, and is shown again when it is at work', async () => {
+    const { room, machine, thread, run, types } = await launched()
+    await room.advance(HOUR_MS)
+    await machine.register()
+    expect([await run(), await types()]).toEqual(['ended as failed', ['zozu_features']])
+    await thread.report('working')
+    expect(await run()).toBe('working')
+  })
+
+  it('of a task in the queue goes to the next bridge whenever that comes', async () => {
+    const { room, machine, task, run, types } = await launched({ isQueued: true })
+    await room.advance(HOUR_MS)
+    await machine.register()
+    expect([await run(), await types()]).toEqual(['unknown', ['start_thread', 'zozu_features']])
+    expect((await task()).runs).toHaveLength(1)
   })
 
   it('ends no run that is at work', async () => {
@@ -115,6 +137,23 @@ describe('a launch that was never answered', () => {
     expect(await run()).toBe('ended as stopped')
     await thread.report('working')
     expect([await run(), await types()]).toEqual(['ended as stopped', []])
+  })
+
+  it('leaves the queue of its task when it is at work although its run failed', async () => {
+    const { machine, task, thread, failed, types } = await launched({ isQueued: true })
+    await failed('t3_unavailable')
+    expect((await task()).queued?.lastRefusal).toBe('t3_unavailable')
+    await thread.report('working')
+    await machine.register()
+    expect([(await task()).queued, await types()]).toEqual([undefined, ['zozu_features']])
+  })
+
+  it('is stopped when it is at work although its run failed, and its starter has left since', async () => {
+    const { ana, cleo, thread, failed, run, types } = await launched()
+    await failed('t3_unavailable')
+    await ana.mutation(api.members.remove, { memberId: cleo.memberId })
+    await thread.report('working')
+    expect([await run(), await types()]).toEqual(['ended as failed', ['stop_thread']])
   })
 
   it('is stopped again when someone stopped it before it began', async () => {

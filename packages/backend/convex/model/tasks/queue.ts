@@ -94,6 +94,12 @@ export async function queuedRunDidNotStart(ctx: MutationCtx, run: Doc<'runs'>, l
   else await ctx.db.patch(entry._id, { runId: undefined, lastRefusal, waitsForMachine: true })
 }
 
+/** Until its bridge has said what became of the start. */
+export async function entryThatStarted(ctx: QueryCtx, run: Doc<'runs'>): Promise<Entry | undefined> {
+  const entry = run.taskId && (await findQueueEntry(ctx, run.taskId))
+  return entry?.runId === run._id ? entry : undefined
+}
+
 async function tryEntry(ctx: MutationCtx, entry: Entry): Promise<void> {
   if (entry.runId || (await needsOf(ctx, entry.taskId)).some((need) => !need.closed)) return
   if (!(await mayStillStart(ctx, entry))) return dropEntry(ctx, entry)
@@ -122,11 +128,6 @@ function mayStillStart(ctx: QueryCtx, { queuedBy: memberId, madeWith }: Entry): 
 async function dropEntry(ctx: MutationCtx, entry: Entry): Promise<void> {
   await ctx.db.delete(entry._id)
   await workChanged(ctx, { taskId: entry.taskId })
-}
-
-async function entryThatStarted(ctx: QueryCtx, run: Doc<'runs'>): Promise<Entry | undefined> {
-  const entry = run.taskId && (await findQueueEntry(ctx, run.taskId))
-  return entry?.runId === run._id ? entry : undefined
 }
 
 function entriesOn(ctx: QueryCtx, machineId: Id<'machines'>): Promise<Entry[]> {

@@ -7,7 +7,7 @@ import { getMember } from '../members/members'
 import { changeRun, reopenRun } from '../runs/lifecycle'
 import { goingRunsOn } from '../runs/runs'
 import { whyBarredFrom, whyWithdrawn } from '../runs/startChecks'
-import { leaveQueue, queuedRunStarted } from '../tasks/queue'
+import { entryThatStarted, leaveQueue, queuedRunStarted } from '../tasks/queue'
 import { findQueueEntry } from '../tasks/queueEntries'
 import { askToStop, endThread } from './ending'
 import { shortened } from './items'
@@ -39,7 +39,13 @@ export async function repeatStarts(ctx: MutationCtx, machine: Doc<'machines'>): 
   for (const run of await goingRunsOn(ctx, machine._id)) {
     const thread = run.state === 'unknown' ? await threadOf(ctx, run) : null
     const start = thread?.starting && (await findStart(ctx, run._id))
-    if (!start || start.isRepeated) continue
+    if (!start) continue
+    // Nobody expects it to begin any more. Only a task in the queue waits for its machine however long.
+    if (Date.now() >= run.startedAt + LATEST_START_MS && !(await entryThatStarted(ctx, run))) {
+      await endThread(ctx, thread, 'failed', 'Its bridge came back too late to start it.')
+      continue
+    }
+    if (start.isRepeated) continue
     if (await findQueued(ctx, machine._id, thread.startSeq ?? 0)) continue
     const { harness, repo } = run
     const { runId, startedBy, accountable, cwd, prompt, runtimeMode } = start
