@@ -11,7 +11,20 @@ import { temporaryFolder } from '@varlo/bridge/testing/temporaryFolder'
 import { readLocalRoom } from '@varlo/room-host/localRoom'
 import { newComputer, startVarlo } from '@varlo/zozu-client/testing/commandLine'
 import { expect, it, onTestFinished } from 'vitest'
-import { channelNamed, inShell, openApp, openChannel, openHost, openTeam, REPOSITORY, stillRunning } from './support'
+import type { Person } from '../src/shared/signIn'
+import {
+  channelNamed,
+  freshComputer,
+  openApp,
+  openChannel,
+  openHost,
+  openTeam,
+  REPOSITORY,
+  stillRunning,
+} from './support'
+import { uploadFiles } from './support/posting'
+import { samplePng } from './support/sampleFiles'
+import { openBrowser, startWithoutDisplay } from './support/withoutDisplay'
 
 const WITHIN_TEN_SECONDS = { timeout: 10_000 }
 
@@ -94,13 +107,44 @@ it('one command puts a backup back under open windows, working agents and who li
   expect(squatter.heard).toEqual([])
 }, 240_000)
 
-it('a window that shows a new room goes on with the backup that is put in its place', async () => {
-  const host = await openHost()
-  const { ana } = await makeTeam(host, ['Ana'])
-  const backup = join(temporaryFolder(), 'backup')
-  await varloRoom(host.dataFolder, 'backup', backup)
-  await host.stop()
-  const { page, computer } = await openApp({ person: { name: ana.name, email: ana.email } })
-  await varloRoom(computer.roomData, 'restore', backup)
-  await inShell(page)
-})
+it.each([
+  [
+    'window',
+    async (person: Person) => {
+      const { page, computer } = await openApp({ person })
+      return { page, roomData: computer.roomData }
+    },
+  ],
+  [
+    'browser',
+    async (person: Person) => {
+      const computer = freshComputer()
+      const { address } = await startWithoutDisplay(computer)
+      const page = await (await openBrowser()).newPage()
+      await page.goto(address)
+      await page.evaluate((given) => varloSignIn?.signIn(given), person)
+      await page.evaluate(() => localStorage.setItem('varlo.onboarded', 'yes'))
+      await page.reload()
+      return { page, roomData: computer.roomData }
+    },
+  ],
+])(
+  'a %s that shows a new room goes on with the backup that is put in its place, pictures included',
+  async (_where, open) => {
+    const host = await openHost()
+    const { ana } = await makeTeam(host, ['Ana'])
+    const { channelId } = await channelNamed(ana)
+    const attachments = await uploadFiles(ana, { 'ferry.png': samplePng(300, 200) })
+    await ana.mutation(api.messages.post, { channelId, body: 'The ferry', attachments })
+    const backup = join(temporaryFolder(), 'backup')
+    await varloRoom(host.dataFolder, 'backup', backup)
+    await host.stop()
+    const { page, roomData } = await open({ name: ana.name, email: ana.email })
+    await page.getByRole('button', { name: 'Pairs and teams' }).waitFor()
+    await varloRoom(roomData, 'restore', backup)
+    await openChannel(page)
+    const width = () =>
+      page.getByRole('img', { name: 'ferry.png' }).evaluate((image: HTMLImageElement) => image.naturalWidth)
+    await expect.poll(width).toBeGreaterThan(0)
+  },
+)

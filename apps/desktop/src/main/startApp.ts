@@ -109,8 +109,7 @@ async function runWhenReady(app: App): Promise<void> {
 
   // The room and the window start side by side. Only at a room's very first start must the page wait for its addresses.
   const room = localSignIn?.start()
-  const policy = pagePolicy(localSignIn && (() => localSignIn.addresses()))
-  shell.serve(APP_SCHEME, async (address) => appResponse(launch, await policy, address))
+  shell.serve(APP_SCHEME, async (address) => appResponse(launch, await pagePolicy(localSignIn), address))
   shell.serve(FRAME_SCHEME, (address) => frameOriginResponse(launch, address))
   const gate = answerWindow(app)
   shell.filterRequests({
@@ -136,7 +135,7 @@ async function runWhenReady(app: App): Promise<void> {
     window.push('onPower', event)
   })
 
-  await Promise.all([room, policy])
+  await room
   bridge.startBridge()
   startUpkeep(app)
   if (!isSeparate(launch))

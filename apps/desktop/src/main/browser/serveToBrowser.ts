@@ -23,21 +23,20 @@ interface Site {
   launch: Launch
   admission: Admission
   gate: Gate
-  policy: string
+  signIn: RoomSignIn | undefined
 }
 
 /** Serves the window's pages, with sign-in and commands to type, but without the desktop interface. Answers the address to open. */
 export async function serveToBrowser(launch: Launch, dataFolder: string): Promise<string> {
   const signIn = BUILT_IN_ROOM_URL ? undefined : new RoomSignIn(dataFolder)
   await signIn?.start()
-  const policy = `${await pagePolicy(signIn && (() => signIn.room()))}; frame-ancestors 'none'`
   const server = createServer()
   const port = await listenOnKeptPort(server, join(dataFolder, 'browser-port'))
   const gate = new Gate({
     varloCommands: commandsOffer(launch),
     ...(signIn && { varloSignIn: localSignInOffer(signIn) }),
   })
-  const site = { launch, admission: new Admission(port), gate, policy }
+  const site = { launch, admission: new Admission(port), gate, signIn }
   server.on('request', (request, response) => {
     respond(site, request)
       .then((answer) => send(answer, response))
@@ -58,7 +57,7 @@ async function listenOnKeptPort(server: Server, portFile: string): Promise<numbe
 }
 
 async function respond(site: Site, request: IncomingMessage): Promise<Response> {
-  const { launch, admission, gate, policy } = site
+  const { launch, admission, gate, signIn } = site
   const address = new URL(request.url ?? '/', `http://${HOST}`)
   const code = address.searchParams.get('code')
   const cookie = code && admission.redeem(code)
@@ -74,6 +73,7 @@ async function respond(site: Site, request: IncomingMessage): Promise<Response> 
     const outcome = await outcomeOf(() => gate.answer({ ...call, fromAppWindow }))
     return Response.json(outcome, { headers: fromAppWindow ? { [CALLS.appHeader]: admission.pass.app } : {} })
   }
+  const policy = `${await pagePolicy(signIn)}; frame-ancestors 'none'`
   const file = await pageFile(launch, address, { 'content-security-policy': policy })
   if (!file.headers.get('content-type')?.startsWith('text/html')) return file
   const script = `<script>${offerScript(gate.surfaces())}</script>`

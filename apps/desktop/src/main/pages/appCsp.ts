@@ -4,6 +4,7 @@ import { POSTHOG_ASSETS_HOST, POSTHOG_HOST } from '../../shared/buildSettings'
 import { FRAME_SCHEME, originOf } from '../../shared/origins'
 import type { RoomAddresses } from '../../shared/signIn'
 import { CALL_SERVER, SIGN_IN_KEY } from '../buildSettings'
+import type { RoomSignIn } from '../signIn/localSignIn'
 
 const SIGN_IN_DEVELOPMENT = 'https://*.clerk.accounts.dev'
 const SIGN_IN_TELEMETRY = ['https://clerk-telemetry.com', 'https://*.clerk-telemetry.com']
@@ -13,11 +14,11 @@ const HOSTED_ROOMS = ['https://*.convex.cloud', 'wss://*.convex.cloud', 'https:/
 const LIVEKIT = ['wss://*.livekit.cloud', 'https://*.livekit.cloud', 'https://integrations.livekit.io']
 const LOOPBACK = 'http://127.0.0.1:*'
 
-/** The policy of this build's pages. `localRoom` finds the room on this computer, which may first have to start. */
-export async function pagePolicy(localRoom: (() => Promise<RoomAddresses>) | undefined): Promise<string> {
+/** For each page anew: a backup that is put in the place of the room on this computer may have other addresses. */
+export async function pagePolicy(signIn: Pick<RoomSignIn, 'addresses'> | undefined): Promise<string> {
   const room = BUILT_IN_ROOM_URL
     ? { url: BUILT_IN_ROOM_URL, siteUrl: siteUrlFor(BUILT_IN_ROOM_URL) }
-    : await localRoom?.()
+    : await signIn?.addresses()
   return appCsp(clerkHost(SIGN_IN_KEY), room, CALL_SERVER)
 }
 

@@ -17,6 +17,7 @@ import type { LocalSession, LocalSignIn, Person, RoomAddresses } from '../../sha
 export class RoomSignIn implements LocalSignIn {
   private readonly sessionFile: string
   private starting: Promise<LocalRoom> | undefined
+  private lastAddresses: RoomAddresses | undefined
 
   constructor(dataFolder: string) {
     this.sessionFile = join(dataFolder, 'sign-in.json')
@@ -35,9 +36,10 @@ export class RoomSignIn implements LocalSignIn {
     return { url, siteUrl }
   }
 
-  /** Before the room runs: it keeps its addresses for good. */
+  /** Also before the room runs, and while its folder is away: only a backup from elsewhere brings other ones. */
   async addresses(): Promise<RoomAddresses> {
-    return readLocalRoom() ?? this.room()
+    this.lastAddresses = readLocalRoom() ?? this.lastAddresses ?? (await this.room())
+    return this.lastAddresses
   }
 
   async isOurRoom(challenge: string, proof: string): Promise<boolean> {
