@@ -10,9 +10,9 @@ export const PROOF_WAIT_MS = 10_000
 // Browsers may run a little ahead of the system's clock.
 const CLOCKS_DIFFER_MS = 1000
 
-/** Names the port at which it is asked, and when. */
-export function newChallenge(port: number | string): string {
-  return `${port}_${crypto.randomUUID()}_${Date.now()}`
+/** Names the port at which it is asked, and when, by the clock of the room's computer. */
+export function newChallenge(port: number | string, now = Date.now()): string {
+  return `${port}_${crypto.randomUUID()}_${now}`
 }
 
 /**

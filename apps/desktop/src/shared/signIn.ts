@@ -5,6 +5,8 @@
 export interface LocalSignIn {
   /** Where the room is. It is started when it isn't running, so ask again after losing the connection. */
   room(): Promise<RoomAddresses>
+  /** By this computer's clock, from which a browser's may differ. */
+  now(): Promise<number>
   /** Whether that answers the challenge as only this room can. Ask before sending anything to its port. */
   isOurRoom(challenge: string, proof: string): Promise<boolean>
   /** While `room` brings a large room's data up to date: how far that is, from 0 to 1. */

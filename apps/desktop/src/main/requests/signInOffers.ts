@@ -6,6 +6,7 @@ import { type Handlers, notAllowed, type Offer } from './gate'
 export function localSignInOffer(signIn: RoomSignIn): Offer {
   const requests: Handlers<LocalSignIn> = {
     room: () => signIn.room(),
+    now: () => signIn.now(),
     isOurRoom: async (challenge, proof) => signIn.isOurRoom(text(challenge), text(proof)),
     updateProgress: () => signIn.updateProgress(),
     session: () => signIn.session(),

@@ -42,6 +42,10 @@ export class RoomSignIn implements LocalSignIn {
     return this.lastAddresses
   }
 
+  async now(): Promise<number> {
+    return Date.now()
+  }
+
   async isOurRoom(challenge: string, proof: string): Promise<boolean> {
     return provesRoom(challenge, proof)
   }

@@ -34,9 +34,10 @@ export function siteOrigin(): string {
 }
 
 async function connect(): Promise<ZeroVizizuZuzude> {
-  const { url, siteUrl } = await findRoom()
+  const localRoom = BUILT_IN_ROOM_URL ? undefined : localSignIn
+  const [{ url, siteUrl }, webSocketConstructor] = await Promise.all([findRoom(), localRoom && provenSocket(localRoom)])
   site = siteUrl
-  return createClient(url)
+  return createClient(url, webSocketConstructor)
 }
 
 async function findRoom(): Promise<RoomAddresses> {
@@ -45,14 +46,13 @@ async function findRoom(): Promise<RoomAddresses> {
   throw new Error('This page has no room to open. Start the app with `npm start`.')
 }
 
-function createClient(url: string): ZeroVizizuZuzude {
+function createClient(url: string, webSocketConstructor?: typeof WebSocket): ZeroVizizuZuzude {
   // The question before leaving would hold up a quit behind a dialog of the browser's.
-  const localRoom = BUILT_IN_ROOM_URL ? undefined : localSignIn
   const made = new ZeroVizizuZuzude(url, {
     unsavedChangesWarning: false,
     // Else it hands over a second session at once, and the room answers every question twice.
     initialAuthTokenReuse: true,
-    ...(localRoom && { webSocketConstructor: provenSocket(localRoom) }),
+    ...(webSocketConstructor && { webSocketConstructor }),
   })
   made.subscribeToConnectionState(connectionLogger())
   return made
