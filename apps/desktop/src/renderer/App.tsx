@@ -7,6 +7,7 @@ import { refuseStrayFiles } from './lib/app/strayFiles'
 import { letMotionRest } from './lib/motion/rest'
 import { startDeepLinks } from './lib/navigation/deepLinks'
 import { keepFocus } from './lib/navigation/keepFocus'
+import { noteTouches } from './lib/people/isHere'
 import { usePreferences } from './lib/preferences/theme'
 import { Start } from './views/start/Start'
 
@@ -17,6 +18,7 @@ export function App() {
   useEffect(watchStanding, [])
   useEffect(dropSecondHalves, [])
   useEffect(letMotionRest, [])
+  useEffect(noteTouches, [])
   useEffect(refuseStrayFiles, [])
   return (
     <ToastProvider>

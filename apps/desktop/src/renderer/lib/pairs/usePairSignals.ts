@@ -1,9 +1,11 @@
 import { api } from '@varlo/backend/api'
 import { useConvex } from 'convex/react'
-import { useEffect, useEffectEvent, useRef } from 'react'
+import { useEffect, useEffectEvent, useRef, useState } from 'react'
 import type { PairRequest } from '../../../shared/notifySpec'
 import { desktop } from '../app/desktop'
+import { isHere } from '../people/isHere'
 import type { Pair, PairMessage } from '../room/records'
+import { ShownBanners } from '../signals/shownBanners'
 import { playCue } from '../signals/sound'
 import { usePairs } from './PairsProvider'
 import { hasUnread, isYou } from './pairRules'
@@ -23,18 +25,14 @@ export function usePairSignals({ session, openPairId, notifications }: PairWatch
   const { pairs } = usePairs()
   const client = useConvex()
   const known = useRef<ReadonlyMap<string, number>>(undefined)
-  const shown = useRef(new Set<PairRequest>())
+  const [shown] = useState(() => new ShownBanners<PairRequest>(session))
   const seenId = useRef<() => string | undefined>(() => undefined)
   const isOver = useRef(false)
 
   useEffect(() => {
-    seenId.current = () => (document.hasFocus() ? openPairId : undefined)
-    for (const banner of shown.current) {
-      if (banner.pairId !== openPairId) continue
-      shown.current.delete(banner)
-      desktop.dismissNotification?.(banner.id)
-    }
-  }, [openPairId])
+    seenId.current = () => (isHere() ? openPairId : undefined)
+    shown.takeAway(({ pairId }) => pairId === openPairId)
+  }, [shown, openPairId])
   useEffect(() => {
     isOver.current = false
     return () => {
@@ -50,17 +48,17 @@ export function usePairSignals({ session, openPairId, notifications }: PairWatch
     if (notifications && desktop.notify) for (const pair of news) void showBanners(pair, before?.get(pair.pairId) ?? 0)
   })
   useEffect(() => {
-    if (pairs) tell(pairs)
-  }, [pairs])
+    if (!pairs) return
+    tell(pairs)
+    const read = new Set<string>(pairs.filter((pair) => !hasUnread(pair)).map(({ pairId }) => pairId))
+    shown.takeAway(({ pairId }) => read.has(pairId))
+  }, [shown, pairs])
 
   async function showBanners(pair: Pair, after: number) {
     const paginationOpts = { numItems: Math.min(pair.unread, MAX_BANNERS), cursor: null }
     const found = await client.query(api.pairs.messagesPage, { pairId: pair.pairId, paginationOpts }).catch(() => null)
     if (!found || isOver.current || seenId.current() === pair.pairId) return
-    for (const banner of pairBanners(pair, found.page, after)) {
-      shown.current.add(banner)
-      void desktop.notify?.(banner, session)
-    }
+    for (const banner of pairBanners(pair, found.page, after)) shown.show(banner)
   }
 }
 

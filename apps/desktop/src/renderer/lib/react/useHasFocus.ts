@@ -1,6 +1,6 @@
 import { useSyncExternalStore } from 'react'
 
-/** Whether the person is at this window: what comes while they are elsewhere isn't read. */
+/** Whether the window is in front. Whether someone looks at it, `isHere` tells better. */
 export function useHasFocus(): boolean {
   return useSyncExternalStore(subscribe, () => document.hasFocus())
 }

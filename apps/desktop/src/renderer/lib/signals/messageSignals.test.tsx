@@ -3,12 +3,12 @@ import { act, renderHook, waitFor } from '@testing-library/react'
 import { api } from '@varlo/backend/api'
 import { expect, it } from 'vitest'
 import { InTeam, PATIENCE, withTeam } from '../../testing/inTeam'
-import { useAddressedNotices } from './messageSignals'
+import { type MessageNotices, useAddressedNotices } from './messageSignals'
 
 const { personCalled, signUp } = await import('@varlo/backend/testing')
 const room = withTeam()
 
-it('tells of a backlog whole and in order, fifty at a time', async () => {
+it('tells of a backlog at once, by its newest ten', async () => {
   const { teamId } = room.team
   const ana = room.host.as(personCalled('Ana'))
   const ben = await signUp(room.host, 'Ben')
@@ -23,17 +23,17 @@ it('tells of a backlog whole and in order, fifty at a time', async () => {
   const { channelId } = await ben.mutation(api.channels.openDirect, { memberIds: memberIds.slice(0, 1) })
   await ben.mutation(api.messages.post, { channelId, body: 'Before the window opened' })
 
-  const pages: string[][] = []
-  const watch = () => ({ focused: false, sounds: true, banners: true })
-  const listen = () => useAddressedNotices(watch, ({ banners }) => pages.push(banners.map(({ text }) => text)))
+  const told: MessageNotices[] = []
+  const watch = () => ({ isHere: false, sounds: true, banners: true })
+  const listen = () => useAddressedNotices(watch, (notices) => told.push(notices))
   renderHook(listen, { wrapper: InTeam })
-  await waitFor(() => expect(pages).not.toEqual([]), PATIENCE)
+  await waitFor(() => expect(told).not.toEqual([]), PATIENCE)
 
   const bodies = Array.from({ length: 120 }, (_, index) => `Number ${index}`)
   // The page draws nothing until this is over, as if the computer slept.
   await act(async () => {
     for (const body of bodies) await ben.mutation(api.messages.post, { channelId, body })
   })
-  await waitFor(() => expect(pages.flat()).toEqual(bodies), PATIENCE)
-  expect(pages.map(({ length }) => length).filter(Boolean)).toEqual([50, 50, 20])
+  const heard = () => told.filter(({ cue }) => cue).map(({ banners }) => banners.map(({ text }) => text))
+  await waitFor(() => expect(heard()).toEqual([bodies.slice(-10)]), PATIENCE)
 })

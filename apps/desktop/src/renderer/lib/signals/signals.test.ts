@@ -1,6 +1,6 @@
 import { describe, expect, it } from 'vitest'
 import type { NotifyAnswer } from '../../../shared/notifySpec'
-import type { AddressedAlert, ControlRequest, DrivenTerminal, Run } from '../room/records'
+import type { AddressedAlert, ChannelId, ControlRequest, DrivenTerminal, Reading, Run } from '../room/records'
 import { ANA, aRow, aRun, asking, BEN } from '../room/testing'
 import { messageNotices } from './messageSignals'
 import { bannerAction, changes, reasonFor, snapshot } from './signals'
@@ -70,17 +70,24 @@ it.each([
   expect(reasonFor(run, 'Codex')).toBe(reason)
 })
 
+const reading = (facts: Partial<Reading>) => ({
+  readings: new Map([['general' as ChannelId, { unread: 0, mentions: 0, ...facts } as Reading]]),
+})
+
 // biome-ignore format: a case to a line
 it.each([
   ['the first page', {}, undefined, false, []],
   ['what lies past the boundary, oldest first', {}, 1, true, ['message:2', 'message:3']],
   ['the channel that is being read', { openChannelId: 'general' }, 1, false, []],
-  ['that channel behind other windows', { openChannelId: 'general', focused: false }, 2, true, ['message:3']],
+  ['that channel while nobody is there', { openChannelId: 'general', isHere: false }, 2, true, ['message:3']],
+  ['what was read by then on another computer', reading({ lastAt: 3 }), 1, false, []],
+  ['only the newest, where one is left unread', reading({ lastAt: 3, unread: 5, mentions: 1 }), 1, true, ['message:3']],
+  ['an edit that names the person in an old message', reading({ lastAt: 2 }), 1, true, ['message:3']],
   ['a person who wants no sounds', { sounds: false }, 2, false, ['message:3']],
   ['a person who wants no banners', { banners: false }, 2, true, []],
 ])('notices messages: %s', (_what, watch, boundary, cue, banners) => {
-  const place = { channelId: 'general', channel: { label: '#general' }, author: BEN }
-  const page = [3, 2, 1].map((seq) => ({ seq, messageId: `${seq}`, ...place }) as unknown as AddressedAlert)
-  const notices = messageNotices(page, { focused: true, sounds: true, banners: true, ...watch }, boundary)
+  const place = { reason: 'mention', channelId: 'general', channel: { label: '#general' }, author: BEN }
+  const page = [3, 2, 1].map((seq) => ({ seq, at: seq, messageId: `${seq}`, ...place }) as unknown as AddressedAlert)
+  const notices = messageNotices(page, { isHere: true, sounds: true, banners: true, ...watch }, boundary)
   expect({ ...notices, banners: notices.banners.map(({ id }) => id) }).toEqual({ cue, banners, boundary: 3 })
 })

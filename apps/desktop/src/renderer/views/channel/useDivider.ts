@@ -1,5 +1,6 @@
 import { useLayoutEffect, useRef, useState } from 'react'
 import type { ListPlace } from '../../components/chat/list/listPlace'
+import { isHere } from '../../lib/people/isHere'
 import type { Channel, MessageId } from '../../lib/room/records'
 import { useSession } from '../../lib/session'
 import { unreadMark } from './reading/unreadMark'
@@ -63,8 +64,8 @@ export function useDivider(channel: Channel | undefined, shown: ShownMessages, p
     knownNewestId.current = newestId
     if (!lastId || !newestId || newestId === lastId || !channel) return
     const last = messages.find(({ messageId }) => messageId === lastId)
-    // What was read before the person left the window is old, wherever the line stood until then.
-    const cameAway = !document.hasFocus() && (last?.seq ?? 0) <= channel.readSeq
+    // What was read before the person left is old, wherever the line stood until then.
+    const cameAway = !isHere() && (last?.seq ?? 0) <= channel.readSeq
     if (cameAway || (!place.isAtEnd && readAtOpen === NO_DIVIDER)) moveAfter(channel.readSeq)
   })
 

@@ -2,7 +2,7 @@ import { api } from '@varlo/backend/api'
 import { usePaginatedQuery } from 'convex/react'
 import { useEffect, useMemo } from 'react'
 import { useCovered } from '../../lib/navigation/nav'
-import { useHasFocus } from '../../lib/react/useHasFocus'
+import { useIsHere } from '../../lib/people/isHere'
 import type { Pair, PairMessage } from '../../lib/room/records'
 import { useAccountAct } from '../../lib/session'
 
@@ -26,7 +26,7 @@ export function usePairMessages({ pairId, unread }: Pair): LoadedMessages {
   )
   const markRead = useAccountAct(api.pairs.markRead)
   const isCovered = useCovered()
-  const hasFocus = useHasFocus()
+  const isHere = useIsHere()
   const isLoaded = status !== 'LoadingFirstPage'
   const messages = useMemo(() => (isLoaded ? results.toReversed() : undefined), [isLoaded, results])
   const older = status === 'LoadingMore' ? 'loading' : status === 'CanLoadMore' ? 'more' : 'none'
@@ -39,7 +39,7 @@ export function usePairMessages({ pairId, unread }: Pair): LoadedMessages {
     if (loadsByItself) loadMore(MESSAGES_PAGE)
   }, [loadsByItself, loadMore])
 
-  const isDue = hasFocus && !isCovered && !unreadAbove && unread > 0
+  const isDue = isHere && !isCovered && !unreadAbove && unread > 0
   useEffect(() => {
     if (isDue && newest !== undefined) void markRead({ pairId, seq: newest })
   }, [isDue, markRead, pairId, newest])

@@ -3,21 +3,25 @@ import { useEffect, useEffectEvent, useRef, useState } from 'react'
 import { clip, type MessageRequest, type NotifyAnswer } from '../../../shared/notifySpec'
 import { desktop } from '../../lib/app/desktop'
 import { useCall, useLiveCalls } from '../../lib/call/callContext'
+import { useReadings } from '../../lib/chat/reading'
 import { useNav, usePlace } from '../../lib/navigation/nav'
 import { INBOX_ROUTE, type Route, sameRoute } from '../../lib/navigation/routes'
 import { usePairSignals } from '../../lib/pairs/usePairSignals'
+import { isHere } from '../../lib/people/isHere'
 import type { Preferences } from '../../lib/preferences/theme'
 import { track } from '../../lib/reports/analytics'
-import type { CallParticipant, ControlRequest } from '../../lib/room/records'
+import type { CallParticipant, ControlRequest, Conversation } from '../../lib/room/records'
 import { useAct, useSession, useSoftZozuQuery } from '../../lib/session'
 import { announce } from '../../lib/signals/announce'
 import { useAddressedNotices } from '../../lib/signals/messageSignals'
+import { ShownBanners } from '../../lib/signals/shownBanners'
 import { bannerAction, changes, liveKeys, type Snapshot, snapshot } from '../../lib/signals/signals'
 import { playCue } from '../../lib/signals/sound'
 import { useToast } from '../../lib/signals/toaster'
 
 // Long enough to finish a sentence first.
 const REQUEST_MS = 20_000
+const NO_CONVERSATIONS: Conversation[] = []
 
 type SignalsProps = Pick<Preferences, 'sounds' | 'notifications'>
 
@@ -135,24 +139,24 @@ function SaidCallers() {
 function useMessageSignals(session: string, { sounds, notifications }: SignalsProps): void {
   const { route } = usePlace()
   const openChannelId = route.name === 'channel' ? route.channelId : undefined
-  const shown = useRef(new Set<MessageRequest>())
+  const readings = useReadings(useSoftZozuQuery(api.channels.conversations, {}) ?? NO_CONVERSATIONS)
+  const [shown] = useState(() => new ShownBanners<MessageRequest>(session))
 
   useAddressedNotices(
-    () => ({ focused: document.hasFocus(), openChannelId, sounds, banners: notifications }),
+    () => ({ isHere: isHere(), openChannelId, readings, sounds, banners: notifications }),
     ({ cue, banners }) => {
       if (cue) playCue('message')
-      for (const banner of banners) {
-        shown.current.add(banner)
-        desktop.notify?.(banner, session)
-      }
+      for (const banner of banners) shown.show(banner)
     },
   )
 
+  useEffect(() => shown.takeAway(({ channelId }) => channelId === openChannelId), [shown, openChannelId])
+
+  // Not all that has nothing unread: an edit can name the person in a message that they have read long ago.
+  const wasUnread = useRef<ReadonlySet<string>>(new Set())
   useEffect(() => {
-    for (const banner of shown.current) {
-      if (banner.channelId !== openChannelId) continue
-      shown.current.delete(banner)
-      desktop.dismissNotification?.(banner.id)
-    }
-  }, [openChannelId])
+    const isUnread = new Set<string>([...(readings ?? [])].flatMap(([id, { unread }]) => (unread > 0 ? [id] : [])))
+    shown.takeAway(({ channelId }) => wasUnread.current.has(channelId) && !isUnread.has(channelId))
+    wasUnread.current = isUnread
+  }, [shown, readings])
 }

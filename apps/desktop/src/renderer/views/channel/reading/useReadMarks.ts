@@ -2,6 +2,7 @@ import { api } from '@varlo/backend/api'
 import { useEffect, useLayoutEffect, useReducer, useRef, useState } from 'react'
 import type { ListPlace } from '../../../components/chat/list/listPlace'
 import { useCovered } from '../../../lib/navigation/nav'
+import { isHere, onReturn } from '../../../lib/people/isHere'
 import { useSteadyHandler } from '../../../lib/react/useSteady'
 import type { Channel, ChannelId, MessageId } from '../../../lib/room/records'
 import { useAct } from '../../../lib/session'
@@ -55,7 +56,7 @@ export function useReadMarks({ channelId, channel, shown, place, thread, isHidde
   const markUnread = useAct(api.channels.markUnread)
 
   const maybeMarkRead = useSteadyHandler(() => {
-    if (!channel || shown.isOpeningAtMessage || hold || isCovered || !document.hasFocus()) return
+    if (!channel || shown.isOpeningAtMessage || hold || isCovered || !isHere()) return
     const readSeq = Math.max(channel.readSeq, memory.marked)
     const rows = paneOf(place.element, shown.messages, readSeq)
     if (!rows) return
@@ -117,10 +118,7 @@ export function useReadMarks({ channelId, channel, shown, place, thread, isHidde
     return () => life.abort()
   }, [hold])
 
-  useEffect(() => {
-    window.addEventListener('focus', maybeMarkRead)
-    return () => window.removeEventListener('focus', maybeMarkRead)
-  }, [maybeMarkRead])
+  useEffect(() => onReturn(maybeMarkRead), [maybeMarkRead])
 
   return {
     threads,
