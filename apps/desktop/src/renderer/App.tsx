@@ -7,6 +7,7 @@ import { refuseStrayFiles } from './lib/app/strayFiles'
 import { letMotionRest } from './lib/motion/rest'
 import { startDeepLinks } from './lib/navigation/deepLinks'
 import { keepFocus } from './lib/navigation/keepFocus'
+import { keepWriting } from './lib/navigation/keepWriting'
 import { noteTouches } from './lib/people/isHere'
 import { usePreferences } from './lib/preferences/theme'
 import { Start } from './views/start/Start'
@@ -15,6 +16,7 @@ export function App() {
   const prefs = usePreferences()
   useEffect(startDeepLinks, [])
   useEffect(keepFocus, [])
+  useEffect(keepWriting, [])
   useEffect(watchStanding, [])
   useEffect(dropSecondHalves, [])
   useEffect(letMotionRest, [])

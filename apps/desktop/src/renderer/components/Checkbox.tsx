@@ -1,10 +1,10 @@
 import { Checkbox as Base } from '@base-ui/react/checkbox'
-import { type ReactNode, useId } from 'react'
+import { type ComponentProps, type ReactNode, useId } from 'react'
 import { classes } from './classes'
 import { Icon } from './Icon'
 import './Checkbox.css'
 
-interface CheckboxProps {
+interface CheckboxProps extends Pick<ComponentProps<'label'>, 'onPointerUp'> {
   checked: boolean
   onChange: (checked: boolean) => void
   disabled?: boolean
@@ -13,11 +13,11 @@ interface CheckboxProps {
   children: ReactNode
 }
 
-export function Checkbox({ checked, onChange, disabled, help, className, children }: CheckboxProps) {
+export function Checkbox({ checked, onChange, disabled, help, className, children, ...label }: CheckboxProps) {
   const id = useId()
   return (
     // biome-ignore lint/a11y/noLabelWithoutControl: the kit's checkbox puts its input in here
-    <label className={classes('checkbox', className)}>
+    <label {...label} className={classes('checkbox', className)}>
       <Base.Root
         className="box"
         checked={checked}

@@ -9,7 +9,9 @@ import {
   useEffect,
   useId,
   useRef,
+  useState,
 } from 'react'
+import { fieldLeftForMenu } from '../lib/navigation/keepWriting'
 import { classes } from './classes'
 import { onceForDoubleClicks } from './doubleClick'
 import { Icon, type IconName } from './Icon'
@@ -19,7 +21,7 @@ import { Tip } from './Tip'
 import './Menu.css'
 
 interface MenuProps extends Placement, Pick<Base.Root.Props, 'open' | 'onOpenChange' | 'onOpenChangeComplete'> {
-  /** What takes the focus once it has closed: true for the trigger, false for nothing. */
+  /** What takes the focus once it has closed: true for the trigger or the text field that was left, false for nothing. */
   finalFocus?: () => HTMLElement | boolean | null
   /** The button that opens it. Without one, give `open`, `anchor` and `label`. */
   trigger?: ReactElement
@@ -202,11 +204,19 @@ function MenuPopup({
   const ownId = useId()
   const menuId = parentId ?? ownId
   const hasFocusMovedOn = useFocusMovedOn(menuId)
+  const [fieldLeft] = useState(fieldLeftForMenu)
+
+  function passFocusOn() {
+    if (hasFocusMovedOn()) return false
+    const heir = finalFocus() ?? true
+    return heir === true && fieldLeft?.isConnected ? fieldLeft : heir
+  }
+
   return (
     <MenuId value={menuId}>
       <Base.Popup
         {...naming}
-        finalFocus={parentId ? undefined : () => !hasFocusMovedOn() && finalFocus()}
+        finalFocus={parentId ? undefined : passFocusOn}
         className={classes('menu', className)}
         data-slot="menu-content"
         data-menu={menuId}

@@ -1,5 +1,6 @@
 import { type RefObject, useEffect, useEffectEvent, useState } from 'react'
 import { isWriterCutOff, restFocusOn } from '../lib/navigation/keepFocus'
+import { fieldLeftForMenu } from '../lib/navigation/keepWriting'
 import { shownView } from '../lib/navigation/shownView'
 
 /** A function is asked at the end. */
@@ -36,8 +37,9 @@ export function useReturnFocus(target?: FocusTarget): void {
   }, [firstOpener, firstView])
 }
 
-// A menu closes under whatever its item opens, so the menu's button counts as the opener.
+// A menu closes under whatever its item opens, so what the menu was opened from counts as the opener.
 function findOpener(): Element | null {
   const menuId = document.activeElement?.closest('[role="menu"]')?.id
-  return (menuId && document.querySelector(`[aria-controls="${menuId}"]`)) || document.activeElement
+  const menuOpener = menuId && (fieldLeftForMenu() ?? document.querySelector(`[aria-controls="${menuId}"]`))
+  return menuOpener || document.activeElement
 }

@@ -14,7 +14,7 @@ interface ReactionChipsProps {
 export function ReactionChips({ reactions, onToggle, onAdd, readOnly }: ReactionChipsProps) {
   if (reactions.length === 0) return null
   return (
-    <div className="reactions">
+    <div className="reactions" data-beside-writing>
       {reactions.map(({ emoji, count, mine, names }) => {
         const who = reactedBy(names, count, emoji)
         return (

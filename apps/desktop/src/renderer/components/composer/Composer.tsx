@@ -159,7 +159,12 @@ export const Composer = memo(function Composer({
         </div>
       </div>
       {alsoSendTo && (
-        <Checkbox checked={draft.alsoSend} onChange={(alsoSend) => change({ alsoSend })}>
+        <Checkbox
+          checked={draft.alsoSend}
+          onChange={(alsoSend) => change({ alsoSend })}
+          // Only after the click, which gives the focus to the checkbox.
+          onPointerUp={() => setTimeout(focus)}
+        >
           Also send to {alsoSendTo}
         </Checkbox>
       )}

@@ -2,7 +2,8 @@ import { typesSign } from './typesSign'
 
 const HEIR = '[data-focus-heir]'
 const NO_HEIR = '[data-no-focus-heir]'
-const TEXT_FIELD = 'textarea, [contenteditable="true"], input:not([type="checkbox"], [type="radio"], [type="range"])'
+export const TEXT_FIELD =
+  'textarea, [contenteditable="true"], input:not([type="checkbox"], [type="radio"], [type="range"])'
 const REGION = 'main, nav, [role="dialog"], [role="alertdialog"], #root'
 // A view that has just opened may still wait for its rows.
 const HEIR_WAIT_MS = 3000

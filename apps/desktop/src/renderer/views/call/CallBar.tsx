@@ -1,4 +1,4 @@
-import { useRef } from 'react'
+import { type MouseEvent, useRef } from 'react'
 import { Button } from '../../components/Button'
 import { Icon } from '../../components/Icon'
 import { Tip } from '../../components/Tip'
@@ -41,14 +41,15 @@ function CallBar({ call, channelId, onFocusLost }: CallBarProps) {
   const noteTakers = noteTakersLine(call)
   useStageBar(isHere)
 
-  function joinHere() {
-    onFocusLost()
+  function joinHere({ currentTarget: button }: MouseEvent) {
+    if (document.activeElement === button) onFocusLost()
     void join(channelId)
   }
 
   return (
     <section
       className="call-bar"
+      data-beside-writing
       aria-label="Call"
       ref={bar}
       data-bottom={(hasStage && pill === 'bottom') || undefined}

@@ -28,7 +28,7 @@ export function CallDock({
   const noteTakers = live && noteTakersLine(live)
 
   return (
-    <section className="call-dock" aria-label="Your call" ref={dock}>
+    <section className="call-dock" data-beside-writing aria-label="Your call" ref={dock}>
       <header>
         <button type="button" className="call-dock-place" onClick={() => onOpenChannel(channelId)}>
           <b data-live={status === 'connected' || undefined}>{STATUS_WORDS[status]}</b>

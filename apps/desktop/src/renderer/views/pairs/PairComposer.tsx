@@ -72,7 +72,10 @@ export function PairComposer({ pairId, me, placeholder, autoFocus }: PairCompose
             icon="paperclip"
             label="Attach images or files"
             hint="Attach files"
-            onClick={() => chooser.current?.click()}
+            onClick={() => {
+              focus()
+              chooser.current?.click()
+            }}
           />
           <input ref={chooser} type="file" multiple hidden onChange={takeFiles} />
           <PlainInput

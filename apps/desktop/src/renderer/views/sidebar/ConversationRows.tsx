@@ -45,6 +45,7 @@ function ConversationRow({
   return (
     <PlaceRow
       {...row}
+      data-beside-writing
       to={{ name: 'channel', channelId }}
       tone={unread > 0 ? 'unread' : undefined}
       end={<UnreadBadges unread={unread} mentions={mentions} />}

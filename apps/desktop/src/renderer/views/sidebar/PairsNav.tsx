@@ -52,6 +52,7 @@ const PairRow = memo(function PairRow({ pair, isMarked, current, onOpen }: PairR
         tone={hasEnded(pair) ? 'quiet' : hasUnread(pair) ? 'unread' : undefined}
         end={isMarked && <Icon name="link" className="hush" />}
         current={current}
+        data-beside-writing
         onClick={() => onOpen(pair.pairId)}
       >
         {title}

@@ -3,21 +3,19 @@ import { speakerOf } from '../../../lib/chat/authorship'
 import type { Message } from '../../../lib/room/records'
 import { counted } from '../../../lib/words/format'
 import { ConfirmDialog } from '../../ConfirmDialog'
-import type { FocusTarget } from '../../useReturnFocus'
 import { Bubble } from './Bubble'
 import { MessageTime } from './MessageHead'
 import type { RowProps } from './row'
 
 interface DeleteDialogProps extends RowProps {
-  returnFocus: FocusTarget
   onConfirm: () => void
   onClose: () => void
 }
 
-export function DeleteDialog({ message, names, reader, returnFocus, onConfirm, onClose }: DeleteDialogProps) {
+export function DeleteDialog({ message, names, reader, onConfirm, onClose }: DeleteDialogProps) {
   const { author, postedAt, format, body, attachments } = message
   return (
-    <ConfirmDialog title="Delete this message?" confirmLabel="Delete" danger {...{ returnFocus, onConfirm, onClose }}>
+    <ConfirmDialog title="Delete this message?" confirmLabel="Delete" danger {...{ onConfirm, onClose }}>
       <div className="message-column message-preview">
         <header className="message-head">
           <b className="cut">{author.name}</b>

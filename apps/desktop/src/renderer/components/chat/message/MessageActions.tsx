@@ -30,7 +30,13 @@ export function MessageActions(props: MessageActionsProps) {
 
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: it only hands the focus on
-    <div ref={bar.element} className="message-actions" tabIndex={bar.isAwake ? -1 : 0} onFocus={wakeAndEnter}>
+    <div
+      ref={bar.element}
+      className="message-actions"
+      data-beside-writing
+      tabIndex={bar.isAwake ? -1 : 0}
+      onFocus={wakeAndEnter}
+    >
       {bar.isAwake && <Actions {...props} />}
     </div>
   )

@@ -47,7 +47,7 @@ function AgentRow({ runId, ...row }: RowProps & Pick<WholeRun, 'runId'>) {
 
 function WrittenRow({ run, ...row }: RowProps & { run?: WholeRun }) {
   const { message, reader, inPins, continued, runLatest, editedAmong } = row
-  const bar = useActionsBar(editedAmong !== undefined)
+  const bar = useActionsBar()
   const isOwn = wroteIt(message, reader.memberId)
   const isOnRight = isOwn && !inPins
   const tone = toneOf(message)

@@ -1,6 +1,6 @@
 import { Toolbar } from '@base-ui/react/toolbar'
 import { api } from '@varlo/backend/api'
-import { useRef, useState } from 'react'
+import { useState } from 'react'
 import { copyText } from '../../../lib/app/clipboard'
 import { decodeMentions } from '../../../lib/chat'
 import { rightsOver } from '../../../lib/chat/authorship'
@@ -18,7 +18,6 @@ export function MoreMenu(row: RowProps) {
   const teamId = useTeamId()
   const { show } = useToast()
   const deleteMessage = useAct(api.messages.delete)
-  const button = useRef<HTMLButtonElement>(null)
   const [isAsking, setAsking] = useState(false)
 
   function copyLink() {
@@ -37,7 +36,7 @@ export function MoreMenu(row: RowProps) {
     <>
       <Menu
         align="end"
-        trigger={<Toolbar.Button ref={button} render={<IconButton icon="more" label="More actions" hint="More" />} />}
+        trigger={<Toolbar.Button render={<IconButton icon="more" label="More actions" hint="More" />} />}
       >
         {onMarkUnread && (
           <MenuItem icon="inbox" onClick={() => onMarkUnread(message)}>
@@ -66,7 +65,7 @@ export function MoreMenu(row: RowProps) {
           </>
         )}
       </Menu>
-      {isAsking && <DeleteDialog {...row} returnFocus={button} onConfirm={remove} onClose={() => setAsking(false)} />}
+      {isAsking && <DeleteDialog {...row} onConfirm={remove} onClose={() => setAsking(false)} />}
     </>
   )
 }

@@ -1,23 +1,15 @@
-import { useEffect, useRef, useState } from 'react'
+import { useRef, useState } from 'react'
 import { type PickerPlace, pickerPlace } from '../emoji'
 
 export type ActionsBar = ReturnType<typeof useActionsBar>
 
 /** A bar sleeps until its row is pointed at or reached by keys: its buttons cost more than the message itself. */
-export function useActionsBar(isEditing: boolean) {
+export function useActionsBar() {
   const element = useRef<HTMLDivElement>(null)
   const [isAwake, setAwake] = useState(false)
   const [picker, setPicker] = useState<{ place?: PickerPlace }>()
   const wake = () => setAwake(true)
   const closePicker = () => setPicker(undefined)
-
-  // The editor takes the focus with it when it goes, unless the view has put that somewhere.
-  useEffect(() => {
-    if (!isEditing) return
-    return () => {
-      if (document.activeElement === document.body) element.current?.querySelector('button')?.focus()
-    }
-  }, [isEditing])
 
   function togglePicker() {
     wake()

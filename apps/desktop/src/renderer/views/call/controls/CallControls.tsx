@@ -1,4 +1,4 @@
-import { useState } from 'react'
+import { type MouseEvent, useState } from 'react'
 import { IconButton } from '../../../components/IconButton'
 import { useCall } from '../../../lib/call/callContext'
 import { ScreenPicker } from '../share/ScreenPicker'
@@ -65,12 +65,12 @@ export function ShareToggle() {
   )
 }
 
-/** Also cancels a join. `onLeave` finds the focus a new place. */
+/** Also cancels a join. `onLeave` finds the focus a new place, unless whoever writes has kept it. */
 export function LeaveButton({ onLeave }: { onLeave: () => void }) {
   const { leave } = useCall()
 
-  function leaveNow() {
-    onLeave()
+  function leaveNow({ currentTarget: button }: MouseEvent) {
+    if (document.activeElement === button) onLeave()
     void leave()
   }
 

@@ -4,6 +4,7 @@ import { Icon } from '../../../components/Icon'
 import { Popover } from '../../../components/Popover'
 import { Tip } from '../../../components/Tip'
 import { useListKeys } from '../../../components/useListKeys'
+import { restFocusOn } from '../../../lib/navigation/keepFocus'
 import type { Conversation, MemberId } from '../../../lib/room/records'
 import { SidePanel } from '../side/SidePanel'
 import { PersonCard } from './PersonCard'
@@ -22,12 +23,18 @@ export const PeoplePanel = memo(function PeoplePanel({
   const people = usePeople(channel)
   const onKeyDown = useListKeys()
   const [focusedId, setFocusedId] = useState<MemberId>()
-  const [chosen, setChosen] = useState<{ memberId: MemberId; row: HTMLElement; place: DOMRect }>()
+  const [chosen, setChosen] = useState<{ memberId: MemberId; row: HTMLElement; place: DOMRect; byKey: boolean }>()
   const find = (memberId?: MemberId) => people.find(({ member }) => member.memberId === memberId)
   const tabStop = find(focusedId) ?? people.find(({ me }) => me)
   const carded = find(chosen?.memberId)
   // A card that answers late must not close the next person's.
   const closeCard = () => setChosen((open) => (open === chosen ? undefined : open))
+  /** Whoever came with the mouse writes on elsewhere: at the next space the row would open the card again. */
+  function leaveStatus() {
+    const panel = chosen?.row.closest('aside')
+    if (panel && !chosen?.byKey) restFocusOn(panel)
+    closeCard()
+  }
   const inGroup = (id: string) => people.filter((person) => groupOf(person) === id).sort(byPresence)
 
   return (
@@ -56,8 +63,13 @@ export const PeoplePanel = memo(function PeoplePanel({
                   tabIndex={person === tabStop ? 0 : -1}
                   onFocus={() => setFocusedId(person.member.memberId)}
                   // The place, not the row: that moves to another group when its person comes or goes.
-                  onClick={({ currentTarget: row }) =>
-                    setChosen({ memberId: person.member.memberId, row, place: row.getBoundingClientRect() })
+                  onClick={({ currentTarget: row, detail: clickCount }) =>
+                    setChosen({
+                      memberId: person.member.memberId,
+                      row,
+                      place: row.getBoundingClientRect(),
+                      byKey: clickCount === 0,
+                    })
                   }
                 />
               ))}
@@ -73,10 +85,10 @@ export const PeoplePanel = memo(function PeoplePanel({
           anchor={chosen.place}
           side="left"
           offset={8}
-          finalFocus={() => chosen.row}
+          finalFocus={() => !chosen.row.closest('[data-focus-rests]') && chosen.row}
           onOpenChange={closeCard}
         >
-          <PersonCard person={carded} onDone={closeCard} />
+          <PersonCard person={carded} onStatusSet={leaveStatus} onDone={closeCard} />
         </Popover>
       )}
     </SidePanel>

@@ -9,7 +9,13 @@ import { PersonFace } from './PersonFace'
 import { agentDoing, type PersonEntry } from './personEntries'
 import { StatusForm } from './StatusForm'
 
-export function PersonCard({ person, onDone }: { person: PersonEntry; onDone: () => void }) {
+interface PersonCardProps {
+  person: PersonEntry
+  onStatusSet: () => void
+  onDone: () => void
+}
+
+export function PersonCard({ person, onStatusSet, onDone }: PersonCardProps) {
   const { member, me, presence, agent, inCall } = person
   const ownCall = useCall()
   const join = useJoinCall()
@@ -55,7 +61,7 @@ export function PersonCard({ person, onDone }: { person: PersonEntry; onDone: ()
         )}
       </dl>
       {me ? (
-        <StatusForm status={member.status ?? ''} onDone={onDone} />
+        <StatusForm status={member.status ?? ''} onSet={onStatusSet} onCancel={onDone} />
       ) : (
         <footer>
           {inCall && inCall.channelId !== ownCall.channelId && (

@@ -7,12 +7,18 @@ import { useActOnce } from '../../../lib/session'
 
 const MAX_STATUS_LENGTH = 80
 
-export function StatusForm({ status, onDone }: { status: string; onDone: () => void }) {
+interface StatusFormProps {
+  status: string
+  onSet: () => void
+  onCancel: () => void
+}
+
+export function StatusForm({ status, onSet, onCancel }: StatusFormProps) {
   const [setStatus, isSaving] = useActOnce(api.members.setStatus)
   const [typed, setTyped] = useState(status)
 
   async function save(text: string | null) {
-    if (await setStatus({ text })) onDone()
+    if (await setStatus({ text })) onSet()
   }
 
   function submit(event: SyntheticEvent) {
@@ -37,7 +43,7 @@ export function StatusForm({ status, onDone }: { status: string; onDone: () => v
           </Button>
         )}
         <span className="grow" />
-        <Button onClick={onDone}>Cancel</Button>
+        <Button onClick={onCancel}>Cancel</Button>
         <Button type="submit" variant="primary" pending={isSaving} disabled={typed.trim() === status}>
           Save
         </Button>

@@ -43,6 +43,7 @@ export function Replies({ channel, thread, members, onShown, onSent, onBack, onC
   const latestRuns = latestOfRuns([parent, ...(replies ?? [])])
   const where = channelTitle(channel)
   const composer = useRef<ComposerHandle>(null)
+  const focusBox = () => composer.current?.focus()
   useSaidMessages(replies)
 
   useEffect(() => {
@@ -63,7 +64,7 @@ export function Replies({ channel, thread, members, onShown, onSent, onBack, onC
         label="Thread"
         rows={rows}
         onShown={onShown}
-        onFocusLost={() => composer.current?.focus()}
+        onFocusLost={focusBox}
         draw={(row) => (
           <>
             <RowLine row={row} />
@@ -75,6 +76,7 @@ export function Replies({ channel, thread, members, onShown, onSent, onBack, onC
               dayShown
               highlight={row.id === highlighted}
               runLatest={latestRuns.has(row.id)}
+              onEdited={focusBox}
             />
           </>
         )}
@@ -85,6 +87,7 @@ export function Replies({ channel, thread, members, onShown, onSent, onBack, onC
           everyone
           inReplies
           runLatest={latestRuns.has(parent.messageId)}
+          onEdited={focusBox}
         />
         <p className="channel-reply-count">
           {rows.length} {rows.length === 1 ? 'reply' : 'replies'}

@@ -1,7 +1,8 @@
-import { useState } from 'react'
+import { useRef, useState } from 'react'
 import { Button } from '../../../components/Button'
 import { Choice } from '../../../components/Choice'
 import { Icon } from '../../../components/Icon'
+import { restFocusOn } from '../../../lib/navigation/keepFocus'
 import { useNow } from '../../../lib/react/useNow'
 import { useSteadyHandler } from '../../../lib/react/useSteady'
 import type { CommentPin, CommentThread } from '../../../lib/room/records'
@@ -65,6 +66,7 @@ function NewComment({ kind: { pinBy, hint }, comments }: { kind: FileKind; comme
   const [isOnWholeFile, setOnWholeFile] = useState(comments.unsent.read() !== '')
   const { draft, placing } = comments.viewerPins
   const pin = draft ?? (isOnWholeFile ? WHOLE_FILE : undefined)
+  const card = useRef<HTMLDivElement>(null)
 
   function cancel() {
     setOnWholeFile(false)
@@ -73,13 +75,17 @@ function NewComment({ kind: { pinBy, hint }, comments }: { kind: FileKind; comme
 
   async function send(onPin: CommentPin, body: string) {
     const isSaved = await comments.comment(onPin, body)
-    if (isSaved) setOnWholeFile(false)
-    return isSaved
+    if (!isSaved) return false
+    // The button that takes the box's place would make a further comment of the next words.
+    const rail = card.current?.closest('aside')
+    if (rail && card.current?.contains(document.activeElement)) restFocusOn(rail)
+    setOnWholeFile(false)
+    return true
   }
 
   if (pin) {
     return (
-      <div className="comment-card" data-draft>
+      <div ref={card} className="comment-card" data-draft>
         <p className="comment-line small hush">
           <Icon name="pin" size={12} />
           <span className="cut">{pinLabel(pin)}</span>
