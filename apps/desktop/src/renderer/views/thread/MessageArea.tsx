@@ -17,7 +17,7 @@ export function MessageArea({ facts }: { facts: ThreadFacts }) {
   const draft = useDraft(facts)
   const area = useRef<HTMLDivElement>(null)
   const [writesAnyway, setWritesAnyway] = useState(false)
-  const { run, thread, harness, machineName, goesOn, isDriver, isReachable, isOffline } = facts
+  const { run, thread, harness, machineName, goesOn, isDriver } = facts
   if (!goesOn) return <LeftWords unsent={draft.unsent} />
   if (!isDriver && thread.access === 'watch') {
     return (
@@ -29,8 +29,7 @@ export function MessageArea({ facts }: { facts: ThreadFacts }) {
       </>
     )
   }
-  if (isOffline) return null
-  if (!isReachable)
+  if (!thread.takesMessages)
     return <p className="help">Update Varlo Roda on {machineName} to send messages here, or use T3 Code.</p>
 
   function writeAnyway() {
@@ -79,7 +78,7 @@ function MessageBox({ facts, draft }: { facts: ThreadFacts; draft: Draft }) {
       )}
       {uploads && <PendingFileErrors pending={uploads.pending} onRemove={uploads.removeFile} />}
       <div className="composer-line">
-        {uploads && <AttachButton uploads={uploads} />}
+        {uploads && <AttachButton uploads={uploads} onPress={() => input.current?.focus()} />}
         <textarea
           ref={input}
           dir="auto"
@@ -109,7 +108,7 @@ function MessageBox({ facts, draft }: { facts: ThreadFacts; draft: Draft }) {
   )
 }
 
-function AttachButton({ uploads }: { uploads: Uploads }) {
+function AttachButton({ uploads, onPress }: { uploads: Uploads; onPress: () => void }) {
   const chooser = useRef<HTMLInputElement>(null)
   return (
     <>
@@ -117,7 +116,10 @@ function AttachButton({ uploads }: { uploads: Uploads }) {
         icon="plus"
         label="Attach images or files"
         hint="Attach files. You can also paste or drop them here."
-        onClick={() => chooser.current?.click()}
+        onClick={() => {
+          onPress()
+          chooser.current?.click()
+        }}
       />
       <input
         ref={chooser}
