@@ -1,9 +1,8 @@
-import { FIRST_TERMINAL_SIZE } from '@varlo/protocol'
+import type { TerminalSize } from '@varlo/protocol'
 import { redrawOf } from '@varlo/protocol/screenText'
 import type { Id } from '../../_generated/dataModel'
 import type { MutationCtx, QueryCtx } from '../../_generated/server'
 import { newestFirst } from './chunks'
-import { screenOf } from './terminals'
 
 // A full-screen program only draws what changes, so a row may be hours older than the output that one read can go
 // through. So now and then its whole screen is kept as one short redraw.
@@ -19,13 +18,16 @@ export function framingCost(data: string): number {
   return data.length + CHUNK_COST
 }
 
-export async function keepFrame(ctx: MutationCtx, terminalId: Id<'terminals'>, seq: number): Promise<void> {
-  const { size = FIRST_TERMINAL_SIZE } = await screenOf(ctx, terminalId)
+export async function keepFrame(
+  ctx: MutationCtx,
+  terminalId: Id<'terminals'>,
+  { seq, size }: { seq: number; size: TerminalSize },
+): Promise<void> {
   const redraw = redrawOf(await outputOfScreen(ctx, terminalId), size)
   const frame = await framesOf(ctx, terminalId).first()
   if (redraw.length > LONGEST_REDRAW) return
-  if (frame) await ctx.db.patch(frame._id, { seq, redraw })
-  else await ctx.db.insert('terminalFrames', { terminalId, seq, redraw })
+  if (frame) await ctx.db.patch(frame._id, { seq, redraw, size })
+  else await ctx.db.insert('terminalFrames', { terminalId, seq, redraw, size })
 }
 
 /** Draws what a full-screen program's screen shows now. */

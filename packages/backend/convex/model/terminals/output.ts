@@ -1,11 +1,11 @@
-import type { ReportedRunState } from '@varlo/protocol'
+import type { ReportedRunState, TerminalSize } from '@varlo/protocol'
 import { beginsInFullScreen, endsInFullScreen } from '@varlo/protocol/screenText'
 import type { Doc, Id } from '../../_generated/dataModel'
 import type { MutationCtx, QueryCtx } from '../../_generated/server'
 import { getRow } from '../rows'
 import { chunksAfter, PAGE_CHUNKS } from './chunks'
 import { FRAME_STEP, framesOf, framingCost, keepFrame } from './frames'
-import { screenOf } from './terminals'
+import { screenOf, sizeOf } from './terminals'
 
 const CHUNK_BYTES = 32 * 1024
 const KEPT_BYTES = 4 * 1024 * 1024
@@ -24,7 +24,7 @@ export interface TerminalStatus {
 }
 
 export interface OutputPage extends TerminalStatus {
-  chunks: { seq: number; data: string }[]
+  chunks: { seq: number; data: string; size?: TerminalSize }[]
   outputSeq: number
   more: boolean
 }
@@ -38,8 +38,9 @@ export async function appendOutput(
   const head = await findHead(ctx, terminalId)
   if (!head || !(bridgeSeq > head.bridgeSeq)) return
   let { outputSeq, firstSeq, bytes, unframed = 0 } = head
+  const size = await sizeOf(ctx, terminalId)
   for (const piece of cutIntoChunks(data)) {
-    await ctx.db.insert('terminalChunks', { terminalId, seq: ++outputSeq, ...piece })
+    await ctx.db.insert('terminalChunks', { terminalId, seq: ++outputSeq, size, ...piece })
     bytes += piece.bytes
     unframed += framingCost(piece.data)
   }
@@ -52,7 +53,7 @@ export async function appendOutput(
     }
   }
   if (unframed >= FRAME_STEP && endsInFullScreen(data)) {
-    await keepFrame(ctx, terminalId, outputSeq)
+    await keepFrame(ctx, terminalId, { seq: outputSeq, size })
     unframed = 0
   }
   await ctx.db.patch(head._id, { outputSeq, bridgeSeq, firstSeq, bytes, unframed })
@@ -73,7 +74,7 @@ export async function outputPage(
   const chunks = [...(await inPlaceOfDropped(ctx, terminal._id, afterSeq, held)), ...held].slice(0, limit)
   const outputSeq = (await findHead(ctx, terminal._id))?.outputSeq ?? 0
   return {
-    chunks: chunks.map(({ seq, data }) => ({ seq, data })),
+    chunks: chunks.map(({ seq, data, size }) => ({ seq, data, size })),
     outputSeq,
     more: (chunks.at(-1)?.seq ?? outputSeq) < outputSeq,
     ...(await statusOf(ctx, terminal)),
@@ -100,7 +101,7 @@ async function inPlaceOfDropped(
   const frame = await framesOf(ctx, terminalId).first()
   if (!frame || frame.seq < first.seq || !beginsInFullScreen(held.map(({ data }) => data).join(''))) return []
   // A window that was away still shows what was there before.
-  return [{ seq: first.seq - 1, data: CLEARED_SCREEN + frame.redraw }]
+  return [{ seq: first.seq - 1, data: CLEARED_SCREEN + frame.redraw, size: frame.size }]
 }
 
 /** An agent's redraws come as thousands of tiny chunks: by count, a screen would need hundreds of pages to open. */

@@ -1,11 +1,11 @@
-import { FIRST_TERMINAL_SIZE, wellFormed } from '@varlo/protocol'
+import { wellFormed } from '@varlo/protocol'
 import { endsInFullScreen, screenText } from '@varlo/protocol/screenText'
 import { TerminalText } from '@varlo/protocol/terminalText'
 import type { Doc, Id } from '../../_generated/dataModel'
 import type { QueryCtx } from '../../_generated/server'
 import { chunksAfter, newestFirst } from './chunks'
 import { outputOfScreen } from './frames'
-import { screenOf } from './terminals'
+import { sizeOf } from './terminals'
 
 // A program that redraws one line prints much and says little: these bound what one read goes through.
 const MOST_CHUNKS = 4_000
@@ -51,7 +51,7 @@ export async function readFrom(
 export async function readShown(ctx: QueryCtx, terminalId: Id<'terminals'>, maxChars: number): Promise<PlainText> {
   const { raw, ...end } = await readEnd(ctx, terminalId, maxChars)
   if (!endsInFullScreen(raw)) return end
-  const { size = FIRST_TERMINAL_SIZE } = await screenOf(ctx, terminalId)
+  const size = await sizeOf(ctx, terminalId)
   return { ...end, text: wellFormed(screenText(await outputOfScreen(ctx, terminalId), size).slice(-maxChars)) }
 }
 

@@ -4,6 +4,7 @@ import { v } from 'convex/values'
 
 const terminalId = v.id('terminals')
 const memberId = v.id('members')
+const size = v.object({ cols: v.number(), rows: v.number() })
 
 export const terminalsTables = {
   // Every window lists the live ones: a row changes only when it starts, ends or changes hands.
@@ -52,7 +53,7 @@ export const terminalsTables = {
     terminalId,
     responderScreenId: v.optional(v.string()),
     /** What its program was last given, once that is no longer the first size. */
-    size: v.optional(v.object({ cols: v.number(), rows: v.number() })),
+    size: v.optional(size),
     /** The newest chunk's number, rounded down, so that previews don't wake with every chunk. */
     outputStep: v.number(),
   }).index('by_terminal', ['terminalId']),
@@ -71,12 +72,24 @@ export const terminalsTables = {
   /** When its bridge was last told that someone reads its output. */
   terminalReads: defineTable({ terminalId, at: v.number() }).index('by_terminal', ['terminalId']),
 
-  terminalChunks: defineTable({ terminalId, seq: v.number(), data: v.string(), bytes: v.number() })
+  terminalChunks: defineTable({
+    terminalId,
+    seq: v.number(),
+    data: v.string(),
+    bytes: v.number(),
+    /** What its program drew this for. Absent for older output. */
+    size: v.optional(size),
+  })
     .index('by_terminal_seq', ['terminalId', 'seq'])
     .index('by_terminal', ['terminalId']),
 
   /** What a full-screen program's screen showed after chunk `seq`, as output that draws it. */
-  terminalFrames: defineTable({ terminalId, seq: v.number(), redraw: v.string() }).index('by_terminal', ['terminalId']),
+  terminalFrames: defineTable({
+    terminalId,
+    seq: v.number(),
+    redraw: v.string(),
+    size: v.optional(size),
+  }).index('by_terminal', ['terminalId']),
 
   terminalInputs: defineTable({
     terminalId,

@@ -1,3 +1,4 @@
+import { FIRST_TERMINAL_SIZE, type TerminalSize } from '@varlo/protocol'
 import type { Doc, Id } from '../../_generated/dataModel'
 import type { QueryCtx } from '../../_generated/server'
 import { refuseNotFound } from '../channels/access'
@@ -61,4 +62,9 @@ export async function screenOf(ctx: QueryCtx, terminalId: Id<'terminals'>): Prom
     .first()
   if (!screen) throw new Error('A terminal has no screen.')
   return screen
+}
+
+/** What its program was last given. */
+export async function sizeOf(ctx: QueryCtx, terminalId: Id<'terminals'>): Promise<TerminalSize> {
+  return (await screenOf(ctx, terminalId)).size ?? FIRST_TERMINAL_SIZE
 }

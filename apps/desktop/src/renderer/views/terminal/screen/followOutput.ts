@@ -6,8 +6,10 @@ export const UNPARSED_CHARS_MAX = 2 * 1024 * 1024
 const REPEATED_CHUNKS_MAX = 16
 const REPEATED_CHARS_MAX = 2000
 
+export type OutputChunk = TerminalOutputPage['chunks'][number]
+
 export interface OutputReader {
-  write(data: string, isHistory: boolean, onParsed: () => void): void
+  write(chunk: OutputChunk, isHistory: boolean, onParsed: () => void): void
   /** Told once, when all that was there at the start has been parsed. */
   onReplayed(): void
 }
@@ -47,10 +49,10 @@ export function followOutput(link: Pick<TerminalLink, 'watchOutput' | 'openAnew'
     }
     for (const { data } of fresh) unparsedChars += data.length
     watchIfReady()
-    for (const { seq, data } of fresh) reader.write(data, seq <= historySeq, () => parsed(seq, data))
+    for (const chunk of fresh) reader.write(chunk, chunk.seq <= historySeq, () => parsed(chunk))
   }
 
-  function parsed(seq: number, data: string) {
+  function parsed({ seq, data }: OutputChunk) {
     if (isReplaying && seq >= (historySeq ?? 0)) endReplay()
     unparsedChars -= data.length
     watchIfReady()

@@ -15,7 +15,7 @@ function following() {
       },
       openAnew: () => {},
     },
-    { write: (data, isHistory, onParsed) => written.push({ data, isHistory, onParsed }), onReplayed },
+    { write: ({ data }, isHistory, onParsed) => written.push({ data, isHistory, onParsed }), onReplayed },
   )
   function answer(outputSeq: number, texts: Record<number, string>) {
     const chunks = Object.entries(texts).map(([seq, data]) => ({ seq: Number(seq), data }))

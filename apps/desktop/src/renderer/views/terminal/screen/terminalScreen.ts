@@ -3,7 +3,7 @@ import { FitAddon } from '@xterm/addon-fit'
 import { type InputNews, ScreenClaims, sendLoop, TerminalInput } from '../../../lib/work/terminalInput'
 import { BoxScroll } from './boxScroll'
 import { createEmulator, emulatorTheme } from './emulator'
-import { followOutput } from './followOutput'
+import { followOutput, type OutputChunk } from './followOutput'
 import { KEYS_DESCRIPTION, takeScreenKey } from './screenKeys'
 import { SizeSender } from './sizeSender'
 import type { TerminalLink } from './terminalLink'
@@ -24,6 +24,8 @@ export class TerminalScreen {
   private isAnswering = false
   /** What fitted the box when it was last measured. */
   private boxSize: TerminalSize | undefined
+  /** What the output that is being replayed was drawn for. Lines that redraw others would miss them at another size. */
+  private replayedSize: TerminalSize | undefined
 
   constructor(
     private readonly box: HTMLElement,
@@ -84,15 +86,19 @@ export class TerminalScreen {
   }
 
   private place(): void {
-    const { box, emulator, fixedSize } = this
+    const { box, fixedSize } = this
     box.toggleAttribute('data-fixed', fixedSize !== undefined)
     const fitted = box.clientWidth > 0 && box.clientHeight > 0 && this.fitting.proposeDimensions()
     if (fitted) this.boxSize = clampTerminalSize(fitted)
-    const size = fixedSize ?? this.boxSize
-    if (size) emulator.resize(size.cols, size.rows)
+    this.takeSize()
     if (fixedSize) this.scroll.followCursor({ anew: true })
     else box.scrollTo(0, 0)
     this.size.soon()
+  }
+
+  private takeSize(): void {
+    const size = this.replayedSize ?? this.fixedSize ?? this.boxSize
+    if (size) this.emulator.resize(size.cols, size.rows)
   }
 
   private keepPlaced(box: HTMLElement): void {
@@ -142,14 +148,25 @@ export class TerminalScreen {
     }
     box.setAttribute('data-replaying', '')
     const timer = setTimeout(reveal, LONGEST_HIDDEN_MS)
-    const stop = followOutput(this.link, { write: (...block) => this.write(...block), onReplayed: reveal })
+    const onReplayed = () => {
+      this.replayAt(undefined)
+      reveal()
+    }
+    const stop = followOutput(this.link, { write: (...block) => this.write(...block), onReplayed })
     this.life.signal.addEventListener('abort', () => {
       clearTimeout(timer)
       stop()
     })
   }
 
-  private write(data: string, isHistory: boolean, onParsed: () => void): void {
+  private replayAt(size: TerminalSize | undefined): void {
+    this.replayedSize = size
+    this.takeSize()
+  }
+
+  private write({ data, size }: OutputChunk, isHistory: boolean, onParsed: () => void): void {
+    // In its turn, since what came before may not be parsed yet.
+    if (isHistory) this.emulator.write('', () => this.replayAt(size))
     const parsed = this.input.wrote(isHistory)
     this.emulator.write(data, () => {
       parsed()
