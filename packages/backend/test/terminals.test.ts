@@ -103,7 +103,7 @@ describe('output', () => {
 
   it('reads as its screen while a full-screen program is on', async () => {
     const { ana, run, terminalId } = await openTerminal()
-    await run.print(`$ agent\r\n\x1b[?1049h\x1b[H\x1b[1BReady\r\x1b[2B› ${'.'.repeat(100)}`)
+    await run.print(`$ agent\r\n\x1b[?2004h\x1b[?1049h\x1b[H\x1b[1BReady\r\x1b[2B› ${'.'.repeat(100)}`)
     for (const key of 'hi') await run.print(`\x1b[H\r\x1b[3B› ${key}\x1b[K\x1b[4;4H`)
     const { text } = await ana.query(api.terminals.read, { terminalId, maxChars: 11 })
     expect(text).toBe('\nReady\n\n› i')
@@ -114,6 +114,7 @@ describe('output', () => {
     expect(chunks[0]?.seq).toBeGreaterThan(1)
     const drawn = chunks.map(({ data }) => data).join('')
     expect(screenText(`\x1b[2;9Hold${drawn}`, FIRST_TERMINAL_SIZE)).toContain('\nReady\n\n› i')
+    expect(drawn).toContain('\x1b[?2004h')
   })
 })
 

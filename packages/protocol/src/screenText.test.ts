@@ -25,6 +25,16 @@ it.each([
   }
 })
 
+it("begins a redraw with the program's modes, each as it was last set", () => {
+  const size = { cols: 20, rows: 4 }
+  const switches =
+    '\x1b[?1000h\x1bc\x1b[?1049;2004h\x1b[?1003h\x1b[?25l\x1b[?1002h\x1b[?6h\x1b[?25h\x1b[?2026h\x1b[?1003l'
+  const kept = '\x1b[?1049h\x1b[?2004h\x1b[?1002h\x1b[?25h\x1b[?1003l'
+  const redraw = redrawOf(switches, size)
+  expect(redraw.startsWith(`${kept}\x1b[m`)).toBe(true)
+  expect(redrawOf(redraw, size)).toBe(redraw)
+})
+
 it.each([
   [OPEN, true],
   [`${OPEN}\x1b[3;4Hbye\x1b[?1049l$ `, false],

@@ -6,6 +6,10 @@ const SCREEN_SWITCH = /\x1b\[\?(?:47|1047|1049)([hl])/g
 const MOVE_INTO_SCREEN = /\x1b\[\d+;\d+H/g
 // Clearing the screen goes there too.
 const BACK_TO_FIRST_CELL = /(?<!\x1b\[[0-3]?J)\x1b\[H(?!\x1b\[[0-3]?J)/g
+const MODE_SWITCH = /^\x1b\[\?([\d;]+)([hl])$/
+// The redraw moves the cursor as if its rows began at the top, saves it itself, and is shown at once.
+const MODES_LEFT_OUT = new Set(['6', '1048', '2026'])
+const CLEARED_SCREEN = '\x1b[m\x1b[2J'
 const SHOW_CURSOR = '\x1b[?25h'
 const CUT_UNIT = /\x1b(?:\[[0-?]*[ -/]*|[\]PX^_][^\x07\x1b]*|[()*+])?$/
 const TAB_CELLS = 8
@@ -36,7 +40,10 @@ export function screenText(raw: string, size: TerminalSize): string {
   return screenAfter(raw, size).toString()
 }
 
-/** A short output that draws the same screen without its colours. More output may follow it as it would follow `raw`. */
+/**
+ * A short output that draws the same screen without its colours, whatever was there before. More output may follow it
+ * as it would follow `raw`, and keys and the mouse reach the program as it wants them.
+ */
 export function redrawOf(raw: string, size: TerminalSize): string {
   const cut = CUT_UNIT.exec(raw)?.[0] ?? ''
   return screenAfter(raw.slice(0, raw.length - cut.length), size).redraw() + cut
@@ -45,6 +52,8 @@ export function redrawOf(raw: string, size: TerminalSize): string {
 function screenAfter(raw: string, size: TerminalSize): Screen {
   const screen = new Screen(size)
   for (const [unit, parameters = '', between, final] of raw.matchAll(UNIT)) {
+    const [, modes, state] = MODE_SWITCH.exec(unit) ?? []
+    if (modes && state) screen.switchModes(modes.split(';'), state)
     if (final === undefined) screen.take(unit)
     else if (unit.match(SCREEN_SWITCH)) screen.eraseScreen(2)
     else if (!between && !/[<=>?]/.test(parameters)) screen.control(final, parameters.split(';').map(Number))
@@ -61,6 +70,8 @@ class Screen {
   private top = 0
   private bottom: number
   private saved = { row: 0, column: 0 }
+  /** In the order in which they were last set: some undo each other. */
+  private readonly modes = new Map<string, string>()
 
   constructor(private readonly size: TerminalSize) {
     this.lines = Array(size.rows).fill(undefined)
@@ -75,8 +86,10 @@ class Screen {
     const { row, column, saved, top, bottom, size } = this
     // Written anew, the last cell's character leaves the cursor past it.
     const last = column === size.cols ? (this.line[column - 1] ?? '') : ''
+    const kept = [...this.modes].filter(([mode]) => !MODES_LEFT_OUT.has(mode))
+    const modes = kept.map(([mode, state]) => `\x1b[?${mode}${state}`).join('')
     const text = this.rows().map((line, index) => line && `${moveTo(index, 0)}${line}`)
-    return `${text.join('')}\x1b[${top + 1};${bottom + 1}r${moveTo(saved.row, saved.column)}\x1b7${moveTo(row, column)}${last}`
+    return `${modes}${CLEARED_SCREEN}${text.join('')}\x1b[${top + 1};${bottom + 1}r${moveTo(saved.row, saved.column)}\x1b7${moveTo(row, column)}${last}`
   }
 
   private rows(): string[] {
@@ -96,6 +109,7 @@ class Screen {
     else if (unit === '\x1bM') row === this.top ? this.scroll(row, -1) : this.moveTo(row - 1, column)
     else if (unit === '\x1b7') this.saved = { row, column }
     else if (unit === '\x1b8') this.moveTo(saved.row, saved.column)
+    else if (unit === '\x1bc') this.modes.clear()
     else if (unit >= ' ' && unit !== '\x7f') for (const character of unit) this.write(character)
   }
 
@@ -123,6 +137,13 @@ class Screen {
     else if (final === 'S') this.scroll(this.top, count)
     else if (final === 'T') this.scroll(this.top, -count)
     else if (final === 'r') this.scrollWithin(first || 1, second || size.rows)
+  }
+
+  switchModes(modes: string[], state: string): void {
+    for (const mode of modes) {
+      this.modes.delete(mode)
+      this.modes.set(mode, state)
+    }
   }
 
   eraseScreen(mode: number): void {

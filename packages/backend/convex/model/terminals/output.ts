@@ -13,7 +13,6 @@ const KEPT_BYTES = 4 * 1024 * 1024
 // function, and that output would be lost: the calls after this one drop the rest.
 const MOST_PAGES_DROPPED = 16
 const OUTPUT_STEP = 4
-const CLEARED_SCREEN = '\x1b[m\x1b[2J'
 const SIZED_PAGE = { bytes: 512 * 1024, chunks: 2048, chunksAtOnce: 32 }
 
 export interface TerminalStatus {
@@ -100,8 +99,7 @@ async function inPlaceOfDropped(
   if (!first || first.seq === afterSeq + 1) return []
   const frame = await framesOf(ctx, terminalId).first()
   if (!frame || frame.seq < first.seq || !beginsInFullScreen(held.map(({ data }) => data).join(''))) return []
-  // A window that was away still shows what was there before.
-  return [{ seq: first.seq - 1, data: CLEARED_SCREEN + frame.redraw, size: frame.size }]
+  return [{ seq: first.seq - 1, data: frame.redraw, size: frame.size }]
 }
 
 /** An agent's redraws come as thousands of tiny chunks: by count, a screen would need hundreds of pages to open. */
