@@ -3,7 +3,7 @@ import { join } from 'node:path'
 import { temporaryFolder } from '@varlo/bridge/testing'
 import type { Page } from 'playwright-core'
 import { expect, it } from 'vitest'
-import { button, onScreen, openTeam, openUnfiledTerminal, runOnRealBridge, typeLine } from './support'
+import { button, onScreen, openTeam, openUnfiledTerminal, runOnRealBridge, shows, typeLine } from './support'
 
 /** Redraws its three long lines in place, as builds do, and ends. */
 const BUILD = String.raw`
@@ -11,6 +11,21 @@ const BUILD = String.raw`
     if (step !== 'first') process.stdout.write('\x1b[3A')
     for (const part of ['a', 'b', 'c']) process.stdout.write('\x1b[2K' + (part + ' ' + step + ' ').padEnd(130, part) + '\n')
   }`
+
+/** Copies what is selected in it, as tmux does, and once more when nobody has asked for it. */
+const SELECTS = String.raw`
+  const copy = (text) => process.stdout.write('\x1b]52;;' + Buffer.from(text).toString('base64') + '\x07')
+  process.stdin.setRawMode(true)
+  process.stdout.write('\x1b[2J\x1b[H\x1b[?1002h\x1b[?1006hdrag here\r\n')
+  process.stdin.on('data', (data) => {
+    if (!/^\x1b\[</.test(data)) return process.stdout.write(data)
+    if (!/m$/.test(data)) return
+    process.stdout.write('\x1b]52;c;%%%%%%\x07')
+    copy('kelp é')
+    process.stdout.write('copied\r\n')
+    setTimeout(() => copy('unasked'), 2500)
+    setTimeout(() => process.stdout.write('later\r\n'), 2600)
+  })`
 
 it('shows the same rows to whoever opens a terminal late or comes back, also drawn at other sizes', async () => {
   const { ana, ben, cleo, host } = await openTeam(['Ana', 'Ben', 'Cleo'])
@@ -47,6 +62,42 @@ it('shows the same rows to whoever opens a terminal late or comes back, also dra
   }
   await areAlike()
 })
+
+it("copies what the driver selects in a program, and gives a watcher's pointer to the selection", async () => {
+  const { ana, ben, host } = await openTeam(['Ana', 'Ben'])
+  const script = join(temporaryFolder(), 'selects.mjs')
+  writeFileSync(script, SELECTS)
+  await runOnRealBridge(host, ana, { title: 'Probe', command: `'${process.execPath}' '${script}'` }, 'suggest')
+  for (const { page } of [ana, ben]) {
+    await openUnfiledTerminal(page, 'Probe')
+    await onScreen(page, 'drag here')
+  }
+
+  await shows(ana.page, 'Keyboard on')
+  await dragOver(ana.page, 'drag here')
+  await onScreen(ana.page, 'later')
+  await ana.page.keyboard.press('Shift+Insert')
+  await onScreen(ana.page, 'kelp é')
+
+  await button(ben.page, 'Show suggestions and activity').click()
+  const box = ben.page.getByRole('textbox', { name: 'Suggest a command' })
+  await box.press('Control+v')
+  expect(await box.inputValue()).toBe('')
+  await dragOver(ben.page, 'drag here')
+  await ben.page.keyboard.press('Control+c')
+  await box.press('Control+v')
+  expect(await box.inputValue()).toBe('drag here')
+})
+
+/** From the row's first cell to the one after the text. */
+async function dragOver(page: Page, text: string): Promise<void> {
+  const words = page.locator('.xterm-rows span').filter({ hasText: text }).first()
+  const { x, y, width, height } = (await words.boundingBox()) ?? expect.fail()
+  await page.mouse.move(x + 1, y + height / 2)
+  await page.mouse.down()
+  await page.mouse.move(x + width, y + height / 2, { steps: 4 })
+  await page.mouse.up()
+}
 
 async function rowsOf(page: Page): Promise<string[]> {
   return (await page.locator('.xterm-rows > div').allTextContents()).map((row) => row.trimEnd())

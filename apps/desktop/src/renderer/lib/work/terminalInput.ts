@@ -25,6 +25,11 @@ export class TerminalInput {
     return () => void this.unparsed.shift()
   }
 
+  /** Of what the emulator parses at this moment. */
+  get isHistory(): boolean {
+    return this.unparsed[0] === true
+  }
+
   /** Turning focus reporting on makes the emulator report at once, as if someone had clicked. */
   parsedModeSet(): void {
     this.isFocusFromParse = true
@@ -70,7 +75,7 @@ export class TerminalInput {
   /** The program asked that long ago: a shell would now read the answer as typed text. */
   private answersHistory(reply: string): boolean {
     const isFromParse = (reply !== FOCUS_IN && reply !== FOCUS_OUT) || this.isFocusFromParse
-    return isFromParse && this.unparsed[0] === true
+    return isFromParse && this.isHistory
   }
 
   private push(item: InputItem): void {

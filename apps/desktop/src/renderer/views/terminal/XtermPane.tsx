@@ -75,11 +75,13 @@ function useScreen(
     let isClosed = false
     let opened: TerminalScreen | undefined
     const fail = (error: unknown) => setFailure({ error })
+    const say = (error: unknown) => show(errorMessage(error))
     const open = () => {
       if (isClosed) return
       const link = linkToTerminal(client, { teamId, terminalId }, fail, openAnew)
       opened = new TerminalScreen(box, link, readSize(), {
-        onTypingFailed: (error) => show(errorMessage(error)),
+        onTypingFailed: say,
+        onCopyFailed: say,
         onArriving: (isArriving) => setStalled(!isArriving),
       })
       setScreen(opened)

@@ -40,6 +40,7 @@ export function createEmulator(): Terminal {
     cursorBlink: !matchMedia('(prefers-reduced-motion: reduce)').matches,
     scrollback: 5000,
     convertEol: false,
+    macOptionClickForcesSelection: true,
     // For our table of widths.
     allowProposedApi: true,
     theme: emulatorTheme(),

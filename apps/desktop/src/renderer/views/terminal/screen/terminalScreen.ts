@@ -2,6 +2,7 @@ import { clampTerminalSize, type TerminalSize } from '@varlo/protocol/terminalSi
 import { FitAddon } from '@xterm/addon-fit'
 import { type InputNews, ScreenClaims, sendLoop, TerminalInput } from '../../../lib/work/terminalInput'
 import { BoxScroll } from './boxScroll'
+import { selectWithoutKey, takeCopies } from './copying'
 import { createEmulator, emulatorTheme } from './emulator'
 import { followOutput, type OutputChunk } from './followOutput'
 import { KEYS_DESCRIPTION, takeScreenKey } from './screenKeys'
@@ -9,6 +10,10 @@ import { SizeSender } from './sizeSender'
 import type { TerminalLink } from './terminalLink'
 
 const LONGEST_HIDDEN_MS = 2000
+
+interface ScreenNews extends InputNews {
+  onCopyFailed(error: unknown): void
+}
 
 /** An emulator in a box, tied to one terminal. It lives outside React, so that neither output nor keys redraw the view. */
 export class TerminalScreen {
@@ -32,7 +37,7 @@ export class TerminalScreen {
     private readonly link: TerminalLink,
     /** Without one it fits its box. */
     private fixedSize: TerminalSize | undefined,
-    news: InputNews,
+    news: ScreenNews,
   ) {
     const { emulator } = this
     this.size = new SizeSender(() => (this.isKeyboardOn && this.isAnswering ? this.boxSize : undefined), link.resize)
@@ -45,6 +50,7 @@ export class TerminalScreen {
     emulator.textarea?.setAttribute('data-focus-heir', '')
     this.keepPlaced(box)
     this.listenToEmulator()
+    this.letCopy(news.onCopyFailed)
     this.showOutput(box)
   }
 
@@ -132,6 +138,13 @@ export class TerminalScreen {
     for (const target of [emulator.textarea, window]) {
       target?.addEventListener('focus', () => this.claims.focused(this.isAnswering), { signal: this.life.signal })
     }
+  }
+
+  private letCopy(onFailed: (error: unknown) => void): void {
+    const { emulator, input, life } = this
+    const mayCopy = () => this.isKeyboardOn && !input.isHistory
+    takeCopies(emulator, { mayCopy, onFailed }, life.signal)
+    selectWithoutKey(emulator, () => !this.isKeyboardOn, life.signal)
   }
 
   private takeKey(event: KeyboardEvent): boolean {
