@@ -70,7 +70,8 @@ it('takes a run from its task to its end without the pointer, and never drops th
   await choose(button(page, 'Hand off'))
   await hasFocus(page.getByRole('menuitem', { name: 'Ben' }))
   await press(page, 'Enter')
-  await hasFocus(ask)
+  await ask.waitFor()
+  await hasFocus(screen)
   await choose(button(page, 'Back'))
 
   await run.report('working')

@@ -4,6 +4,7 @@ import { useConvex } from 'convex/react'
 import { useEffect, useEffectEvent, useLayoutEffect, useMemo, useReducer, useState } from 'react'
 import { Icon } from '../../components/Icon'
 import { Key } from '../../components/Key'
+import { isFocusResting } from '../../lib/navigation/keepFocus'
 import { useCovered } from '../../lib/navigation/nav'
 import { errorMessage, useSession, useToast } from '../../lib/session'
 import { screenFontReady } from './screen/emulator'
@@ -114,6 +115,10 @@ function useFocusWithKeyboard(screen: TerminalScreen | undefined, keyboardOn: bo
   useEffect(() => {
     if (!document.activeElement?.matches('input')) focus()
   }, [screen])
+  // The button that handed the keyboard off has gone with it, and the one in its place would take it back.
+  useEffect(() => {
+    if (!keyboardOn && isFocusResting()) focus()
+  }, [keyboardOn])
 }
 
 /**
