@@ -42,6 +42,7 @@ function permissionUpdate({ message, tool_name, tool_input }: Record<string, unk
     const asked = questions.flatMap((entry) => (isRecord(entry) && textOf(entry.question)) || [])
     return inTheTerminal(asked.join(' ') || 'Claude Code asks a question.')
   }
+  if (tool_name === 'ExitPlanMode') return inTheTerminal('Approve plan.')
   const text = textOf(message) ?? `Allow ${textOf(tool_name) ?? 'this action'}?`
   const action = textOf(input.command) ?? textOf(input.file_path) ?? textOf(input.notebook_path)
   return { state: 'waiting', prompt: { kind: 'approval', text, action } }

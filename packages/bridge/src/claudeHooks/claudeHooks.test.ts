@@ -72,6 +72,11 @@ describe('a hook', () => {
       { tool_name: 'AskUserQuestion', tool_input: { questions: [{ question: 'Which?' }] } },
       [{ state: 'waiting', prompt: { kind: 'question', text: 'Which? Answer it in the terminal.' } }],
     ],
+    [
+      'PermissionRequest',
+      { tool_name: 'ExitPlanMode', tool_input: { plan: 'Wait for the ebb.' } },
+      [{ state: 'waiting', prompt: { kind: 'question', text: 'Approve plan. Answer it in the terminal.' } }],
+    ],
   ])('for %s %j reports its state and is handed nothing', async (event, payload, states) => {
     const { hook, write, bridge, sentOf, claim } = await sessionInProcess()
     await write('Hello')
@@ -113,7 +118,8 @@ describe('a hook', () => {
     const { hook, write, bridge, sentOf, results } = await sessionInProcess()
     const terminal = bridge.terminals.find('t')
     if (terminal) bridge.claude.follow(terminal)
-    const tell = (state: string) => terminal?.signals.read(`\x1b]7501;state=${state}\x1b\\`)
+    const tell = (state: string, more = '') => terminal?.signals.read(`\x1b]7501;state=${state}${more}\x1b\\`)
+    const saying = (msg: string) => `:msg=${Buffer.from(msg).toString('base64')}`
     const shown = async () => {
       await bridge.outbox.sent()
       return sentOf('run_state_changed').at(-1)?.state
@@ -126,7 +132,15 @@ describe('a hook', () => {
     for (const event of ['UserPromptSubmit', 'UserPromptSubmit', 'Stop']) await hook(event)
     expect(await shown()).toBe('working')
     await write('Hello')
+    // It can be taken back, and a message that came with it would go too.
+    expect(await hook('UserPromptSubmit')).toEqual({})
     expect(await hook('PostToolUse')).toHaveProperty('varloAck')
+    tell('working', saying('Checking that the server is still running'))
+    tell('clear', ':id=b1')
+    expect(await shown()).toBe('working')
+    tell('working', saying('1 shell still running'))
+    expect(await shown()).toBe('done')
+    tell('working')
     tell('error')
     await hook('StopFailure')
     expect(await shown()).toBe('failed')
@@ -138,17 +152,18 @@ describe('a hook', () => {
 
   const read = (file_path: string) => ({ tool_name: 'Read', tool_input: { file_path } })
   it.each([
-    ['PostToolUse', read('b'), 'a'],
-    ['PostToolUse', { ...read('a'), agent_id: 'sub' }, 'a'],
-    ['PreToolUse', read('a'), 'a'],
-    ['SessionStart', { source: 'compact' }, 'a'],
-    ['PostToolUseFailure', read('a'), 'working'],
-    ['UserPromptSubmit', {}, 'working'],
-    ['Stop', {}, 'done'],
-    ['SessionEnd', {}, 'unknown'],
-  ])('for %s %j leaves the room with %s, of an approval for a', async (event, payload, shown) => {
+    ['PostToolUse', read('b'), 'a', {}],
+    ['PostToolUse', { ...read('a'), agent_id: 'sub' }, 'a', {}],
+    ['PreToolUse', read('a'), 'a', {}],
+    ['SessionStart', { source: 'compact' }, 'a', {}],
+    ['PostToolUseFailure', read('a'), 'working', {}],
+    ['UserPromptSubmit', {}, 'working', {}],
+    ['Stop', {}, 'done', {}],
+    ['Stop', {}, 'a', { agent_id: 'sub' }],
+    ['SessionEnd', {}, 'unknown', { agent_id: 'sub' }],
+  ])('for %s %j leaves the room with %s, of an approval for a %j', async (event, payload, shown, asker) => {
     const { hook, bridge, sentOf } = await sessionInProcess()
-    const asked = hook('PermissionRequest', read('a'))
+    const asked = hook('PermissionRequest', { ...read('a'), ...asker })
     await hook(event, payload)
     await bridge.outbox.sent()
     const last = sentOf('run_state_changed').at(-1)

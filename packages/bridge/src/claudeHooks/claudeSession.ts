@@ -12,7 +12,8 @@ const DELIVERING_HOOKS: Record<string, RunMessageHow> = {
   UserPromptSubmit: 'next_turn',
 }
 const RESULT_HOOKS = ['PostToolUse', 'PostToolUseFailure']
-const BOUNDARY_HOOKS = ['UserPromptSubmit', 'Stop', 'StopFailure', 'SessionStart', 'SessionEnd']
+const TURN_HOOKS = ['UserPromptSubmit', 'Stop', 'StopFailure']
+const SESSION_HOOKS = ['SessionStart', 'SessionEnd']
 // A dialog opens just before its hook calls, and the room should hear of it once, as something that it can answer.
 const HOOK_GRACE_MS = 750
 
@@ -46,6 +47,8 @@ export class ClaudeSession {
     }
 
     const inbox = isFromSubagent(payload) ? undefined : this.inbox
+    // Claude Code calls it for a line typed ahead too, and drops what it is told then if the line is taken back.
+    const isTypedAhead = event === 'UserPromptSubmit' && !this.inbox.isIdle
     if (!tellsStatus) {
       this.isInTurn = update.state === 'working' || event === 'PermissionRequest'
       inbox?.setIdle(!this.isInTurn)
@@ -54,7 +57,7 @@ export class ClaudeSession {
     if (event === 'PermissionRequest' && this.dialog) this.replaceDialog({ ...this.dialog, update, grace: undefined })
     else if (!tellsStatus || update.state === 'waiting') this.turn = update
     this.show()
-    const how = DELIVERING_HOOKS[event]
+    const how = isTypedAhead ? undefined : DELIVERING_HOOKS[event]
     const handed = how && (await inbox?.takeForHook(how, signal))
     return handed ? { ...hookContext(event, handed.text), [ACK_FIELD]: handed.ack } : {}
   }
@@ -62,13 +65,13 @@ export class ClaudeSession {
   statusChanged(record: StatusRecord): void {
     if (record.state === 'blocked') return void this.dialogOpened(record)
     const wasInTurn = this.isInTurn
-    this.isInTurn = record.state === 'working'
+    this.isInTurn = record.state === 'working' && !isBackgroundCount(record)
     this.inbox.setIdle(!this.isInTurn)
     const turn = this.isInTurn || wasInTurn ? turnOf(record) : this.turn
     if (!this.dialog && turn.state === this.turn.state) return
     this.turn = turn
+    this.terminal.approvals.withdraw(({ isFromSubagent }) => this.dialog !== undefined || !isFromSubagent)
     this.replaceDialog(undefined)
-    this.terminal.approvals.withdraw()
     this.show()
   }
 
@@ -76,12 +79,14 @@ export class ClaudeSession {
   private withdrawPassed(event: string, payload: Payload): void {
     const { approvals } = this.terminal
     if (RESULT_HOOKS.includes(event)) approvals.withdraw(({ call }) => call === callOf(payload))
-    const isBoundary = BOUNDARY_HOOKS.includes(event) && payload.source !== 'compact' && !isFromSubagent(payload)
-    if (isBoundary) approvals.withdraw()
+    if (isFromSubagent(payload)) return
+    if (TURN_HOOKS.includes(event)) approvals.withdraw((approval) => !approval.isFromSubagent)
+    if (SESSION_HOOKS.includes(event) && payload.source !== 'compact') approvals.withdraw()
   }
 
   private async approve(prompt: Prompt, payload: Payload, signal: AbortSignal): Promise<object> {
-    const outcome = await this.terminal.approvals.ask({ prompt, call: callOf(payload) }, signal)
+    const approval = { prompt, call: callOf(payload), isFromSubagent: isFromSubagent(payload) }
+    const outcome = await this.terminal.approvals.ask(approval, signal)
     // No decision: whatever was answered in the terminal, or still will be, holds.
     if (outcome === 'withdrawn') return {}
     if (this.isInTurn) this.turn = { state: outcome === 'allow' ? 'working' : 'unknown' }
@@ -119,7 +124,12 @@ export class ClaudeSession {
 
 function turnOf(record: StatusRecord): RunUpdate {
   // Escape leaves the session idle instead of done.
-  return record.state === 'idle' ? { state: 'done' } : programStatus(record)
+  return record.state === 'idle' || isBackgroundCount(record) ? { state: 'done' } : programStatus(record)
+}
+
+/** After the end of a turn, Claude Code says `working` for as long as commands of it run in the background. */
+function isBackgroundCount({ msg = '' }: StatusRecord): boolean {
+  return /^\d+ .* still running$/.test(msg)
 }
 
 /** A permission request carries no id of its call, so a call is known by who makes it and what it does. */

@@ -79,21 +79,20 @@ export class HookedSession {
   private turnChanged(update: RunUpdate): void {
     const { approvals } = this.terminal
     this.turn = update
-    if (update.state !== 'working') approvals.withdraw(({ call }) => call === 'session')
+    if (update.state !== 'working') approvals.withdraw((approval) => !approval.isFromSubagent)
     if (!approvals.isWaiting) this.terminal.report(update)
   }
 
   /** Without a decision, Codex asks in the terminal. */
   private async codexApproval(prompt: Prompt, payload: Payload, signal: AbortSignal): Promise<object> {
     const { approvals } = this.terminal
-    const isSubagent = isFromSubagent(payload)
     if (approvals.isWaiting) return {}
-    const call = isSubagent ? 'subagent' : 'session'
+    const approval = { prompt, isFromSubagent: isFromSubagent(payload) }
     // Nobody in the room may allow a command that was too long to be shown there.
-    const outcome = payload.isInputDropped ? 'cancelled' : await approvals.ask({ prompt, call }, signal)
+    const outcome = payload.isInputDropped ? 'cancelled' : await approvals.ask(approval, signal)
     if (outcome === 'cancelled') this.terminal.report(inTheTerminal(prompt.text))
     if (outcome === 'cancelled' || outcome === 'withdrawn') return {}
-    this.turnChanged(isSubagent ? this.turn : { state: 'working' })
+    this.turnChanged(approval.isFromSubagent ? this.turn : { state: 'working' })
     return hookDecision(outcome)
   }
 

@@ -10,9 +10,12 @@ import { killAppServerOf, teamWithAgent } from '../testing/teamWithAgent'
 // The built bridge, a real room, and the published Claude Code and Codex with a scripted model.
 
 const ESCAPE = '\x1b'
+const UP = '\x1b[A'
 /** Between quotes, a shell would make the file, leave out the price, and end at the single word. */
 const MARKDOWN = 'Run `touch ran` first, it\'s $5:\n\n```sh\ncat <<EOF\n"$HOME"\nEOF\n```\nEOF'
 const LONG_PROMPT = 'Please look at the tide tables for the next fortnight, and tell me what stands out in them.'
+
+const inBackground = (command: string) => [{ name: 'Bash', input: { command, run_in_background: true } }]
 
 async function start(harness: RealHarness, { asksInRoom = true, isTrusted = true } = {}) {
   const agent = await realAgent(harness, { isTrusted })
@@ -141,6 +144,85 @@ describe('Claude Code', () => {
     await becomes('working')
     ;(await model.next()).answer('Seen.')
     await becomes('done')
+  })
+
+  it('hears messages in their order beside a line that is typed ahead, taken back and sent again', async () => {
+    const { model, shell, type, press, write, becomes, deliveries } = await start('claude-code')
+    await type('Begin')
+    let request = await model.next()
+    await write('Alpha')
+    await type('Tide')
+    await sleep(1000)
+    await write('Bravo')
+    await press(UP)
+    await sleep(500)
+    await type('s')
+    await sleep(1000)
+    for (const _call of [1, 2]) {
+      request.answer(shell('echo hi'))
+      request = await model.next()
+    }
+    expect(['Alpha', 'Bravo', 'Tides'].map(request.count)).toEqual([1, 1, 1])
+    expect(request.conversation).toMatch(/Alpha.*Bravo/)
+    request.answer('Seen.')
+    await becomes('done')
+    expect(await deliveries()).toEqual(['mid_task', 'mid_task'])
+  })
+
+  it('is done and hears a message while a server that it started runs on', async () => {
+    const { model, type, press, write, run, becomes } = await start('claude-code')
+    await type('Serve')
+    ;(await model.next()).answer(inBackground('sleep 120'))
+    const description = 'Check that the server is still running'
+    ;(await model.next()).answer([{ name: 'Bash', input: { command: 'sleep 5', description } }])
+    await sleep(3000)
+    expect(await run()).toMatchObject({ state: 'working' })
+    ;(await model.next()).answer('Done.')
+    await becomes('done')
+    await write('Alpha')
+    expect((await model.next()).count('Alpha')).toBe(1)
+    await becomes('working')
+    await press(ESCAPE)
+    await becomes('done')
+    await write('Bravo')
+    expect((await model.next()).count('Bravo')).toBe(1)
+  })
+
+  it('hears two messages in their order while a command ends in the background', async () => {
+    const { model, shell, type, write, run, becomes } = await start('claude-code')
+    await type('Begin')
+    ;(await model.next()).answer(inBackground('sleep 4'))
+    let request = await model.next()
+    await write('Alpha')
+    await sleep(5000)
+    await write('Bravo')
+    await sleep(1000)
+    expect(await run()).toMatchObject({ state: 'working' })
+    for (const _call of [1, 2]) {
+      request.answer(shell('echo hi'))
+      request = await model.next()
+    }
+    expect(['Alpha', 'Bravo'].map(request.count)).toEqual([1, 1])
+    expect(request.conversation).toMatch(/Alpha.*Bravo/)
+    request.answer('Seen.')
+    await becomes('done')
+  })
+
+  it("has a subagent's approval answered in the room after its own turn has ended", async () => {
+    const { model, workspace, type, answer, becomes } = await start('claude-code')
+    await type('Begin')
+    const input = { description: 'Look', prompt: 'Look around', subagent_type: 'general-purpose' }
+    ;(await model.next()).answer([{ name: 'Agent', input: { ...input, run_in_background: true } }])
+    for (const request of [await model.next(), await model.next()]) {
+      const isSubagent = request.count('toolu_') === 0
+      request.answer(isSubagent ? [{ name: 'Bash', input: { command: 'touch made' } }] : 'It looks.')
+    }
+    await sleep(4000)
+    await answer('touch made', 'allow')
+    ;(await model.next()).answer('Looked.')
+    ;(await model.next()).answer('Done.')
+    await becomes('done')
+    expect(existsSync(join(workspace, 'made'))).toBe(true)
   })
 
   it('ends in print mode', async () => {

@@ -18,10 +18,10 @@ type Waiter = (handed?: HandedClaim) => void
  */
 export class RunInbox {
   follower: Follower | undefined
+  isIdle = true
   private readonly claims: TerminalClaims
   private readonly unacknowledged = new Map<string, Claim>()
   private waiter: Waiter | undefined
-  private isIdle = true
   private isWaking = false
   private isHeard = false
   private hasHooks = false

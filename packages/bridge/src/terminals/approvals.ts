@@ -7,8 +7,10 @@ export type ApprovalOutcome = 'allow' | 'deny' | 'cancelled' | 'withdrawn'
 
 export type Approval = {
   prompt: Prompt
+  /** Subagents work on when the session's own turn ends. */
+  isFromSubagent: boolean
   /** Tells what is asked about from the session's other calls. */
-  call: string
+  call?: string
 }
 
 type PendingApproval = Approval & { resolve(outcome: ApprovalOutcome): void }
@@ -24,7 +26,7 @@ export class Approvals {
   }
 
   /** When the last one is over, the room still shows it: the caller says what the run does next. */
-  ask({ prompt, call }: Approval, signal: AbortSignal): Promise<ApprovalOutcome> {
+  ask({ prompt, ...asked }: Approval, signal: AbortSignal): Promise<ApprovalOutcome> {
     if (signal.aborted) return Promise.resolve('cancelled')
     return new Promise((answerHook) => {
       const life = new AbortController()
@@ -32,7 +34,7 @@ export class Approvals {
         life.abort()
         answerHook(outcome)
       }
-      const approval = { prompt: { ...prompt, promptId: randomUUID() }, call, resolve }
+      const approval = { prompt: { ...prompt, promptId: randomUUID() }, ...asked, resolve }
       for (const end of [signal, this.terminal.whileShared]) {
         end.addEventListener('abort', () => this.end([approval], 'cancelled'), { signal: life.signal })
       }

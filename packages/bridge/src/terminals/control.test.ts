@@ -50,7 +50,7 @@ it('takes an answer only from the driver, for the open approval, once', async ()
   await start(terminalId, 'cat')
   const [terminal] = bridge.terminals.all()
   const asked = terminal?.approvals.ask(
-    { prompt: { kind: 'approval', text: 'May I?' }, call: '' },
+    { prompt: { kind: 'approval', text: 'May I?' }, isFromSubagent: false },
     new AbortController().signal,
   )
   await bridge.outbox.sent()
