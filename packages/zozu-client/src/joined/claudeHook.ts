@@ -1,6 +1,7 @@
 import { isFromSubagent, isPrintMode } from '@varlo/protocol/claudeHooks'
 import { isRecord } from '@varlo/protocol/isRecord'
 import type { Env } from '../home'
+import { claudeSays } from './claudeStatus'
 import { startedFromHarness } from './currentJoin'
 import { type HookAnswer, SILENCE } from './hookAnswer'
 import { readJoined, readTurn, readWaiting, sessionKey, writeTurn } from './sessionFiles'
@@ -38,14 +39,17 @@ export async function claudeHook(event: HookEvent, input: unknown, env: Env): Pr
   if (event !== 'post-tool-use' && event !== 'user-prompt-submit') {
     if (isPrintMode(env)) return SILENCE
     if (event === 'turn-start') return (await import('./hookDelivery')).waitForEscape(join)
-    // Claude Code also fires SessionStart in the middle of a turn, after compacting.
-    const keepTurn = event === 'session-start' && input.source === 'compact'
+    // Claude Code also fires SessionStart in the middle of a turn, after compacting. After Stop it may be busy already,
+    // with a prompt that was typed ahead: no hook tells of its start.
+    const keepTurn = event === 'session-start' ? input.source === 'compact' : claudeSays(join) === 'busy'
     return (await import('./hookDelivery')).waitWhileIdle(join, keepTurn)
   }
 
   const turn = readTurn(env, join.key)
   if (turn.turn !== 'working') await writeTurn(env, join.key, { ...turn, turn: 'working' })
-  if (readWaiting(env, join.key) === 0) return SILENCE
+  // A prompt typed ahead can be taken back, and Claude Code drops what it was told with it.
+  const isTypedAhead = event === 'user-prompt-submit' && turn.turn === 'working'
+  if (isTypedAhead || readWaiting(env, join.key) === 0) return SILENCE
   const eventName = typeof input.hook_event_name === 'string' ? input.hook_event_name : 'PostToolUse'
   const how = event === 'post-tool-use' ? 'mid_task' : 'next_turn'
   return (await import('./hookDelivery')).deliverInTurn(join, how, eventName)

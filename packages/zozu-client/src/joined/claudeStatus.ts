@@ -7,14 +7,17 @@ import type { Join } from './sessionFiles'
 
 /**
  * No hook tells of a turn that Escape has ended, but Claude Code keeps a note of its own on each running session.
- * Without that note, or with one in another form, this says no and the hooks alone decide.
+ * Without that note, or with one in another form, this gives nothing and the hooks alone decide.
  */
-export function claudeSaysIdle({ env, session }: Join): boolean {
+export function claudeSays({ env, session }: Join): 'busy' | 'idle' | undefined {
   const folder = env.CLAUDE_CONFIG_DIR || join(env.HOME || homedir(), '.claude')
   try {
     const note = parseJson(readFileSync(join(folder, 'sessions', `${session.harnessPid}.json`), 'utf8'))
-    return isRecord(note) && note.sessionId === session.sessionRef && note.status === 'idle'
+    if (!isRecord(note) || note.sessionId !== session.sessionRef) return undefined
+    // Idle, while commands run on in the background.
+    if (note.status === 'shell') return 'idle'
+    return note.status === 'busy' || note.status === 'idle' ? note.status : undefined
   } catch {
-    return false
+    return undefined
   }
 }

@@ -5,7 +5,7 @@ import { hookContext } from '@varlo/protocol/claudeHooks'
 import { jsonLine } from '@varlo/protocol/json'
 import { isRunning } from '@varlo/protocol/node/isRunning'
 import { formatDeliveries, runClient, settleTaken, take } from './claims'
-import { claudeSaysIdle } from './claudeStatus'
+import { claudeSays } from './claudeStatus'
 import { type HookAnswer, SILENCE } from './hookAnswer'
 import { forgetJoin } from './leaving'
 import { isStillJoined, type Join, readTurn, readWaiting, readWakes, writeTurn, writeWakes } from './sessionFiles'
@@ -55,7 +55,7 @@ export async function waitWhileIdle(join: Join, keepTurn: boolean): Promise<Hook
     readTurn(env, key).waiterId === waiterId &&
     isStillJoined(join) &&
     (session.harnessPid === undefined || isRunning(session.harnessPid))
-  const isIdle = () => readTurn(env, key).turn === 'idle' || claudeSaysIdle(join)
+  const isIdle = () => readTurn(env, key).turn === 'idle' || claudeSays(join) === 'idle'
   await writeTurn(env, key, { turn: keepTurn ? readTurn(env, key).turn : 'idle', waiterId })
   const wakes = wakesInRow(join)
   const restMs = wakes < QUICK_WAKES ? 0 : REST_MS

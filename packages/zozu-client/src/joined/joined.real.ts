@@ -106,6 +106,36 @@ it.each(['claude-code', 'codex'] as const)(
   },
 )
 
+it('claude-code hears messages beside lines typed ahead and taken back, and after Escape while a server runs on', async () => {
+  const { model, shell, run, type, press, write } = await start('claude-code')
+  type('Join the room')
+  await run(JOIN)
+  let request = await model.next()
+  // Claude Code takes a moment to see the hooks.
+  await sleep(2000)
+  request.answer([{ name: 'Bash', input: { command: 'sleep 120', run_in_background: true } }])
+  request = await model.next()
+  type('Ebb')
+  await sleep(1000)
+  request.answer('Done.')
+  request = await model.next()
+  await sleep(1000)
+  await write('Alpha')
+  await sleep(1000)
+  type('Flood')
+  await sleep(1000)
+  press('\x1b[A')
+  await sleep(1000)
+  request.answer(shell('echo hi'))
+  request = await model.next()
+  expect(['Alpha', 'Flood'].map(request.count)).toEqual([1, 0])
+  press('\x1b')
+  await sleep(1000)
+  await write('Bravo')
+  request = await model.next()
+  expect(['Alpha', 'Bravo'].map(request.count)).toEqual([1, 1])
+})
+
 it('claude-code hears a message after each of a dozen quick turns', async () => {
   const { model, run, type, write } = await start('claude-code')
   type('Join the room')
