@@ -76,6 +76,8 @@ it('has parallel approvals answered in turn, and takes one back that was answere
 
 it('ends in print mode', async () => {
   const { bridge } = await startClaude()
-  await bridge.command(['share', '--', 'claude', '-p', 'say Hello'])
+  const share = (...words: string[]) => bridge.command(['share', '--', 'claude', ...words, '-p', 'say Hello'])
+  expect((await share()).stdout).not.toContain('hear')
   await claudeLog(join(bridge.folder, CLAUDE_ENV.CLAUDE_STAND_IN_LOG)).waitFor('ended')
+  expect((await share('--settings', '{}')).stdout).toContain("This Claude Code won't hear the room")
 })
