@@ -75,6 +75,28 @@ describe('a message to a run', () => {
     expect(await fates()).toEqual(['unsure'])
   })
 
+  it('that is corrected, deleted or no longer for the run is asked back from the bridge, and read anew', async () => {
+    const { ana, ben, machine, run, write, settle, fates } = await openRun()
+    const [corrected, deleted] = [await write(ana, 'Deploy'), await write(ana, 'Oops')]
+    const { claimId } = await machine.claim(run)
+    await machine.take()
+    const isAskedBack = async () =>
+      expect(await machine.take()).toEqual([{ v: 1, type: 'run_messages_changed', terminalId: run.terminalId }])
+    await ana.mutation(api.messages.edit, { messageId: corrected, body: 'Wait' })
+    await isAskedBack()
+    await ana.mutation(api.messages.delete, { messageId: deleted })
+    await isAskedBack()
+    await settle(claimId, 'released')
+    const again = await machine.claim(run)
+    expect(again.deliveries).toMatchObject([{ text: 'Wait' }])
+
+    await ben.mutation(api.runs.setHears, { runId: run.runId, hears: 'driver' })
+    await isAskedBack()
+    await settle(again.claimId, 'released')
+    expect((await machine.claim(run)).deliveries).toEqual([])
+    expect(await fates()).toEqual(['not_heard', 'deleted'])
+  })
+
   it('stays claimed while the bridge holds it, but no longer than 15 minutes', async () => {
     const { room, ana, machine, run, write } = await openRun()
     await write(ana, 'Hello')

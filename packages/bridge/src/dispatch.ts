@@ -123,6 +123,8 @@ async function carryOut(bridge: Bridge, message: ReceivedMessage): Promise<void>
       return bridge.terminals.link(message.localRef, message.terminalId)
     case 'run_messages_waiting':
       return bridge.inboxes.runMessagesWaiting(message.source)
+    case 'run_messages_changed':
+      return bridge.inboxes.runMessagesChanged(message.terminalId)
     case 'answer_prompt':
       return message.source.kind === 'terminal'
         ? controlTerminal(bridge, message.source.terminalId, message)

@@ -15,6 +15,7 @@ export const BRIDGE_FEATURES = [
   'thread_stop_confirmation',
   'thread_approval_confirmation',
   'terminal_watched',
+  'run_messages_changed',
 ] as const
 export type BridgeFeature = (typeof BRIDGE_FEATURES)[number]
 

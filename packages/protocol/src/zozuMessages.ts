@@ -137,6 +137,8 @@ function zozuMessages<Level extends string, Mode extends string>(
       requestId: optionalText,
     }),
     says('run_messages_waiting', 'may_repeat', 'run_messages', { source: vRunSource }),
+    /** What the bridge has claimed for this terminal's run may read otherwise by now, or no longer be for it. */
+    says('run_messages_changed', 'may_repeat', 'run_messages_changed', { terminalId: text }),
 
     says('start_thread', 'starts', 'version_1', {
       runId: text,

@@ -52,6 +52,18 @@ describe('a claim', () => {
     expect(await results()).toEqual(['c1 released'])
   })
 
+  it('taken ahead of a hook is taken anew once the room says that its messages have changed', async () => {
+    const { write, hook, tell, results } = await sessionInProcess()
+    const changed = () => tell('run_messages_changed', { terminalId: 't' })
+    await hook('UserPromptSubmit')
+    await changed()
+    await write('One')
+    await changed()
+    await expect.poll(() => hook('PostToolUse'), PATIENTLY).toMatchObject(handed('c2', 'One'))
+    await changed()
+    expect(await results()).toEqual(['c1 released'])
+  })
+
   it('that a silent room is slow to answer goes to a later hook', async () => {
     const { write, hook, claim } = await sessionInProcess()
     await write('One')

@@ -46,6 +46,10 @@ export class RunInbox {
     else this.claims.prefetch()
   }
 
+  messagesChanged(): void {
+    if (this.claims.recall()) this.messagesWaiting()
+  }
+
   setIdle(isIdle: boolean): void {
     this.isIdle = isIdle
     void this.wake()

@@ -21,4 +21,9 @@ export class RunInboxes {
     const terminal = source.kind === 'terminal' ? this.needs.terminals.find(source.terminalId) : undefined
     if (terminal?.isShared) this.of(terminal).messagesWaiting()
   }
+
+  runMessagesChanged(terminalId: string): void {
+    const terminal = this.needs.terminals.find(terminalId)
+    if (terminal?.isShared) this.of(terminal).messagesChanged()
+  }
 }

@@ -26,6 +26,7 @@ export class TerminalClaims {
   private acquiring: Promise<void> | undefined
   private ready: (TakenClaim & { hold: ClaimHold }) | undefined
   private releasing: Promise<void> | undefined
+  private recalls = 0
 
   constructor(
     private readonly needs: InboxNeeds,
@@ -51,6 +52,14 @@ export class TerminalClaims {
   /** Claims ahead, so that the next hook need not wait for the room. */
   prefetch(): void {
     if (!this.acquiring && !this.ready) void this.acquire('mid_task', { isAhead: true })
+  }
+
+  /** Gives back what nobody has taken yet, since it may read otherwise now. False when there is nothing like that. */
+  recall(): boolean {
+    const isHeld = this.ready !== undefined || this.acquiring !== undefined
+    this.recalls++
+    this.releaseReady()
+    return isHeld
   }
 
   /** Waits neither for another claim, nor for files, nor long: what is late goes to whoever asks once it is in. */
@@ -95,9 +104,11 @@ export class TerminalClaims {
     const hint = outbox.roomTakes('run_say') ? this.hint : ''
     let isLate = false
     const isKept = (claim: Claim) => isAhead || isLate || claim.hasFiles
+    const { recalls } = this
     const asked = this.ask(how, hint)
     this.acquiring = asked.then(async (claim) => {
       if (claim && isKept(claim)) await this.saveClaimFiles(claim, hint)
+      if (recalls !== this.recalls) this.releaseReady()
       this.acquiring = undefined
       if (this.ready) this.onReady()
     })

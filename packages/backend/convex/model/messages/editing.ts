@@ -1,5 +1,6 @@
 import type { MutationCtx } from '../../_generated/server'
 import { refreshPreviews } from '../previews/previews'
+import { recallRunMessages } from '../runs/waitingMessages'
 import type { Located } from './access'
 import { MAX_BODY_BYTES, requireContent, requireFewNames } from './content'
 import { requireAddressedRuns, sendToRuns } from './namedWork'
@@ -27,6 +28,7 @@ export async function editMessage(
   await forgetWords(ctx, messageId)
   await indexWords(ctx, message)
   await tellMembersAnew(ctx, { message, channel }, before)
+  await recallRunMessages(ctx, messageId)
   await sendToRuns(ctx, writer, message, addressedRuns)
   await refreshPreviews(ctx, message)
 }

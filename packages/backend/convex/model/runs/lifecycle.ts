@@ -14,6 +14,7 @@ import { commanderOf } from './rights'
 import { rosterChanged } from './rosterRuns'
 import { lastChangeIn } from './runs'
 import { unfiledChanged } from './unfiledCounts'
+import { recallClaims } from './waitingMessages'
 import { forgetWorkAlerts } from './workAlerts'
 
 // Far above anything that a person reads, and small enough for an Inbox full of them.
@@ -59,6 +60,7 @@ export async function changeRun(ctx: MutationCtx, run: Run, fields: RunFields): 
   await workChanged(ctx, itemOf(run), { moved })
   await rosterChanged(ctx, changed, run)
   await unfiledChanged(ctx, changed, run)
+  if (changed.driver !== run.driver || changed.hears !== run.hears) await recallClaims(ctx, changed)
   if (moved) await wakeSubscriptions(ctx, { run: changed })
 }
 

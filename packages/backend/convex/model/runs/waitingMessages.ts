@@ -31,13 +31,31 @@ export async function unheard(ctx: QueryCtx, run: Doc<'runs'>, { from, messageId
 
 /** For a message that was deleted: runs that haven't taken it never get it. */
 export async function dropRunMessages(ctx: MutationCtx, messageId: Id<'messages'>): Promise<void> {
-  const copies = await ctx.db
+  for (const copy of await copiesOf(ctx, messageId)) {
+    if (copy.status === 'waiting') await ctx.db.patch(copy._id, { status: 'failed', error: 'deleted' })
+  }
+  await recallRunMessages(ctx, messageId)
+}
+
+/** For a message that was changed: a bridge may have claimed it for the end of a long command. */
+export async function recallRunMessages(ctx: MutationCtx, messageId: Id<'messages'>): Promise<void> {
+  for (const { status, runId } of await copiesOf(ctx, messageId)) {
+    if (status === 'claimed') await recallClaims(ctx, await getRow(ctx, runId))
+  }
+}
+
+/** The bridge gives back what the run hasn't heard yet, and claims it anew. */
+export async function recallClaims(ctx: MutationCtx, { _id, terminalId, machineId }: Doc<'runs'>): Promise<void> {
+  if (!terminalId || !machineId || !(await withStatus(ctx, _id, 'claimed').first())) return
+  const machine = await getRow(ctx, machineId)
+  await queueToBridge(ctx, machine, { type: 'run_messages_changed', terminalId }, `changed:${_id}`)
+}
+
+function copiesOf(ctx: QueryCtx, messageId: Id<'messages'>): Promise<RunMessage[]> {
+  return ctx.db
     .query('runMessages')
     .withIndex('by_message', (q) => q.eq('messageId', messageId))
     .take(MAX_COPIES)
-  for (const copy of copies) {
-    if (copy.status === 'waiting') await ctx.db.patch(copy._id, { status: 'failed', error: 'deleted' })
-  }
 }
 
 export function findCopy(ctx: QueryCtx, runId: Id<'runs'>, messageId: Id<'messages'>): Promise<RunMessage | null> {
