@@ -2,21 +2,28 @@ import { CliError } from '../errors'
 import type { Env } from '../home'
 import { type Join, type JoinedSession, listJoined, readJoined, sessionKey } from './sessionFiles'
 
-const HARNESSES_WITH_VARIABLE = ['claude-code', 'codex']
-
 export function sessionFromEnv(env: Env): { harness: string; sessionRef: string } | undefined {
   if (env.CLAUDE_CODE_SESSION_ID) return { harness: 'claude-code', sessionRef: env.CLAUDE_CODE_SESSION_ID }
   if (env.CODEX_THREAD_ID) return { harness: 'codex', sessionRef: env.CODEX_THREAD_ID }
   return undefined
 }
 
-/** The joined session that this command runs in: the one its harness names, else the only one above it. */
-export async function currentJoined(env: Env): Promise<Join | undefined> {
+/** Under which a join of the session that the environment names is kept. */
+export function keyFromEnv(env: Env): string | undefined {
   const named = sessionFromEnv(env)
-  if (!named) return onlyJoinAbove(env)
-  const join = readJoined(env, sessionKey(named.harness, named.sessionRef))
-  // An agent that is built on one of these has its variable, and joins under its own name.
-  if (!join) return onlyJoinAbove(env, HARNESSES_WITH_VARIABLE)
+  return named && sessionKey(named.harness, named.sessionRef)
+}
+
+/**
+ * The joined session that this command runs in: the nearest above it. Where the environment names a session, only a join
+ * that was made in that one counts. Any other belongs to what this session was started from, such as an editor's agent.
+ */
+export async function currentJoined(env: Env): Promise<Join | undefined> {
+  const named = keyFromEnv(env)
+  const join = named === undefined ? undefined : readJoined(env, named)
+  const isMadeHere = ({ key, session }: Join) => named === undefined || key === named || session.madeIn === named
+  const nearest = await nearestAbove(listJoined(env).filter(isMadeHere))
+  if (nearest || !join) return nearest
   if (await startedFromHarness(join.session)) return join
   throw new CliError(
     'not_joined',
@@ -30,14 +37,14 @@ export async function startedFromHarness({ harnessPid }: JoinedSession): Promise
   return harnessPid === undefined || harnessPid === process.ppid || (await ancestors()).includes(harnessPid)
 }
 
-async function onlyJoinAbove(env: Env, except: string[] = []): Promise<Join | undefined> {
-  const watched = listJoined(env).filter(
-    ({ session: { harnessPid, harness } }) => harnessPid !== undefined && !except.includes(harness),
-  )
-  if (watched.length === 0) return undefined
-  const pids = new Set<number | undefined>(await ancestors())
-  const above = watched.filter(({ session }) => pids.has(session.harnessPid))
-  return above.length === 1 ? above[0] : undefined
+/** Nothing where two have joined from one process: neither may speak as the other. */
+async function nearestAbove(joins: Join[]): Promise<Join | undefined> {
+  if (joins.every(({ session }) => session.harnessPid === undefined)) return undefined
+  for (const pid of await ancestors()) {
+    const [nearest, ...others] = joins.filter(({ session }) => session.harnessPid === pid)
+    if (nearest) return others.length === 0 ? nearest : undefined
+  }
+  return undefined
 }
 
 /** A hook's parent is the harness itself, so hooks seldom have to load this. */

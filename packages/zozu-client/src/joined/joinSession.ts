@@ -4,7 +4,7 @@ import type { ZozuClient } from '../client/zozuClient'
 import { usageError } from '../errors'
 import type { Env } from '../home'
 import { runClient } from './claims'
-import { sessionFromEnv } from './currentJoin'
+import { keyFromEnv, sessionFromEnv } from './currentJoin'
 import { findHarnessProcess } from './harnessProcess'
 import { chooseHearing } from './hearing'
 import { startKeeperProcess, stopKeeper } from './keeperProcess'
@@ -76,6 +76,7 @@ export async function joinSession(options: JoinOptions, { env, cwd, signIn }: Su
     heartbeatMs: run.heartbeatMs,
     harnessPid: harnessProcess?.pid,
     codexHome,
+    madeIn: keyFromEnv(env),
     joinedAt: Date.now(),
   }
   const join = await settleIn({ env, key: sessionKey(harness, sessionRef), session }, hooks)

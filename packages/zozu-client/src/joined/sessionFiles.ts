@@ -39,6 +39,8 @@ export interface JoinedSession {
   /** Its exit ends the run, and only its descendants may act as the session. */
   harnessPid?: number
   codexHome?: string
+  /** The key of the session that its environment named, which may be that of another: of an agent built on Claude Code. */
+  madeIn?: string
   joinedAt: number
   hooks?: RecordedHooks
 }
