@@ -6,7 +6,7 @@ import { startTestBridge } from '@varlo/bridge/testing'
 import { hasControlSocket } from '@varlo/protocol/node/codexHome'
 import { expect, it, onTestFailed, onTestFinished } from 'vitest'
 import { type RealHarness, realAgent } from '../../../../stand-ins/model/realAgents'
-import { openTidewater } from '../testing/commandLine'
+import { openTidewater, varlo } from '../testing/commandLine'
 import { listJoined } from './sessionFiles'
 
 // The published Claude Code and Codex, outside any bridge, with a scripted model.
@@ -58,6 +58,7 @@ async function start(harness: RealHarness) {
   return {
     ...room,
     ...agent,
+    env,
     run,
     press: (keys: string) => terminal.write(keys),
     type: (line: string) => terminal.write(`\x1b[200~${line}\x1b[201~\r`),
@@ -151,6 +152,22 @@ it('claude-code hears a message after each of a dozen quick turns', async () => 
     expect(request.count(`Wake ${wake}.`)).toBe(1)
   }
   request.answer('Seen.')
+})
+
+it('claude-code joins in an editor whose own agent has, and each speaks as itself', async () => {
+  const { env, ana, channelId, model, run, type } = await start('claude-code')
+  // This test plays the editor.
+  await varlo(env, 'join', '--team', 'tidewater', '--harness', 'pilot')
+  type('Join the room')
+  await run('varlo say --in general claude')
+  await expect.poll(() => model.waiting[0]?.conversation).toContain("This session hasn't joined the room")
+  await run(`${JOIN} && varlo say --in general claude`)
+  ;(await model.next()).answer('Done.')
+  await varlo(env, 'say', '--in', 'general', 'pilot')
+  expect(await ana.query(api.messages.list, { channelId })).toMatchObject([
+    { body: 'claude', asRun: { label: 'Claude Code (Ana)' } },
+    { body: 'pilot', asRun: { label: 'pilot (Ana)' } },
+  ])
 })
 
 it('claude typed into a shared shell joins, hears and answers', async () => {
