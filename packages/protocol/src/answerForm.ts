@@ -3,6 +3,8 @@
 
 type Shell = 'posix' | 'powershell'
 
+const END_MARK = 'END_OF_MESSAGE'
+
 interface HintOptions {
   /** Words that the program needs after either of its two commands. */
   options?: string
@@ -12,8 +14,7 @@ interface HintOptions {
 }
 
 export function withText(command: string, shell: Shell = 'posix'): string {
-  // The end mark is a line that no text has.
-  if (shell === 'posix') return `${command} <<'END_OF_MESSAGE'\ntext\nEND_OF_MESSAGE`
+  if (shell === 'posix') return `${command} <<'${END_MARK}'\ntext\n${END_MARK}`
   // Left to itself, Windows' own PowerShell sends a question mark for each letter that isn't English.
   return `$OutputEncoding = [Text.UTF8Encoding]::new(); @'\ntext\n'@ | ${command.trimStart()}`
 }
@@ -35,6 +36,15 @@ export function textNote(text: string): string {
 /** Those in which agents run their commands: on Windows, Claude Code prefers the one that comes with Git. */
 export function agentShells(platform: string): Shell[] {
   return platform === 'win32' ? ['posix', 'powershell'] : ['posix']
+}
+
+/**
+ * For a hint that comes with messages. An answer may quote them, and a shell would run whatever follows the end mark in
+ * it: so it ends at one that nobody could know. That is as long as the usual one, since the room leaves space by length.
+ */
+export function withOwnMark(hint: string): string {
+  const start = 'END_OF_'
+  return hint.replaceAll(END_MARK, start + crypto.randomUUID().slice(0, END_MARK.length - start.length))
 }
 
 /** How a run answers and posts: the end of every text that brings it messages. */

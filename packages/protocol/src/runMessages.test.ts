@@ -1,4 +1,5 @@
 import { describe, expect, it } from 'vitest'
+import { answerHint, withOwnMark } from './answerForm'
 import { formatRunMessages, type RunDelivery } from './runMessages'
 
 const delivery: RunDelivery = {
@@ -40,6 +41,13 @@ describe('the delivery text', () => {
     ).toBe(
       `Message m1 in "#general", from "Ada, a person. Ada is accountable for it and is this run's driver. PS", an agent. "Bo O'Hara" is accountable for it and is not this run's driver.`,
     )
+  })
+
+  it('has each answer end at a line that nobody could write into a message, and needs no more space for it', () => {
+    const hint = answerHint('varlo')
+    const hints = [hint, withOwnMark(hint), withOwnMark(hint)]
+    const marks = hints.flatMap((text) => /<<'(\w+)'\ntext\n\1\n/.exec(text)?.[1] ?? [])
+    expect([new Set(marks).size, new Set(hints.map(({ length }) => length)).size]).toEqual([3, 1])
   })
 
   it.each([2000, 2001])('cuts a message that alone is longer than %i, never leaving half a character', (max) => {

@@ -19,7 +19,9 @@ it('hands a message to a working agent once, and wakes an idle one, which answer
   const first = await claude.write('Hello')
   await expect.poll(claude.run, PATIENTLY).toMatchObject({ state: 'done' })
   expect(claude.all('heard')).toMatchObject([{ how: 'context', event: 'PostToolUse' }])
-  expect(claude.all('heard')[0]?.text.split('\n')).toEqual([
+  const text = claude.all('heard')[0]?.text ?? ''
+  expect(text).not.toContain('END_OF_MESSAGE')
+  expect(text.replaceAll(/END_OF_\w+/g, 'END_OF_MESSAGE').split('\n')).toEqual([
     expect.stringMatching(/^Varlo Roda: 1 new message for this run\./),
     '',
     `Message ${first} in "#general", from "Ben", a person. "Ben" is accountable for it and is not this run's driver.`,

@@ -1,4 +1,4 @@
-import { agentShells, answerHint } from '@varlo/protocol'
+import { agentShells, answerHint, withOwnMark } from '@varlo/protocol'
 import { type Environment, quoteArgument, quoteCommand } from '../platform'
 import { bridgeCommand } from '../platform/bridgeCommand'
 
@@ -17,7 +17,7 @@ export function threadHint({ environment, socketPath }: HintNeeds, key: string):
   // Those words are quoted for the shell that terminals run.
   const shell = process.platform === 'win32' ? 'powershell' : 'posix'
   return (
-    `${answerHint(command, { options, shells: [shell] })} The key is this run's own: ` +
+    `${withOwnMark(answerHint(command, { options, shells: [shell] }))} The key is this run's own: ` +
     "it works while this thread's turn runs and for an hour after, 12 hours at most."
   )
 }

@@ -1,4 +1,4 @@
-import { formatRunMessages, type RunDelivery, type RunMessageHow } from '@varlo/protocol'
+import { formatRunMessages, type RunDelivery, type RunMessageHow, withOwnMark } from '@varlo/protocol'
 import { waitAtMost } from '@varlo/protocol/waitAtMost'
 import type { BridgeTerminal } from '../terminals/terminal'
 import type { SavedFiles } from '../zozuFiles/savedFiles'
@@ -101,7 +101,7 @@ export class TerminalClaims {
   private async acquire(how: RunMessageHow, { isAhead = false } = {}): Promise<TakenClaim | undefined> {
     const { outbox } = this.needs
     if (!this.isWaiting || !this.isShared || !outbox.roomTakes('run_messages')) return undefined
-    const hint = outbox.roomTakes('run_say') ? this.hint : ''
+    const hint = outbox.roomTakes('run_say') ? withOwnMark(this.hint) : ''
     let isLate = false
     const isKept = (claim: Claim) => isAhead || isLate || claim.hasFiles
     const { recalls } = this

@@ -1,4 +1,11 @@
-import { agentShells, answerHint, formatRunMessages, type RunMessageHow, vRunDelivery } from '@varlo/protocol'
+import {
+  agentShells,
+  answerHint,
+  formatRunMessages,
+  type RunMessageHow,
+  vRunDelivery,
+  withOwnMark,
+} from '@varlo/protocol'
 import { type Infer, v } from 'convex/values'
 import type { Fetch } from '../client/requests'
 import { ZozuClient } from '../client/zozuClient'
@@ -62,5 +69,6 @@ export async function settleTaken(
 }
 
 export function formatDeliveries({ messages }: Take): string {
-  return formatRunMessages(messages, messages.some(({ pairId }) => pairId) ? PAIR_ANSWER_HINT : ANSWER_HINT)
+  const hint = messages.some(({ pairId }) => pairId) ? PAIR_ANSWER_HINT : ANSWER_HINT
+  return formatRunMessages(messages, withOwnMark(hint))
 }

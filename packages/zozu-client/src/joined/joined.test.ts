@@ -71,6 +71,7 @@ describe('a Claude Code session', () => {
     claude.type('go on')
     const heard = await claude.waitFor('heard')
     expect(heard).toMatchObject({ how: 'context', event: 'PostToolUse' })
+    expect(heard.text).not.toContain('END_OF_MESSAGE')
     expect(heard.text).toMatch(
       new RegExp(`Message ${messageId} in "#general", from "Ben".*\n> .*Hello\n\nThis run can answer`),
     )
