@@ -15,7 +15,8 @@ export function LocalSignInProvider({ service, children }: { service: LocalSignI
 
   const getToken = useCallback(() => service.token(), [service])
   const signIn = useMemo<SignIn>(() => {
-    const signOut = () => service.signOut().then(() => setSession(null))
+    // The page's connection would send again what the room hasn't answered yet, as whoever signs in next.
+    const signOut = () => service.signOut().then(() => location.reload())
     return {
       isLoaded: session !== undefined,
       isSignedIn: Boolean(session),
