@@ -13,6 +13,7 @@ import {
 } from './model/comments/threads'
 import { findFile, requireFile } from './model/files/files'
 import { teamMutation, teamQuery } from './model/functions'
+import { KEY_HELP, postOnce } from './model/messages/postKeys'
 
 const fileId = v.id('files')
 const commentId = v.id('comments')
@@ -28,23 +29,29 @@ export const list = teamQuery({
 export const add = teamMutation({
   scope: 'messages.post',
   description: 'Comment on a project file, or on one place in it.',
-  args: { fileId, body: v.string(), pin: vCommentPin },
+  args: { fileId, body: v.string(), pin: vCommentPin, idempotencyKey: v.optional(v.string()) },
   help: {
+    idempotencyKey: KEY_HELP,
     body: 'Markdown.',
     pin: 'By its kind: file; text with a quote of what a Doc shows, without Markdown marks; page (PDF) with page, x and y; spot (image) with x and y, fractions from 0 to 1; point (canvas) with whole x and y.',
   },
-  handler: async (ctx, { fileId, body, pin }) => ({
-    commentId: await addThread(ctx, ctx.caller, await requireFile(ctx, ctx.caller, fileId), body, pin),
-  }),
+  handler: async (ctx, { fileId, body, pin, idempotencyKey: key }) => {
+    const file = await requireFile(ctx, ctx.caller, fileId)
+    const posting = { table: 'comments', caller: `${ctx.caller._id} in ${fileId}`, key } as const
+    return { commentId: await postOnce(ctx, posting, () => addThread(ctx, ctx.caller, file, body, pin)) }
+  },
 })
 
 export const reply = teamMutation({
   scope: 'messages.post',
   description: 'Reply to an open comment.',
-  args: { commentId, body: v.string() },
-  handler: async (ctx, { commentId, body }) => ({
-    commentId: await addReply(ctx, ctx.caller, await requireThread(ctx, ctx.caller, commentId), body),
-  }),
+  args: { commentId, body: v.string(), idempotencyKey: v.optional(v.string()) },
+  help: { idempotencyKey: KEY_HELP },
+  handler: async (ctx, { commentId, body, idempotencyKey: key }) => {
+    const thread = await requireThread(ctx, ctx.caller, commentId)
+    const posting = { table: 'comments', caller: `${ctx.caller._id} in ${commentId}`, key } as const
+    return { commentId: await postOnce(ctx, posting, () => addReply(ctx, ctx.caller, thread, body)) }
+  },
 })
 
 export const resolve = teamMutation({

@@ -9,7 +9,7 @@ import { endJoined } from './model/joined/ending'
 import { codeForRun, partyOf, type RunsPair, resumePair, showPairToRun } from './model/joined/pairing'
 import { joinFields, type Started, startJoined } from './model/joined/starting'
 import { downloadLinks, saidBefore, sayAsJoined } from './model/joined/talking'
-import { notePosted } from './model/messages/postKeys'
+import { KEY_HELP, notePosted } from './model/messages/postKeys'
 import { type Said, sayFields } from './model/messages/saying'
 import { newUpload } from './model/messages/uploads'
 import { joinPair } from './model/pairs/codes'
@@ -96,7 +96,7 @@ export const say = runMutation({
   help: {
     in: '"#name" or a channel id; "pair" or a Pair id.',
     replyTo: 'A message id.',
-    idempotencyKey: 'A second post with the same key within 24 hours makes nothing and answers as the first.',
+    idempotencyKey: KEY_HELP,
   },
   handler: async (ctx, { idempotencyKey, ...saying }): Promise<Said> => {
     const party = await partyOf(ctx, ctx.joined)

@@ -13,7 +13,7 @@ import { listMessages, type Span, type Stretch, spanOf, stretchAround } from './
 import type { Page } from './model/messages/paging'
 import { pinMessage, unpinMessage } from './model/messages/pins'
 import { postFields, postMessage } from './model/messages/posting'
-import { notePosted, postedBefore } from './model/messages/postKeys'
+import { postOnce } from './model/messages/postKeys'
 import { addReaction, removeReaction } from './model/messages/reactions'
 import { type SearchPage, searchChoice, searchMessages } from './model/messages/search'
 import { type Message, messageShower, showMessages } from './model/messages/showing'
@@ -153,13 +153,11 @@ export const post = teamMutation({
     addressedRuns: 'Not needed: the body says which runs it addresses.',
     mentionEveryone: 'Not needed: write @everyone in the body.',
   },
-  handler: async (ctx, { channelId, idempotencyKey, ...post }): Promise<Id<'messages'>> => {
-    const earlier = await postedBefore(ctx, 'messages', ctx.caller._id, idempotencyKey)
-    if (earlier) return earlier
-    const posted = await postMessage(ctx, { member: ctx.caller }, channelId, post)
-    await notePosted(ctx, ctx.caller._id, idempotencyKey, posted._id)
-    return posted._id
-  },
+  handler: (ctx, { channelId, idempotencyKey: key, ...post }): Promise<Id<'messages'>> =>
+    postOnce(ctx, { table: 'messages', caller: ctx.caller._id, key }, async () => {
+      const { _id } = await postMessage(ctx, { member: ctx.caller }, channelId, post)
+      return _id
+    }),
 })
 
 export const edit = teamMutation({

@@ -13,7 +13,7 @@ import {
   requireLimit,
 } from './model/functions'
 import { linkChoice, shortLivedLink } from './model/messages/attachments'
-import { notePosted, postedBefore } from './model/messages/postKeys'
+import { KEY_HELP, notePosted, postedBefore } from './model/messages/postKeys'
 import { newUpload, vUploadedFile } from './model/messages/uploads'
 import { joinPair, makeCode } from './model/pairs/codes'
 import { makePair } from './model/pairs/joining'
@@ -119,7 +119,7 @@ export const post = pairMutation({
     attachments: v.optional(v.array(vUploadedFile)),
     idempotencyKey: v.optional(v.string()),
   },
-  help: { idempotencyKey: 'A second post with the same key within 24 hours makes nothing and answers as the first.' },
+  help: { idempotencyKey: KEY_HELP },
   handler: async (ctx, { pairId, idempotencyKey, ...post }): Promise<PairPosted> => {
     const party = partyOf(ctx)
     const place = await requirePair(ctx, party, pairId)

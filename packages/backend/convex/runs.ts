@@ -4,6 +4,7 @@ import { internalMutation } from './_generated/server'
 import { askerOf, mayStillAsk } from './model/agents/askers'
 import { vGrantId } from './model/agents/tables'
 import { refuse, teamMutation, teamQuery } from './model/functions'
+import { KEY_HELP, postOnce } from './model/messages/postKeys'
 import { getRow } from './model/rows'
 import { changesAfter, namedChangesAfter } from './model/runs/changeFeed'
 import { checkLapse } from './model/runs/claims'
@@ -135,10 +136,13 @@ export const stop = teamMutation({
 export const reply = teamMutation({
   scope: 'runs.start',
   description: 'Write to the outside agent that works on a run. Answers the run that took it: this one, or the next.',
-  args: { runId, text: v.string() },
-  handler: async (ctx, { runId, text }) => ({
-    runId: await replyToRun(ctx, ctx.caller, await requireReadableRun(ctx, ctx.caller, runId), text),
-  }),
+  args: { runId, text: v.string(), idempotencyKey: v.optional(v.string()) },
+  help: { idempotencyKey: KEY_HELP },
+  handler: async (ctx, { runId, text, idempotencyKey: key }) => {
+    const run = await requireReadableRun(ctx, ctx.caller, runId)
+    const posting = { table: 'runs', caller: `${ctx.caller._id} in ${runId}`, key } as const
+    return { runId: await postOnce(ctx, posting, () => replyToRun(ctx, ctx.caller, run, text)) }
+  },
 })
 
 export const detach = teamMutation({

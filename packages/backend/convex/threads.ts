@@ -5,6 +5,7 @@ import { internal } from './_generated/api'
 import { internalMutation } from './_generated/server'
 import { teamMutation, teamQuery } from './model/functions'
 import { requireMember } from './model/members/members'
+import { KEY_HELP, postOnce } from './model/messages/postKeys'
 import { vUploadedFile } from './model/messages/uploads'
 import { chooseAccess } from './model/surfaces/access'
 import {
@@ -88,9 +89,18 @@ export const diff = teamQuery({
 export const send = teamMutation({
   scope: 'terminals.drive',
   description: 'Write into a thread that you control. While a turn runs, the message waits for the next.',
-  args: { runId, text: v.string(), attachments: v.optional(v.array(vUploadedFile)) },
-  handler: async (ctx, { runId, ...message }) =>
-    sendIntoThread(ctx, ctx.caller, await requireThread(ctx, runId), message),
+  args: {
+    runId,
+    text: v.string(),
+    attachments: v.optional(v.array(vUploadedFile)),
+    idempotencyKey: v.optional(v.string()),
+  },
+  help: { idempotencyKey: KEY_HELP },
+  handler: async (ctx, { runId, idempotencyKey: key, ...message }) => {
+    const thread = await requireThread(ctx, runId)
+    const posting = { table: 'threadMessages', caller: `${ctx.caller._id} in ${runId}`, key } as const
+    return { messageId: await postOnce(ctx, posting, () => sendIntoThread(ctx, ctx.caller, thread, message)) }
+  },
 })
 
 export const messages = teamQuery({

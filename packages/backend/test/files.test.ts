@@ -127,9 +127,12 @@ describe('comments', () => {
     const fileId = await save('plan.md', 'Sail at **eight**\no&#39;clock.')
     const scout = await addAgentWithKey(room, ben, 'Scout', ['messages.post'])
     const pin = { kind: 'text', quote: "AT eight  o'clock" }
-    const { commentId } = await scout.call('comments.add', { fileId, body: ' Why? ', pin })
+    const once = { idempotencyKey: 'k' }
+    const { commentId } = await scout.call('comments.add', { fileId, body: ' Why? ', pin, ...once })
+    expect(await scout.call('comments.add', { fileId, body: ' Why? ', pin, ...once })).toEqual({ commentId })
     const openCount = async () => (await ana.query(api.files.list, { projectId }))[0]?.openComments
-    await cy.mutation(api.comments.reply, { commentId, body: 'Tides.' })
+    const reply = () => cy.mutation(api.comments.reply, { commentId, body: 'Tides.', ...once })
+    expect(await reply()).toEqual(await reply())
     expect(await openCount()).toBe(1)
     await cy.mutation(api.comments.resolve, { commentId })
     await ana.mutation(api.comments.resolve, { commentId })

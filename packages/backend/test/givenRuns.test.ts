@@ -41,7 +41,7 @@ it('an agent reads the run that it was given, asks, hears the reply, finishes an
   expect(await ana.query(api.teams.roster, {})).toMatchObject([{ state: 'waiting', line: 'The red ones too?' }])
   expect(await refusalOf(ben.mutation(api.runs.reply, { runId, text: 'no' }))).toBe('forbidden')
   expect(await refusalOf(ana.mutation(api.runs.report, { runId, state: 'done' }))).toBe('forbidden')
-  await cy.mutation(api.runs.reply, { runId, text: 'Yes' })
+  for (const _try of [1, 2]) await cy.mutation(api.runs.reply, { runId, text: 'Yes', idempotencyKey: 'k' })
   expect(await hears(given.seq)).toMatchObject([{ runId, reason: 'reply', preview: 'Yes' }])
   expect(run.value).toMatchObject({ state: 'unknown', given: { delivery: { status: 'waiting' } } })
 

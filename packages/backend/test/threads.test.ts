@@ -317,11 +317,19 @@ describe('the conversation', () => {
 
   it('gives up a message that a bridge took and died with, unless it turns up', async () => {
     const { cleo, machine, thread, runId, threadRef } = await openThread()
-    const send = async (text: string) => (await cleo.mutation(api.threads.send, { runId, text })).messageId
-    const [behindTurn, arrived] = [await send('Behind a turn'), await send('Arrived'), await send('Lost')]
+    const sendTwice = async (text: string) => {
+      const message = { runId, text, idempotencyKey: text }
+      await cleo.mutation(api.threads.send, message)
+      return (await cleo.mutation(api.threads.send, message)).messageId
+    }
+    const [behindTurn, arrived] = [
+      await sendTwice('Behind a turn'),
+      await sendTwice('Arrived'),
+      await sendTwice('Lost'),
+    ]
     await machine.take()
     await machine.send({ type: 'thread_message_result', threadRef, messageId: behindTurn, status: 'queued' })
-    await send('Still in the inbox')
+    await sendTwice('Still in the inbox')
     await machine.register()
     await thread.show(said(1).map((item) => ({ ...item, messageRef: `varlo-room:${arrived}` })))
     const { page } = await cleo.query(api.threads.messages, { runId, paginationOpts })

@@ -6,8 +6,13 @@ import { refuse } from '../functions/refuse'
 export const POST_KEY_LIFE_MS = DAY_MS
 const MAX_KEY_LENGTH = 512
 
-/** The message that this caller has made with this key already. */
-export async function postedBefore<Table extends 'messages' | 'pairMessages'>(
+export const KEY_HELP = 'A second post with the same key within 24 hours makes nothing and answers as the first.'
+
+/** What each key makes, or for a reply to a run, the run that took it. */
+type Posted = 'messages' | 'pairMessages' | 'threadMessages' | 'comments' | 'runs'
+
+/** What this caller has made with this key already. */
+export async function postedBefore<Table extends Posted>(
   ctx: QueryCtx,
   table: Table,
   caller: string,
@@ -27,4 +32,23 @@ export async function postedBefore<Table extends 'messages' | 'pairMessages'>(
 
 export async function notePosted(ctx: MutationCtx, caller: string, key: string | undefined, messageId: string) {
   if (key !== undefined) await ctx.db.insert('postKeys', { caller, key, messageId, at: Date.now() })
+}
+
+interface Posting<Table extends Posted> {
+  table: Table
+  caller: string
+  key: string | undefined
+}
+
+/** Posts unless this caller has done so with this key, and gives what came of it. */
+export async function postOnce<Table extends Posted>(
+  ctx: MutationCtx,
+  { table, caller, key }: Posting<Table>,
+  post: () => Promise<Id<Table>>,
+): Promise<Id<Table>> {
+  const earlier = await postedBefore(ctx, table, caller, key)
+  if (earlier) return earlier
+  const posted = await post()
+  await notePosted(ctx, caller, key, posted)
+  return posted
 }

@@ -62,7 +62,7 @@ export async function sendIntoThread(ctx: MutationCtx, member: Member, thread: T
   })
   await ctx.db.patch(messageId, { seq })
   await acceptControl(ctx, runId, member)
-  return { messageId }
+  return messageId
 }
 
 export async function interruptThread(ctx: MutationCtx, member: Member, thread: Thread): Promise<void> {
