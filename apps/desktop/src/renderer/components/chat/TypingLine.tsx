@@ -6,24 +6,41 @@ import { useSoftZozuQuery } from '../../lib/session'
 import { counted } from '../../lib/words/format'
 import './TypingLine.css'
 
+// Most answers come sooner, and leave nothing to say.
+const ANSWER_SOON_MS = 1000
+
 export { useTypingPing } from './useTypingPing'
 
 interface TypingLineProps {
   channelId: Id<'channels'>
   /** The thread's first message; without it, the channel itself. */
   replyTo?: Id<'messages'>
-  /** How many of the person's own messages the room hasn't taken yet, shown in place of who is typing. */
+  /** How many of the person's own messages the room hasn't taken yet, shown after a while in place of who is typing. */
   unsent: number
 }
 
 export function TypingLine({ channelId, replyTo, unsent }: TypingLineProps) {
   const typing = typingText(useTypists(channelId, replyTo))
-  const text = unsent > 0 ? `${counted(unsent, 'message')} not sent yet` : typing && `${typing}…`
+  const isLate = useIsLate(unsent > 0)
+  const text = isLate ? `${counted(unsent, 'message')} not sent yet` : typing && `${typing}…`
   return (
     <p className="typing-line cut" aria-live="polite">
       {text}
     </p>
   )
+}
+
+function useIsLate(isWaiting: boolean): boolean {
+  const [isLate, setLate] = useState(false)
+  useEffect(() => {
+    if (!isWaiting) return
+    const timer = setTimeout(() => setLate(true), ANSWER_SOON_MS)
+    return () => {
+      clearTimeout(timer)
+      setLate(false)
+    }
+  }, [isWaiting])
+  return isWaiting && isLate
 }
 
 function useTypists(channelId: Id<'channels'>, replyTo: Id<'messages'> | undefined) {

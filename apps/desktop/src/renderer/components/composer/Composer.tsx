@@ -141,7 +141,8 @@ export const Composer = memo(function Composer({
             autoGrow
             onSubmit={send}
             onPaste={filePaste(uploads.addFiles)}
-            onArrowUpEmpty={onEditLast}
+            // The last message may be one that still has no answer.
+            onArrowUpEmpty={unanswered.length > 0 ? undefined : onEditLast}
             onCancel={draft.body === '' ? onEscape : undefined}
           />
           <EmojiButton onPick={insertEmoji} />

@@ -4,7 +4,7 @@ import { isRecord } from '@varlo/protocol/isRecord'
 import type { SentAs } from '../../lib/chat/sentAs'
 import { localStore } from '../../lib/preferences/storage'
 import { readStoredJson } from '../../lib/preferences/storedJson'
-import { noteUnanswered } from '../../lib/preferences/unanswered'
+import { sendFrom } from '../../lib/preferences/unanswered'
 import { type BoxKind, unsentIn } from '../../lib/preferences/unsent'
 import { createStore, fieldOf, type Store } from '../../lib/react/store'
 import type { MentionRef } from '../TaskPicker'
@@ -23,10 +23,10 @@ export interface Box {
   files: Store<PendingFile[]>
   /** The last of its sends. Each waits for the one before. */
   queue: Promise<void>
-  /** Sent a while ago without an answer: the window may close before the room is back. */
+  /** Sent, but without an answer yet. */
   unanswered: Store<BoxDraft[]>
-  /** Call what it gives once the answer is there. */
-  awaitAnswer(sent: BoxDraft): () => void
+  /** Empties the box. Call what it gives with whether the room has taken what was sent. */
+  send(sent: BoxDraft): (isTaken: boolean) => void
 }
 
 interface Content {
@@ -68,7 +68,6 @@ export function unsentBody(...place: Parameters<typeof boxFor>): Store<string> {
 
 function newBox(content: Store<Content>, oldKey: string): Box {
   const draft = fieldOf(content, 'draft')
-  const unanswered = fieldOf(content, 'unanswered')
   const old = readStoredJson(oldKey)
   if (old) {
     draft.write(withUnanswered(old, draft.read()))
@@ -79,8 +78,8 @@ function newBox(content: Store<Content>, oldKey: string): Box {
     draft,
     files: createStore<PendingFile[]>([]),
     queue: Promise.resolve(),
-    unanswered,
-    awaitAnswer: (sent) => noteUnanswered(unanswered, sent),
+    unanswered: fieldOf(content, 'unanswered'),
+    send: (sent) => sendFrom(content, sent, { empty: EMPTY_DRAFT, withRefused }),
   }
 }
 
@@ -98,7 +97,7 @@ function isUntouched({ body, format, refs, alsoSend }: BoxDraft): boolean {
 }
 
 /** A refused draft, ahead of whatever the box holds by now. */
-export function withRefused(sent: BoxDraft, now: BoxDraft): BoxDraft {
+function withRefused(sent: BoxDraft, now: BoxDraft): BoxDraft {
   if (isUntouched(now)) return sent
   return {
     ...(sent.body === '' ? now : putBack(sent, now)),

@@ -5,7 +5,7 @@ import { sentAs } from '../../lib/chat/sentAs'
 import type { ChannelId, MessageId } from '../../lib/room/records'
 import { type TeamArgs, useAct } from '../../lib/session'
 import { useMentionableRuns } from '../chat/useMentionableRuns'
-import { type Box, type BoxDraft, EMPTY_DRAFT, withRefused } from './drafts'
+import type { Box, BoxDraft } from './drafts'
 import type { ReadyFile, Uploads } from './useUploads'
 
 export interface Sending {
@@ -42,22 +42,19 @@ export function useSendQueue(box: Box, sending: Sending, uploads: Uploads) {
     const files = uploads.ready
     const mentionableRuns = draft.body.includes('@') ? fetchRuns() : []
     const { sentAs: before, ...content } = draft
-    const sent = { ...content, sentAs: sentAs([content, files.map(({ uploaded }) => uploaded)], before) }
-    box.draft.write(EMPTY_DRAFT)
+    const uploaded = files.map((file) => file.uploaded)
+    const sent = { ...content, sentAs: sentAs(content, before, uploaded) }
+    const onAnswer = box.send(sent)
     uploads.setPending([])
     sending.onSend?.()
-    const onAnswer = box.awaitAnswer(sent)
     box.queue = box.queue.then(async () => {
       const members = [...sending.members, ...(await mentionableRuns)]
-      const isPosted = await post(postOf({ ...sending, members }, sent, files))
-      onAnswer()
+      const isPosted = (await post(postOf({ ...sending, members }, sent, files))) !== undefined
+      onAnswer(isPosted)
       if (isPosted) {
         uploads.dropThumbs(files)
         sending.onSent?.()
-      } else {
-        box.draft.write(withRefused(sent, box.draft.read()))
-        uploads.setPending((now) => [...files, ...now])
-      }
+      } else uploads.setPending((now) => [...files, ...now])
     })
   }
 

@@ -1,14 +1,32 @@
 import type { Store } from '../react/store'
 
-// Most answers come sooner, and leave nothing to write.
-const ANSWER_SOON_MS = 1000
+/** What a box holds whose words leave it as soon as they are sent. */
+interface Sending<Draft> {
+  draft: Draft
+  /** Sent, but without an answer yet: the window may close before the room is back. */
+  unanswered: Draft[]
+}
 
-/** Lists what was sent, once its answer takes long: the window may close before. Call what it gives when that is there. */
-export function noteUnanswered<Sent>(unanswered: Store<Sent[]>, sent: Sent): () => void {
-  const timer = setTimeout(() => unanswered.write([...unanswered.read(), sent]), ANSWER_SOON_MS)
-  return () => {
-    clearTimeout(timer)
-    const others = unanswered.read().filter((other) => other !== sent)
-    if (others.length < unanswered.read().length) unanswered.write(others)
+interface DraftKind<Draft> {
+  empty: Draft
+  /** What came back, ahead of whatever the box holds by now. */
+  withRefused: (sent: Draft, now: Draft) => Draft
+}
+
+/**
+ * Takes what is sent out of its box. Call what it gives with whether the room has taken it. Each is one change, since a
+ * window that closes between two would lose the words, or give them back twice.
+ */
+export function sendFrom<Draft, Content extends Sending<Draft>>(
+  box: Store<Content>,
+  sent: Draft,
+  { empty, withRefused }: DraftKind<Draft>,
+): (isTaken: boolean) => void {
+  const before = box.read()
+  box.write({ ...before, draft: empty, unanswered: [...before.unanswered, sent] })
+  return (isTaken) => {
+    const now = box.read()
+    const unanswered = now.unanswered.filter((other) => other !== sent)
+    box.write({ ...now, draft: isTaken ? now.draft : withRefused(sent, now.draft), unanswered })
   }
 }

@@ -14,13 +14,6 @@ export interface BoxKind<Value> {
   join: (earlier: Value, since: Value) => Value
 }
 
-const TEXT: BoxKind<string> = {
-  empty: '',
-  isEmpty: (text) => text === '',
-  read: (stored) => (typeof stored === 'string' ? stored : undefined),
-  join: joinTexts,
-}
-
 const boxes = new Map<string, Store<unknown>>()
 
 /**
@@ -32,10 +25,6 @@ export function unsentIn<Value>(writer: string, place: string, kind: BoxKind<Val
   const box = (boxes.get(name) as Store<Value> | undefined) ?? openBox(writer, KEY + place, kind)
   boxes.set(name, box as Store<unknown>)
   return box
-}
-
-export function unsentText(writer: string, place: string): Store<string> {
-  return unsentIn(writer, place, TEXT)
 }
 
 export function joinTexts(earlier: string, since: string): string {

@@ -27,7 +27,7 @@ export function LeftComments({ fileId }: { fileId: FileId }) {
     <div className="files-left">
       <LeftWords unsent={fieldOf(unsentComment(memberId, fileId), 'text')}>You were writing a comment.</LeftWords>
       {replies.map((thread) => (
-        <LeftWords key={thread.commentId} unsent={unsentReply(memberId, fileId, thread)}>
+        <LeftWords key={thread.commentId} unsent={fieldOf(unsentReply(memberId, fileId, thread), 'text')}>
           You were replying to {thread.author.name}.
         </LeftWords>
       ))}

@@ -4,9 +4,9 @@ import { isEnter, useReplyDraft } from '../../components/work/a2a/useReplyDraft'
 import type { Run } from '../../lib/room/records'
 import { runName } from './rowRules'
 
-/** Answers an outside agent's question without leaving the Inbox. */
+/** Answers an outside agent's question without leaving the Inbox. Give it the question as its `key`, too. */
 export function QuickReply({ run }: { run: Run }) {
-  const { box, isBlank, isSending, send } = useReplyDraft(run.runId)
+  const { box, isBlank, isSending, send } = useReplyDraft(run.runId, run.stateChangedAt)
   const name = `Answer ${runName(run)}`
   return (
     <div className="inbox-reply">

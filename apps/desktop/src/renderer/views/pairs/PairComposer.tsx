@@ -7,7 +7,7 @@ import { unsentFiles } from '../../components/composer/unsentFiles'
 import { useUploads } from '../../components/composer/useUploads'
 import { Icon } from '../../components/Icon'
 import { IconButton } from '../../components/IconButton'
-import { sentAs } from '../../lib/chat/sentAs'
+import { keyToSend } from '../../lib/chat/unsentWords'
 import { textAfterSending } from '../../lib/pairs/pairMessages'
 import { notDeliveredLine } from '../../lib/pairs/pairWords'
 import { unsentInPair } from '../../lib/pairs/unsentPair'
@@ -44,9 +44,8 @@ export function PairComposer({ pairId, me, placeholder, autoFocus }: PairCompose
     if (!canSend) return
     const files = uploads.ready
     const attachments = files.length > 0 ? files.map(({ uploaded }) => uploaded) : undefined
-    const sent = sentAs([text.trim(), attachments], unsent.read().sentAs)
-    unsent.write({ text, sentAs: sent })
-    const posted = await alone(() => post({ pairId, text: text.trim(), attachments, idempotencyKey: sent.key }))
+    const idempotencyKey = keyToSend(unsent, text.trim(), attachments)
+    const posted = await alone(() => post({ pairId, text: text.trim(), attachments, idempotencyKey }))
     focus()
     if (!posted) return
     unsent.write({ text: textAfterSending(unsent.read().text, text) })

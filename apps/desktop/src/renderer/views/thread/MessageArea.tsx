@@ -6,6 +6,7 @@ import { PendingFileChips, PendingFileErrors } from '../../components/composer/P
 import type { Uploads } from '../../components/composer/useUploads'
 import { IconButton } from '../../components/IconButton'
 import { LeftWords } from '../../components/LeftWords'
+import { fieldOf } from '../../lib/react/store'
 import type { ThreadFacts } from './threadFacts'
 import { type Draft, useDraft } from './useDraft'
 import '../../components/composer/Composer.css'
@@ -18,11 +19,12 @@ export function MessageArea({ facts }: { facts: ThreadFacts }) {
   const area = useRef<HTMLDivElement>(null)
   const [writesAnyway, setWritesAnyway] = useState(false)
   const { run, thread, harness, machineName, goesOn, isDriver } = facts
-  if (!goesOn) return <LeftWords unsent={draft.unsent} />
+  const left = fieldOf(draft.unsent, 'text')
+  if (!goesOn) return <LeftWords unsent={left} />
   if (!isDriver && thread.access === 'watch') {
     return (
       <>
-        <LeftWords unsent={draft.unsent} />
+        <LeftWords unsent={left} />
         <p className="help">
           {thread.driver?.name ?? 'Someone'} is in control. Suggestions require Suggest access or higher.
         </p>

@@ -2,33 +2,34 @@ import { type KeyboardEvent, useSyncExternalStore } from 'react'
 import { Button } from '../../../components/Button'
 import { caretToEnd } from '../../../components/chat/caretToEnd'
 import { TextArea } from '../../../components/Input'
+import { keyToSend, NO_WORDS, type Words } from '../../../lib/chat/unsentWords'
 import { useOneAtATime } from '../../../lib/react/oneAtATime'
 import type { Store } from '../../../lib/react/store'
 
 interface CommentBoxProps {
   /** What was written and not sent. */
-  unsent: Store<string>
+  unsent: Store<Words>
   label: string
   sendLabel: string
   autoFocus?: boolean
   /** Resolves to whether the room kept it. */
-  onSend: (text: string) => Promise<boolean>
+  onSend: (body: string, idempotencyKey: string) => Promise<boolean>
   onCancel?: () => void
 }
 
 export function CommentBox({ unsent, label, sendLabel, autoFocus, onSend, onCancel }: CommentBoxProps) {
-  const text = useSyncExternalStore(unsent.subscribe, unsent.read)
+  const { text } = useSyncExternalStore(unsent.subscribe, unsent.read)
   const [alone, isSending] = useOneAtATime()
   const isBlank = text.trim() === ''
 
   async function send() {
-    if (!isBlank && (await alone(() => onSend(text)))) unsent.write('')
+    if (!isBlank && (await alone(() => onSend(text, keyToSend(unsent, text))))) unsent.write(NO_WORDS)
   }
 
   const cancel =
     onCancel &&
     (() => {
-      unsent.write('')
+      unsent.write(NO_WORDS)
       onCancel()
     })
 
@@ -50,7 +51,7 @@ export function CommentBox({ unsent, label, sendLabel, autoFocus, onSend, onCanc
         placeholder={label}
         autoFocus={autoFocus}
         value={text}
-        onChange={(event) => unsent.write(event.target.value)}
+        onChange={(event) => unsent.write({ text: event.target.value })}
         onKeyDown={press}
       />
       <span className="small hush cut grow" title="Comments are Markdown">

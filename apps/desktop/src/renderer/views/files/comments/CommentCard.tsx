@@ -8,6 +8,7 @@ import { Icon } from '../../../components/Icon'
 import { IconButton } from '../../../components/IconButton'
 import { LeftWords } from '../../../components/LeftWords'
 import { Tip } from '../../../components/Tip'
+import { fieldOf } from '../../../lib/react/store'
 import type { FileId } from '../../../lib/room/records'
 import { useAct, useSession } from '../../../lib/session'
 import { ago } from '../../../lib/words/format'
@@ -127,17 +128,18 @@ function Actions({ fileId, thread, onLeave }: ActionsProps) {
     return act({ commentId })
   }
 
-  if (isDeleted) return <LeftWords unsent={unsent}>This comment was deleted.</LeftWords>
+  const left = fieldOf(unsent, 'text')
+  if (isDeleted) return <LeftWords unsent={left}>This comment was deleted.</LeftWords>
   return (
     <div className="comment-actions">
       {resolvedBy ? (
-        <LeftWords unsent={unsent} />
+        <LeftWords unsent={left} />
       ) : (
         <CommentBox
           unsent={unsent}
           label="Reply"
           sendLabel="Reply"
-          onSend={async (body) => Boolean(await reply({ commentId, body }))}
+          onSend={async (body, idempotencyKey) => Boolean(await reply({ commentId, body, idempotencyKey }))}
         />
       )}
       <Button small icon={resolvedBy ? undefined : 'tick'} onClick={leaving(resolvedBy ? reopen : resolve)}>

@@ -63,7 +63,7 @@ function inOrder(threads: CommentThread[], left: LeftThread[]): LeftThread[] {
 }
 
 function NewComment({ kind: { pinBy, hint }, comments }: { kind: FileKind; comments: Comments }) {
-  const [isOnWholeFile, setOnWholeFile] = useState(comments.unsent.read() !== '')
+  const [isOnWholeFile, setOnWholeFile] = useState(comments.unsent.read().text !== '')
   const { draft, placing } = comments.viewerPins
   const pin = draft ?? (isOnWholeFile ? WHOLE_FILE : undefined)
   const card = useRef<HTMLDivElement>(null)
@@ -73,8 +73,8 @@ function NewComment({ kind: { pinBy, hint }, comments }: { kind: FileKind; comme
     comments.cancelPin()
   }
 
-  async function send(onPin: CommentPin, body: string) {
-    const isSaved = await comments.comment(onPin, body)
+  async function send(onPin: CommentPin, body: string, idempotencyKey: string) {
+    const isSaved = await comments.comment(onPin, body, idempotencyKey)
     if (!isSaved) return false
     // The button that takes the box's place would make a further comment of the next words.
     const rail = card.current?.closest('aside')
@@ -95,7 +95,7 @@ function NewComment({ kind: { pinBy, hint }, comments }: { kind: FileKind; comme
           unsent={comments.unsent}
           label="Write a comment"
           sendLabel="Comment"
-          onSend={(body) => send(pin, body)}
+          onSend={(body, key) => send(pin, body, key)}
           onCancel={cancel}
         />
       </div>

@@ -1,17 +1,17 @@
 import { isRecord } from '@varlo/protocol/isRecord'
 import { useMemo, useSyncExternalStore } from 'react'
+import { NO_WORDS, type Words } from '../../../lib/chat/unsentWords'
 import { type BoxKind, joinTexts, unsentIn } from '../../../lib/preferences/unsent'
 import type { Store } from '../../../lib/react/store'
 import type { CommentPin, CommentThread, FileId, MemberId } from '../../../lib/room/records'
 
-interface NewComment {
-  text: string
+export interface NewComment extends Words {
   /** Where it stands in the file. */
   pin?: CommentPin
 }
 
 const NEW_COMMENT: BoxKind<NewComment> = {
-  empty: { text: '' },
+  empty: NO_WORDS,
   isEmpty: ({ text }) => text === '',
   read: (stored) => (isNewComment(stored) ? stored : undefined),
   join: (earlier, since) => ({ pin: since.pin ?? earlier.pin, text: joinTexts(earlier.text, since.text) }),
@@ -26,8 +26,7 @@ export function unsentComment(me: MemberId, fileId: FileId | undefined): Store<N
   return unsentIn(me, `comment ${fileId}`, NEW_COMMENT)
 }
 
-interface Reply {
-  text: string
+interface Reply extends Words {
   /** As it was: a teammate may resolve or delete it meanwhile. */
   thread: CommentThread
 }
@@ -50,13 +49,13 @@ function isReplies(value: unknown): value is Replies {
 const repliesIn = (me: MemberId, fileId: FileId | undefined) => unsentIn(me, `replies ${fileId}`, REPLIES)
 
 /** What stands in a comment's reply box. */
-export function unsentReply(me: MemberId, fileId: FileId | undefined, thread: CommentThread): Store<string> {
+export function unsentReply(me: MemberId, fileId: FileId | undefined, thread: CommentThread): Store<Words> {
   const replies = repliesIn(me, fileId)
   return {
-    read: () => replies.read()[thread.commentId]?.text ?? '',
-    write(text) {
+    read: () => replies.read()[thread.commentId] ?? NO_WORDS,
+    write({ text, sentAs }) {
       const { [thread.commentId]: _before, ...others } = replies.read()
-      replies.write(text === '' ? others : { ...others, [thread.commentId]: { text, thread } })
+      replies.write(text === '' ? others : { ...others, [thread.commentId]: { text, sentAs, thread } })
     },
     subscribe: replies.subscribe,
   }

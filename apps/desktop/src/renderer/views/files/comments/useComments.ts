@@ -1,5 +1,6 @@
 import { api } from '@varlo/backend/api'
 import { useEffect, useMemo, useState } from 'react'
+import type { Words } from '../../../lib/chat/unsentWords'
 import { fieldOf } from '../../../lib/react/store'
 import type { CommentPin, CommentThread, FileId } from '../../../lib/room/records'
 import { useAct, useSession, useZozuQuery } from '../../../lib/session'
@@ -23,11 +24,10 @@ interface Choices {
 export function useComments(fileId: FileId | undefined, saveFile: () => Promise<void> | undefined) {
   const { me } = useSession()
   const written = unsentComment(me.memberId, fileId)
-  const unsent = fieldOf(written, 'text')
   const unsentPin = fieldOf(written, 'pin')
   const [{ status, selected, placing = false, draft }, setChoices] = useState<Choices>(() => ({
     status: 'open',
-    draft: unsent.read() === '' ? undefined : unsentPin.read(),
+    draft: written.read().text === '' ? undefined : unsentPin.read(),
   }))
   const change = (fields: Partial<Choices>) => setChoices((before) => ({ ...before, ...fields }))
   const [found, setFound] = useState<string[]>()
@@ -50,9 +50,9 @@ export function useComments(fileId: FileId | undefined, saveFile: () => Promise<
     return () => window.removeEventListener('keydown', stop, { capture: true })
   }, [placing])
 
-  async function comment(pin: CommentPin, body: string): Promise<boolean> {
+  async function comment(pin: CommentPin, body: string, idempotencyKey: string): Promise<boolean> {
     if (pin.kind === 'text') await saveFile()
-    const added = fileId && (await add({ fileId, body, pin }))
+    const added = fileId && (await add({ fileId, body, pin, idempotencyKey }))
     if (added) unsentPin.write(undefined)
     if (added) change({ status: 'open', selected: added.commentId, draft: undefined })
     return added !== undefined
@@ -60,7 +60,8 @@ export function useComments(fileId: FileId | undefined, saveFile: () => Promise<
 
   const select = (commentId: string | undefined) => change({ selected: commentId, draft: undefined })
   const onPlace = (pin: CommentPin) => {
-    unsentPin.write(pin)
+    // The same words at another place are another comment.
+    written.write({ text: written.read().text, pin })
     change({ placing: false, draft: pin, selected: undefined })
   }
   const viewerPins: ViewerPins = { pins, selected, draft, placing, onPlace, onSelect: select }
@@ -83,8 +84,8 @@ export function useComments(fileId: FileId | undefined, saveFile: () => Promise<
       unsentPin.write(undefined)
       change({ placing: false, draft: undefined })
     },
-    /** The new comment's text. */
-    unsent,
+    /** The new comment's words. */
+    unsent: { ...written, write: (words: Words) => written.write({ ...words, pin: written.read().pin }) },
   }
 }
 

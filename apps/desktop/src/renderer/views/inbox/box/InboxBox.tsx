@@ -5,12 +5,11 @@ import { PlainInput } from '../../../components/composer/PlainInput'
 import { Icon } from '../../../components/Icon'
 import { IconButton } from '../../../components/IconButton'
 import { sentAs } from '../../../lib/chat/sentAs'
-import { noteUnanswered } from '../../../lib/preferences/unanswered'
 import { useSteadyHandler, useSteadyValue } from '../../../lib/react/useSteady'
 import type { MemberId, RosterEntry, Vell } from '../../../lib/room/records'
 import { useAct, useSoftZozuQuery } from '../../../lib/session'
 import { type SendTo, targetInForce } from '../../../lib/work/inboxSend'
-import { type InboxDraft, type InboxUnsent, NO_DRAFT, typedDraft, withRefused } from './inboxDraft'
+import { type InboxDraft, type InboxUnsent, typedDraft } from './inboxDraft'
 import { SendTarget, type TaskAgent } from './SendTarget'
 import type { InboxSend } from './useInboxSend'
 import './box.css'
@@ -24,7 +23,8 @@ interface InboxBoxProps {
   onNewTask: () => void
 }
 
-export function InboxBox({ input, unsent: { draft, pick, unanswered }, vell, sending, onNewTask }: InboxBoxProps) {
+export function InboxBox({ input, unsent, vell, sending, onNewTask }: InboxBoxProps) {
+  const { draft, pick } = unsent
   const { text, forVell } = useSyncExternalStore(draft.subscribe, draft.read)
   const taskAgents = useSteadyValue(taskAgentsOf(useSoftZozuQuery(api.teams.roster, {}) ?? []))
   const reachable = useMemo(() => taskAgents.filter(({ isReachable }) => isReachable), [taskAgents])
@@ -53,12 +53,11 @@ export function InboxBox({ input, unsent: { draft, pick, unanswered }, vell, sen
     setSavingCount((count) => count - 1)
   })
 
-  async function deliver(message: string, idempotencyKey: string, onAnswer: () => void): Promise<boolean> {
+  async function deliver(message: string, idempotencyKey: string, onAnswer: (isTaken: boolean) => void) {
     if (toVell) {
       const channelId = toVell.channelId
       const posted = await post({ channelId, body: message, format: 'markdown', idempotencyKey })
-      onAnswer()
-      return posted !== undefined
+      return onAnswer(posted !== undefined)
     }
     const task = { message, idempotencyKey, onAnswer }
     return to.kind === 'agent' ? sending.giveToAgent(task, to.agentId) : sending.startThread(task)
@@ -75,11 +74,10 @@ export function InboxBox({ input, unsent: { draft, pick, unanswered }, vell, sen
     const message = written.text.trim()
     const typed = { ...written, sentAs: sentAs([message, to], written.sentAs) }
     await sending.composeOnce(async () => {
-      draft.write(NO_DRAFT)
+      const onAnswer = unsent.send(typed)
       // The button is disabled from here on, and would take the focus along.
       input.current?.focus()
-      const isTaken = await deliver(message, typed.sentAs.key, noteUnanswered(unanswered, typed))
-      if (!isTaken) draft.write(withRefused(typed, draft.read()))
+      await deliver(message, typed.sentAs.key, onAnswer)
     })
   }
 

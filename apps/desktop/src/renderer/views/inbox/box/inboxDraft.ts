@@ -1,5 +1,6 @@
 import { isRecord } from '@varlo/protocol/isRecord'
 import type { SentAs } from '../../../lib/chat/sentAs'
+import { sendFrom } from '../../../lib/preferences/unanswered'
 import { type BoxKind, joinTexts, unsentIn } from '../../../lib/preferences/unsent'
 import { fieldOf, type Store } from '../../../lib/react/store'
 import type { MemberId, Vell } from '../../../lib/room/records'
@@ -20,7 +21,7 @@ interface Content {
   draft: InboxDraft
   /** Where it goes, once the person has chosen that. */
   pick?: SendTo
-  /** Sent a while ago without an answer: the window may close before the room is back. */
+  /** Sent, but without an answer yet. */
   unanswered: InboxDraft[]
 }
 
@@ -52,7 +53,8 @@ function isDraft(value: unknown): value is InboxDraft {
 export interface InboxUnsent {
   draft: Store<InboxDraft>
   pick: Store<SendTo | undefined>
-  unanswered: Store<InboxDraft[]>
+  /** Empties the box. Call what it gives with whether the room has taken what was sent. */
+  send(sent: InboxDraft): (isTaken: boolean) => void
 }
 
 export function unsentOf(memberId: MemberId): InboxUnsent {
@@ -60,12 +62,12 @@ export function unsentOf(memberId: MemberId): InboxUnsent {
   return {
     draft: fieldOf(content, 'draft'),
     pick: fieldOf(content, 'pick'),
-    unanswered: fieldOf(content, 'unanswered'),
+    send: (sent) => sendFrom(content, sent, { empty: NO_DRAFT, withRefused }),
   }
 }
 
 /** What came back, ahead of whatever the box holds by now. */
-export function withRefused(sent: InboxDraft, now: InboxDraft): InboxDraft {
+function withRefused(sent: InboxDraft, now: InboxDraft): InboxDraft {
   return { ...sent, text: joinTexts(sent.text, now.text) }
 }
 

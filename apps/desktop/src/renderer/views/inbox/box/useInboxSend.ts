@@ -19,13 +19,13 @@ interface NewWork {
   message: string
   /** The same when it is tried again. */
   idempotencyKey?: string
-  /** Runs once the room has answered whether it is a task now. Its start may take longer. */
-  onAnswer?: () => void
+  /** Runs once the room has answered. From then on a task must not be made of it again. Its start may take longer. */
+  onAnswer?: (isTask: boolean) => void
 }
 
 export type InboxSend = ReturnType<typeof useInboxSend>
 
-/** Makes work of a message. Both ways answer whether it became a task: from then on it must not be sent again. */
+/** Makes work of a message. */
 export function useInboxSend({ projectId, ...lists }: Known) {
   const nav = useNav()
   const { me } = useSession()
@@ -44,14 +44,14 @@ export function useInboxSend({ projectId, ...lists }: Known) {
     const title = taskTitle(message)
     const description = message === title ? undefined : message
     const taskId = await createTask({ title, projectId, description, idempotencyKey })
-    onAnswer?.()
+    onAnswer?.(taskId !== undefined)
     return taskId
   }
 
-  async function startThread(work: NewWork): Promise<boolean> {
+  async function startThread(work: NewWork): Promise<void> {
     const mayOpen = keepNavigation()
     const taskId = await newTask(work)
-    if (!taskId) return false
+    if (!taskId) return
     const { machines = [], projects } = latest.current
     const machine = threadMachine(machines, (one) => mineOn(one, me.memberId))
     if (!machine) show('Saved as a task. No machine has T3 Code connected to start a thread.')
@@ -59,19 +59,17 @@ export function useInboxSend({ projectId, ...lists }: Known) {
     const thread = { taskId, harness: INBOX_HARNESS, via: 'thread', prompt: work.message, repo } as const
     const started = machine && (await startRun({ ...thread, machineId: machine.machineId }))
     if (started) track('run_started', { harness: INBOX_HARNESS, kind: 'thread', access: 'none', has_profile: false })
-    if (!mayOpen()) return true
+    if (!mayOpen()) return
     if (started) nav.openThread(started.runId)
     else nav.openTask(taskId)
-    return true
   }
 
-  async function giveToAgent(work: NewWork, agentId: AgentId): Promise<boolean> {
+  async function giveToAgent(work: NewWork, agentId: AgentId): Promise<void> {
     const mayOpen = keepNavigation()
     const taskId = await newTask(work)
-    if (!taskId) return false
+    if (!taskId) return
     await startRun({ taskId, via: 'agent', agentId, prompt: work.message })
     if (mayOpen()) nav.openTask(taskId)
-    return true
   }
 
   return { composeOnce, isSending, startThread, giveToAgent }

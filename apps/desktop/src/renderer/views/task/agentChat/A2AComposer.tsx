@@ -5,8 +5,9 @@ import { LeftWords } from '../../../components/LeftWords'
 import { NOT_FOLLOWED, replyPlaceholder, takesReplyNow } from '../../../components/work/a2a/a2aWords'
 import { isEnter, useReplyDraft } from '../../../components/work/a2a/useReplyDraft'
 import { typingText } from '../../../lib/chat'
+import { unsentWords } from '../../../lib/chat/unsentWords'
 import { useNav } from '../../../lib/navigation/nav'
-import { unsentText } from '../../../lib/preferences/unsent'
+import { fieldOf } from '../../../lib/react/store'
 import { useSession } from '../../../lib/session'
 import type { AgentRun } from './runGroups'
 
@@ -61,7 +62,7 @@ function MessageBox({ run: { runId, state, a2a, endedAt } }: { run: AgentRun }) 
 function NoBox({ run }: { run: AgentRun }) {
   return (
     <>
-      <LeftWords unsent={unsentText(useSession().me.memberId, `run ${run.runId}`)} />
+      <LeftWords unsent={fieldOf(unsentWords(useSession().me.memberId, `run ${run.runId}`), 'text')} />
       <p className="help">{whyNoWriting(run)}</p>
     </>
   )
