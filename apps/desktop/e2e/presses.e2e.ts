@@ -167,6 +167,32 @@ it('settles, snoozes and hands off nothing by a sentence that begins at a row', 
   expect(await ana.query(api.terminals.list, {})).toMatchObject([{ driver: { name: 'Ana' } }])
 })
 
+it('takes what is pasted at a row for the message box, on a line of its own, and an A back at Escape', async () => {
+  const { ana, host } = await openTeam(['Ana'])
+  const { page } = ana
+  const machine = await pairMachine(host, ana)
+  await (await machine.start(ana, { title: 'Asking' })).ask('make')
+  await messageBox(page).fill('Fares')
+  await page.keyboard.press('ControlOrMeta+a')
+  await page.keyboard.press('ControlOrMeta+c')
+  const toRow = async () => {
+    await inboxRow(page, 'Asking').click({ position: { x: 20, y: 20 } })
+    await page.waitForTimeout(READING_MS)
+  }
+  await toRow()
+  await page.keyboard.press('ControlOrMeta+v')
+  await toRow()
+  await page.keyboard.type('Tides')
+  expect(await messageBox(page).inputValue()).toBe('Fares\nFares\nTides')
+  await toRow()
+  await page.keyboard.press('a')
+  await page.keyboard.press('Escape')
+  await page.waitForTimeout(READING_MS)
+  expect(await machine.take()).toEqual([])
+  await page.keyboard.press('a')
+  await expect.poll(() => machine.take()).toMatchObject([{ type: 'answer_prompt' }])
+})
+
 it('starts a run at the first press, and once by a double-click', async () => {
   const { ana, host } = await openTeam(['Ana'])
   const { page } = ana

@@ -48,7 +48,7 @@ export function Inbox() {
   const projectId = projectFilter === 'all' ? undefined : projectFilter
   const unsent = unsentOf(viewer.me)
   const [isCreating, setCreating] = useState(false)
-  const sending = useInboxSend({ projectId, projects, machines })
+  const sending = useInboxSend({ projectId, projects, machines, draft: unsent.draft })
   const makeTask = useSteadyHandler((text: string) => sending.composeOnce(() => sending.startThread({ message: text })))
 
   const proposals = useMemo(

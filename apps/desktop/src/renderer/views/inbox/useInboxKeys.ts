@@ -56,7 +56,11 @@ export function useInboxKeys({
       typing.current = WRITING
       stopAllowing()
     }
-    if (cursor.menu || isForOthers(event, target, isTyped)) return
+    // What still waits hasn't begun a word either.
+    if (key === 'escape' && stopAllowing().length > 0) typing.current = AT_ROWS
+    if (cursor.menu) return
+    if (isPaste(event) && !isForOthers(event, target, true)) return write('', event)
+    if (isForOthers(event, target, isTyped)) return
 
     const entry = entries.find(({ id }) => id === entryIdAt(target)) ?? cursor.focused
     const step = STEPS[key]
@@ -106,7 +110,7 @@ export function useInboxKeys({
     write(last.word, event)
   })
 
-  /** The sign that was typed now follows the letters before it by itself, once the box has the focus. */
+  /** What is typed or pasted now follows the letters before it by itself, once the box has the focus. */
   function write(lettersBefore: string, event: KeyboardEvent): void {
     if (event.key === 'Enter') event.preventDefault()
     if (!box.current || event.repeat) return
@@ -115,9 +119,10 @@ export function useInboxKeys({
     settled.current = []
     onKeyboard(false)
     typing.current = WRITING
-    const { length } = box.current.value
+    const { value } = box.current
+    const lineBreak = value === '' || value.endsWith('\n') ? '' : '\n'
     box.current.focus()
-    box.current.setRangeText(lettersBefore, length, length, 'end')
+    box.current.setRangeText(lineBreak + lettersBefore, value.length, value.length, 'end')
     box.current.dispatchEvent(new window.Event('input', { bubbles: true }))
   }
 
@@ -193,6 +198,10 @@ function useTyping(): RefObject<Typing> {
     return () => life.abort()
   }, [])
   return typing
+}
+
+function isPaste({ key, ctrlKey, metaKey, altKey }: KeyboardEvent): boolean {
+  return key.toLowerCase() === 'v' && (ctrlKey || metaKey) && !altKey
 }
 
 function isForOthers(event: KeyboardEvent, target: Element | null, isTyped: boolean): boolean {

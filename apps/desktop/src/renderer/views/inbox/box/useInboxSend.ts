@@ -2,17 +2,21 @@ import { api } from '@varlo/backend/api'
 import { useLayoutEffect, useRef } from 'react'
 import { useCovered, useNav, usePlace } from '../../../lib/navigation/nav'
 import { useOneAtATime } from '../../../lib/react/oneAtATime'
+import type { Store } from '../../../lib/react/store'
 import { track } from '../../../lib/reports/analytics'
 import type { AgentId, LinkedMachine, Project } from '../../../lib/room/records'
 import { useAct, useSession, useToast } from '../../../lib/session'
 import { INBOX_HARNESS, taskTitle, threadMachine } from '../../../lib/work/inboxSend'
 import { mineOn } from '../../../lib/work/work'
+import type { InboxDraft } from './inboxDraft'
 
 interface Known {
   /** The one project that the Inbox shows. */
   projectId: Project['projectId'] | undefined
   projects: Project[] | undefined
   machines: LinkedMachine[] | undefined
+  /** What stands in the message box. */
+  draft: Store<InboxDraft>
 }
 
 interface NewWork {
@@ -26,14 +30,14 @@ interface NewWork {
 export type InboxSend = ReturnType<typeof useInboxSend>
 
 /** Makes work of a message. */
-export function useInboxSend({ projectId, ...lists }: Known) {
+export function useInboxSend({ projectId, draft, ...lists }: Known) {
   const nav = useNav()
   const { me } = useSession()
   const { show } = useToast()
   const createTask = useAct(api.tasks.create)
   const startRun = useAct(api.runs.start)
   const [composeOnce, isSending] = useOneAtATime()
-  const keepNavigation = useNavigationTickets()
+  const keepNavigation = useNavigationTickets(draft)
   // Machines come and go while the task is being made.
   const latest = useRef(lists)
   useLayoutEffect(() => {
@@ -75,8 +79,8 @@ export function useInboxSend({ projectId, ...lists }: Known) {
   return { composeOnce, isSending, startThread, giveToAgent }
 }
 
-/** A ticket holds while the person has stayed on this Inbox, uncovered, ever since it was taken. */
-function useNavigationTickets(): () => () => boolean {
+/** A ticket holds while the person has stayed on this Inbox, uncovered, and written nothing new ever since it was taken. */
+function useNavigationTickets(draft: Store<InboxDraft>): () => () => boolean {
   const isInSight = usePlace().drawer === undefined
   const isCovered = useCovered()
   const owner = useRef<object>(undefined)
@@ -89,6 +93,7 @@ function useNavigationTickets(): () => () => boolean {
 
   return () => {
     const token = owner.current
-    return () => token !== undefined && token === owner.current
+    const { text } = draft.read()
+    return () => token !== undefined && token === owner.current && draft.read().text === text
   }
 }
