@@ -9,6 +9,8 @@ import './Dialog.css'
 export interface DialogProps {
   title: string
   onClose: () => void
+  /** A press beside it closes nothing, as while it holds changes that would be lost. */
+  staysOpen?: boolean
   /** Buttons, the primary last. */
   footer?: ReactNode
   wide?: boolean
@@ -24,6 +26,7 @@ export interface DialogProps {
 export function Dialog({
   title,
   onClose,
+  staysOpen,
   footer,
   wide,
   returnFocus,
@@ -52,6 +55,7 @@ export function Dialog({
       isForm={Boolean(onSubmit)}
       onSubmit={submit}
       onClose={onClose}
+      staysOpen={staysOpen}
       returnFocus={returnFocus}
       firstFocus={firstControl}
       onPointerDownCapture={holdPlace}

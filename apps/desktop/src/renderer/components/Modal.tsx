@@ -8,13 +8,15 @@ interface ModalProps extends Omit<Base.Popup.Props, 'initialFocus' | 'finalFocus
   isForm?: boolean
   onSubmit?: (event: FormEvent) => void
   onClose: () => void
+  /** A press beside it closes nothing. */
+  staysOpen?: boolean
   returnFocus?: FocusTarget
   /** Chooses what gets the focus first; by default the box itself. */
   firstFocus?: (box: HTMLElement) => HTMLElement
 }
 
 /** A box over the dimmed page, with no look of its own. It is open for as long as it is drawn. */
-export function Modal({ onClose, returnFocus, firstFocus, isForm, onSubmit, ...popup }: ModalProps) {
+export function Modal({ onClose, staysOpen, returnFocus, firstFocus, isForm, onSubmit, ...popup }: ModalProps) {
   const box = useRef<HTMLDivElement>(null)
   useReturnFocus(returnFocus)
   const [markFollower] = useState(followerMark)
@@ -23,7 +25,7 @@ export function Modal({ onClose, returnFocus, firstFocus, isForm, onSubmit, ...p
     if (event.target !== event.currentTarget || event.defaultPrevented) return
     // Else the press would take away the focus that closing gives back.
     event.preventDefault()
-    onClose()
+    if (!staysOpen) onClose()
   }
 
   return (

@@ -10,6 +10,7 @@ import { Input, TextArea } from '../Input'
 import { DialogButtons } from './DialogButtons'
 import { ProjectPicker } from './ProjectPicker'
 import { TaskFilePicker } from './TaskFilePicker'
+import { useUnsentTask } from './useUnsentTask'
 
 interface NewTaskDialogProps {
   projectId?: Id<'projects'>
@@ -33,25 +34,21 @@ export function NewTaskDialog({
   const isShown = useIsShown()
   const [createTask, isBusy] = useActOnce(api.tasks.create)
   const projects = useZozuQuery(api.projects.list, chooseProject ? {} : 'skip')
-  const [title, setTitle] = useState(firstTitle)
-  const [projectId, setProjectId] = useState(given.projectId)
-  const [description, setDescription] = useState(firstDescription)
+  const unsent = useUnsentTask({ title: firstTitle, description: firstDescription, projectId: given.projectId })
+  const { title, description } = unsent.task
+  const projectId = chooseProject ? unsent.task.projectId : given.projectId
   const [files, setFiles] = useState<LinkedFile[]>([])
 
   function changeProject(next: typeof projectId) {
     if (next !== projectId) setFiles([])
-    setProjectId(next)
+    unsent.change({ projectId: next })
   }
 
   async function create() {
     if (!title.trim()) return
     const projectFileIds = files.length > 0 ? files.map(({ fileId }) => fileId) : undefined
-    const taskId = await createTask({
-      title,
-      projectId,
-      projectFileIds,
-      description: description.trim() ? description : undefined,
-    })
+    const task = { title, projectId, projectFileIds, description: description.trim() ? description : undefined }
+    const taskId = await unsent.send(task, (idempotencyKey) => createTask({ ...task, idempotencyKey }))
     if (taskId && isShown.current) onCreated(taskId)
   }
 
@@ -64,7 +61,7 @@ export function NewTaskDialog({
   return (
     <Dialog title="New task" onClose={onClose} footer={footer}>
       <Field label="Title">
-        <Input value={title} onChange={(event) => setTitle(event.target.value)} onEnter={create} />
+        <Input value={title} onChange={(event) => unsent.change({ title: event.target.value })} onEnter={create} />
       </Field>
       {chooseProject && (
         <Field label="Project">
@@ -72,7 +69,11 @@ export function NewTaskDialog({
         </Field>
       )}
       <Field label="Description" help="You own this task. Start a run whenever you're ready.">
-        <TextArea rows={4} value={description} onChange={(event) => setDescription(event.target.value)} />
+        <TextArea
+          rows={4}
+          value={description}
+          onChange={(event) => unsent.change({ description: event.target.value })}
+        />
       </Field>
       {projectId && <TaskFilePicker key={projectId} projectId={projectId} files={files} onChange={setFiles} />}
     </Dialog>

@@ -24,6 +24,7 @@ export function EditTaskDialog({ task, onClose }: { task: TaskDetail; onClose: (
   // Only the files go: a teammate who moves the task mustn't take the words away.
   if (links.projectId !== task.projectId) setLinks(linksOf(task))
   const isBlank = !title.text.trim()
+  const hasChanges = Boolean(title.changed || description.changed || links.files !== links.before)
   const comparedAt = useRef(Number.NEGATIVE_INFINITY)
 
   async function save() {
@@ -54,7 +55,7 @@ export function EditTaskDialog({ task, onClose }: { task: TaskDetail; onClose: (
   )
 
   return (
-    <Dialog title="Edit task" onClose={onClose} footer={footer}>
+    <Dialog title="Edit task" onClose={onClose} staysOpen={hasChanges} footer={footer}>
       <Field label="Title">
         <Input value={title.text} onChange={(event) => title.write(event.target.value)} onEnter={save} />
       </Field>
