@@ -17,9 +17,12 @@ export function fileDrop(addFiles: (files: File[]) => void) {
 /** A paste that holds files adds them, and no text. */
 export function filePaste(addFiles: (files: File[]) => void) {
   return (event: ClipboardEvent) => {
-    if (event.clipboardData.files.length === 0) return
+    const { files, types } = event.clipboardData
+    // A spreadsheet gives a picture of the copied cells too.
+    const isText = types.includes('text/plain') && types.includes('text/html')
+    if (files.length === 0 || isText) return
     event.preventDefault()
-    addFiles([...event.clipboardData.files])
+    addFiles([...files])
   }
 }
 

@@ -1,7 +1,7 @@
-import { type ClipboardEvent, type KeyboardEvent, useLayoutEffect, useRef, useState } from 'react'
+import { type KeyboardEvent, useLayoutEffect, useRef, useState } from 'react'
 import { flushSync } from 'react-dom'
 import { caretToEnd } from '../../components/chat/caretToEnd'
-import { fileDrop } from '../../components/composer/fileDrop'
+import { fileDrop, filePaste } from '../../components/composer/fileDrop'
 import { PendingFileChips, PendingFileErrors } from '../../components/composer/PendingFiles'
 import type { Uploads } from '../../components/composer/useUploads'
 import { IconButton } from '../../components/IconButton'
@@ -65,12 +65,6 @@ function MessageBox({ facts, draft }: { facts: ThreadFacts; draft: Draft }) {
     void draft.submit()
   }
 
-  function paste(event: ClipboardEvent) {
-    if (!uploads || event.clipboardData.files.length === 0) return
-    event.preventDefault()
-    uploads.addFiles(event.clipboardData.files)
-  }
-
   return (
     <div className="composer-box" {...(uploads && fileDrop(uploads.addFiles))}>
       {uploads?.pending.some(({ status }) => status !== 'failed') && (
@@ -92,7 +86,7 @@ function MessageBox({ facts, draft }: { facts: ThreadFacts; draft: Draft }) {
           value={draft.text}
           onChange={(event) => draft.type(event.target.value)}
           onKeyDown={press}
-          onPaste={paste}
+          onPaste={uploads && filePaste(uploads.addFiles)}
         />
         <IconButton
           className="composer-send"
