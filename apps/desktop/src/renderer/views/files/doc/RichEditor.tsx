@@ -8,6 +8,7 @@ import { movedPlace } from '../sync/changes'
 import { caretEvents, goToEnd, typeInto } from './caret'
 import { type CarriedCaret, richPosition, sourcePlace } from './carriedCaret'
 import { type CommentMarks, commentsExtension, DRAFT_ID, showMarks } from './commentsExtension'
+import { COPIED_TEXT } from './copiedText'
 import { DOC_EXTENSIONS, pinAt } from './docText'
 import { type RichDoc, writeMarkdown } from './richMarkdown'
 import { ShownText } from './shownText'
@@ -59,6 +60,7 @@ export function RichEditor({
         attributes: { class: 'doc-text', role: 'textbox', 'aria-multiline': 'true', 'aria-label': 'Doc' },
         handleDOMEvents: { ...caretEvents(() => text.current?.finish()), click: followLink },
         handleKeyDown: goToEnd,
+        ...COPIED_TEXT,
       },
       onUpdate() {
         // The box of a task can be ticked before the whole text is there.
