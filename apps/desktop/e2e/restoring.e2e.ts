@@ -18,6 +18,7 @@ import {
   openApp,
   openChannel,
   openHost,
+  openSettings,
   openTeam,
   REPOSITORY,
   stillRunning,
@@ -28,9 +29,10 @@ import { openBrowser, startWithoutDisplay } from './support/withoutDisplay'
 
 const WITHIN_TEN_SECONDS = { timeout: 10_000 }
 
+const ROOM_PROGRAM = join(REPOSITORY, 'packages/room-host/bin/varlo-room.js')
+
 function varloRoom(dataFolder: string, ...args: string[]) {
-  const program = join(REPOSITORY, 'packages/room-host/bin/varlo-room.js')
-  return promisify(execFile)(process.execPath, [program, ...args, '--data', dataFolder])
+  return promisify(execFile)(process.execPath, [ROOM_PROGRAM, ...args, '--data', dataFolder])
 }
 
 /** Another user's program, which takes each of these ports as soon as it is free. */
@@ -148,3 +150,38 @@ it.each([
     await expect.poll(width).toBeGreaterThan(0)
   },
 )
+
+it('links a computer again where one looks for it, after another room was put in place and after that one moved', async () => {
+  const { host, ana } = await openTeam(['Ana'], { bridge: true })
+  const { app } = ana
+  await ana.page.getByText('Linked this computer as ').waitFor()
+  const other = await openHost()
+  await makeTeam(other, ['Ana'])
+  const backup = join(temporaryFolder(), 'backup')
+  await varloRoom(other.dataFolder, 'backup', backup)
+  await other.stop()
+  const { stdout } = await varloRoom(host.dataFolder, 'restore', backup)
+  onTestFinished(() => rmSync(/before is in (\S+):/.exec(stdout)?.[1] ?? '', { recursive: true }))
+
+  async function linkAgain(said: string) {
+    const settings = await openSettings(app.page, 'Machines')
+    await settings.getByRole('button', { name: 'Link a machine' }).click()
+    const dialog = app.page.getByRole('dialog', { name: 'Link a machine' })
+    await dialog.getByText(said).waitFor()
+    const press = (name: string) => dialog.getByRole('button', { name, exact: true }).click()
+    await press('Replace pairing…')
+    await press('Keep pairing')
+    await press('Replace pairing…')
+    await press('Replace pairing')
+    await press('Link this computer')
+    await settings.getByText('Online, yours').waitFor()
+  }
+  await linkAgain("This computer's link is for another team or room, or has ended.")
+
+  await app.quit()
+  await varloRoom(host.dataFolder, 'stop')
+  const moved = app.computer.run(process.execPath, [ROOM_PROGRAM, 'start', '--port', '0'])
+  await moved.waitFor('the room', () => moved.output.includes('url'))
+  await app.start()
+  await linkAgain("Already linked as Ana's ")
+})

@@ -2,6 +2,7 @@ import { firstName } from '@varlo/backend/lib/machineRules'
 import { createContext, use, useCallback, useEffect, useRef, useState } from 'react'
 import type { Desktop, PairingStatus } from '../../../shared/desktopInterface'
 import { errorMessage } from '../room/errorMessage'
+import type { Machine } from '../room/records'
 
 interface PairingSteps {
   read: Desktop['bridgePairing']
@@ -22,8 +23,11 @@ export interface PairSource extends Omit<Pairing, 'pairing'> {
   /** Whether this window can link this computer at all. */
   available: boolean
   /** Nothing while it is being read, or being linked by itself. */
-  current: (PairingStatus & { name?: string }) | undefined
+  current: (PairingStatus & { machine?: TeamsMachine | null }) | undefined
 }
+
+/** What the open team lists for this computer's link: null when it doesn't, nothing until that is known. */
+export type TeamsMachine = Pick<Machine, 'name' | 'online'>
 
 export const PairContext = createContext<PairSource | undefined>(undefined)
 

@@ -4,7 +4,8 @@ import type { Linking } from './useLinking'
 
 export function DoneStep({ isMac, allowed, linking }: { isMac: boolean; allowed: number; linking: Linking }) {
   const { linked, current } = linking
-  const name = linked ?? (current?.status === 'paired' ? (current.name ?? "this computer's machine") : undefined)
+  const isLinked = current?.status === 'paired' && current.machine !== null
+  const name = linked ?? (isLinked ? (current.machine?.name ?? "this computer's machine") : undefined)
   const hasAll = allowed === CALL_PERMISSIONS.length
   return (
     <>

@@ -4,6 +4,7 @@ import { Input } from '../../components/Input'
 import { Notice } from '../../components/Notice'
 import { useBridgeCli } from '../../lib/app/bridgeCli'
 import { BridgeCliRow } from '../settings/commandLine/BridgeCliRow'
+import { LINKED_ELSEWHERE, ReplaceQuestion } from '../settings/pairing/ReplaceQuestion'
 import { Line, StepHead } from './StepHead'
 import type { Linking } from './useLinking'
 
@@ -44,18 +45,22 @@ function PairState({ view, linked, current, name, setName, setReplace, refresh }
       return (
         <div className="setup-linked">
           <ul className="setup-lines grow" aria-live="polite">
-            <Line icon="check">
-              {linked
-                ? `${linked} is linked and running.`
-                : `Linked as ${current?.name ?? 'a machine'}. Bridge is running.`}
-            </Line>
+            {!linked && current?.machine === null ? (
+              <Line icon="offline">{LINKED_ELSEWHERE}</Line>
+            ) : (
+              <Line icon="check">
+                {linked
+                  ? `${linked} is linked and running.`
+                  : `Linked as ${current?.machine?.name ?? 'a machine'}. Bridge is running.`}
+              </Line>
+            )}
           </ul>
           {!linked && <Button onClick={() => setReplace('asked')}>Replace pairing…</Button>}
         </div>
       )
     case 'unknown':
       return (
-        <Notice tone="waiting" role="alert" className="setup-warning">
+        <Notice tone="waiting" role="alert" className="pairing-warning">
           Couldn't check link status ({current?.status === 'unknown' && withoutPeriod(current.error)}). Retry before
           linking again to avoid replacing an existing pairing.
           <div>
@@ -64,18 +69,7 @@ function PairState({ view, linked, current, name, setName, setReplace, refresh }
         </Notice>
       )
     case 'confirm-replace':
-      return (
-        <Notice tone="waiting" role="alert" className="setup-warning">
-          Replace pairing for {current?.name ?? 'this machine'}? This stops running terminals, deletes saved profiles
-          and threads on this computer, and assigns a new identity. Teammates can't reach it until linked again.
-          <div>
-            <Button onClick={() => setReplace('no')}>Keep pairing</Button>
-            <Button variant="destroy" onClick={() => setReplace('confirmed')}>
-              Replace pairing
-            </Button>
-          </div>
-        </Notice>
-      )
+      return <ReplaceQuestion name={current?.machine?.name} setReplace={setReplace} />
   }
 }
 

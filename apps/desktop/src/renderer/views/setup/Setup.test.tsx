@@ -18,7 +18,7 @@ function atLinkStep(current: PairSource['current'], pair: PairSource['pair'] = a
 
 it('replaces a pairing only after the warning, and says why a try failed', async () => {
   const pair = vi.fn().mockRejectedValueOnce(new Error('Pairing failed.')).mockResolvedValue(undefined)
-  atLinkStep({ status: 'paired', machineId: 'm', name: 'Studio' }, pair)
+  atLinkStep({ status: 'paired', machineId: 'm', machine: { name: 'Studio', online: true } }, pair)
   await press('Replace pairing…')
   expect(buttons()).toEqual(['Keep pairing', 'Replace pairing', 'Back', 'Skip for now'])
   await press('Replace pairing')
@@ -27,6 +27,14 @@ it('replaces a pairing only after the warning, and says why a try failed', async
   await press('Try again')
   await screen.findByText("Ana's computer is linked and running.")
   expect(pair).toHaveBeenLastCalledWith("Ana's computer", { replace: true })
+})
+
+it('takes no link that the team knows nothing of for its own', async () => {
+  atLinkStep({ status: 'paired', machineId: 'm', machine: null })
+  await screen.findByText("This computer's link is for another team or room, or has ended.")
+  expect(buttons()).toEqual(['Replace pairing…', 'Back', 'Continue'])
+  await press('Continue')
+  await screen.findByText('Not linked. Link it any time in Settings, Machines.')
 })
 
 it("offers no form for a pairing that it couldn't read", async () => {

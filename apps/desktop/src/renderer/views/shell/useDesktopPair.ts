@@ -28,10 +28,11 @@ export function useDesktopPair(teams: Team[]): PairSource {
 
   const machineId = pairing?.status === 'paired' ? pairing.machineId : undefined
   const machines = useSoftZozuQuery(api.machines.linked, machineId ? {} : 'skip')
-  const machineName = machines?.find((machine) => machine.machineId === machineId)?.name
+  const machine = machines && (machines.find((listed) => listed.machineId === machineId) ?? null)
+  const isListed = Boolean(machine)
   useEffect(() => {
-    if (machineName !== undefined) localStore.write(LINKED_TEAM_KEY, teamId)
-  }, [machineName, teamId])
+    if (isListed) localStore.write(LINKED_TEAM_KEY, teamId)
+  }, [isListed, teamId])
 
   useEffect(() => desktop.onBridgeFailure?.((reason) => show(`${BRIDGE_FAILED} ${reason}`.trim())), [show])
 
@@ -51,9 +52,9 @@ export function useDesktopPair(teams: Team[]): PairSource {
   }, [available, pairing, teams, me.name, pair, show])
 
   return useMemo(() => {
-    const current = pairing && !isLinking ? { ...pairing, name: machineName } : undefined
+    const current = pairing && !isLinking ? { ...pairing, machine } : undefined
     return { available, current, pair, refresh }
-  }, [available, pairing, isLinking, machineName, pair, refresh])
+  }, [available, pairing, isLinking, machine, pair, refresh])
 }
 
 /** Only an app that carries its own bridge answers with that bridge's path. */

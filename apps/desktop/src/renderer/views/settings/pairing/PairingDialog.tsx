@@ -12,9 +12,11 @@ import { useOneAtATime } from '../../../lib/react/oneAtATime'
 import { track } from '../../../lib/reports/analytics'
 import { useAct, useSession, useToast } from '../../../lib/session'
 import { timeLeft } from '../../../lib/words/format'
+import { pairView, type ReplaceChoice } from '../../setup/setupSpec'
 import { BridgeCliRow } from '../commandLine/BridgeCliRow'
 import { AnotherMachine } from './AnotherMachine'
 import { MachineNameField } from './MachineNameField'
+import { LINKED_ELSEWHERE, ReplaceQuestion } from './ReplaceQuestion'
 import './pairing.css'
 
 type Way = 'this' | 'other'
@@ -35,13 +37,17 @@ export function PairingDialog({ onClose }: { onClose: () => void }) {
   const [chosenWay, setWay] = useState<Way>('this')
   const [typedName, setName] = useState<string>()
   const [isTeams, setTeams] = useState(false)
+  const [replace, setReplace] = useState<ReplaceChoice>('no')
   const [made, setMade] = useState<{ code: string; expiresAt: number }>()
   useEffect(refresh, [refresh])
 
   const way = available ? chosenWay : 'other'
   const name = typedName ?? (way === 'this' ? defaultMachineName(me.name, desktop.platform === 'darwin') : '')
-  const isReady = name.trim() !== '' && (way === 'other' || current?.status === 'unpaired')
-  const isDone = made !== undefined || (way === 'this' && current?.status === 'paired')
+  const view = way === 'this' ? pairView({ available, current, linkedNow: false, replace }) : undefined
+  const isReady = name.trim() !== '' && (way === 'other' || view === 'form')
+  // A link to where a room was before isn't at work either.
+  const isAtWork = current?.machine === undefined || current.machine?.online
+  const isDone = made !== undefined || view === 'linked'
 
   function chooseWay(next: Way) {
     setWay(next)
@@ -50,7 +56,7 @@ export function PairingDialog({ onClose }: { onClose: () => void }) {
 
   async function linkThisComputer() {
     try {
-      await pair(name.trim(), { replace: false })
+      await pair(name.trim(), { replace: replace === 'confirmed' })
       show('This computer is linked. Its bridge is running.', true)
       if (isShown.current) onClose()
     } catch (error) {
@@ -94,8 +100,17 @@ export function PairingDialog({ onClose }: { onClose: () => void }) {
       {!made && available && <Tabs aria-label="Which machine" value={way} options={WAYS} onChange={chooseWay} />}
       {!made && way === 'this' && (
         <>
-          {current?.status === 'unpaired' && nameField}
-          <p className="soft">{linkStatus(current)}</p>
+          {view === 'form' && nameField}
+          {view === 'confirm-replace' ? (
+            <ReplaceQuestion name={current?.machine?.name} setReplace={setReplace} />
+          ) : (
+            <p className="soft">{view === 'form' ? RUNS_BY_ITSELF : linkStatus(current)}</p>
+          )}
+          {view === 'linked' && !isAtWork && (
+            <div>
+              <Button onClick={() => setReplace('asked')}>Replace pairing…</Button>
+            </div>
+          )}
           <BridgeCliRow cli={cli} />
         </>
       )}
@@ -124,16 +139,19 @@ export function PairingDialog({ onClose }: { onClose: () => void }) {
   )
 }
 
+const RUNS_BY_ITSELF = 'Runs the bridge automatically while Varlo Roda is open.'
+
 function linkStatus(current: PairSource['current']): string {
   switch (current?.status) {
     case undefined:
       return 'Checking link status…'
     case 'paired':
-      return `Already linked as ${current.name ?? 'a machine in this room'}. The bridge runs while Varlo Roda is open.`
+      if (current.machine === null) return LINKED_ELSEWHERE
+      return `Already linked as ${current.machine?.name ?? 'a machine in this room'}. The bridge runs while Varlo Roda is open.`
     case 'unknown':
       return `Couldn't check whether this computer is already linked (${current.error}). Check again from Settings, Setup.`
     case 'unpaired':
-      return 'Runs the bridge automatically while Varlo Roda is open.'
+      return RUNS_BY_ITSELF
   }
 }
 
