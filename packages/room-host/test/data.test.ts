@@ -1,3 +1,4 @@
+import { execFileSync } from 'node:child_process'
 import { once } from 'node:events'
 import {
   cpSync,
@@ -154,13 +155,15 @@ describe('a backup', () => {
     expect([besides(host), readLocalRoom(host.dataFolder)?.pid]).toEqual([[], pid])
   })
 
-  it('goes only into an empty folder, and leaves none behind when it fails', async () => {
+  it('goes only into an empty folder, prints a command for it, and leaves none behind when it fails', async () => {
     const host = await startFixtureHost()
-    const folder = join(temporaryFolder(), 'backup')
+    const taken = join(temporaryFolder(), "Ana's backup")
+    const folder = join(taken, '../backup')
     const backUpTo = (target: string) => varloRoom(host.dataFolder, 'backup', target)
     const refused = (why: string) => ({ code: 1, stdout: '', stderr: oneSentence(why) })
-    expect(await backUpTo(dirname(folder))).toMatchObject({ code: 0 })
-    expect(await backUpTo(dirname(folder))).toEqual(refused("isn't empty"))
+    const [, word] = /restore (.*)`/.exec((await backUpTo(taken)).stdout) ?? []
+    expect(execFileSync('sh', ['-c', `printf %s ${word}`], { encoding: 'utf8' })).toBe(taken)
+    expect(await backUpTo(taken)).toEqual(refused("isn't empty"))
     expect(await backUpTo(join(host.dataFolder, 'new', 'inner'))).toEqual(refused("lies in the room's own folder"))
     rmSync(host.ownerKeyFile.replace('owner', 'seal'))
     expect(await backUpTo(folder)).toMatchObject({ code: 1, stdout: '' })

@@ -278,6 +278,21 @@ describe('whoever needs the room', () => {
     }
   })
 
+  it('starts it again also after a stop, which says so', async () => {
+    const dataFolder = newDataFolder()
+    let isMissed = true
+    // As an open window does.
+    const missing = (async () => {
+      for (; isMissed; await sleep(100)) await ensureLocalRoom(dataFolder, { mayMake: true })
+    })()
+    const stop = async () => (await varloRoom(dataFolder, 'stop')).stderr
+    await expect
+      .poll(stop, PATIENTLY)
+      .toBe('Something has started it again, as an open window does: close the app first.\n')
+    isMissed = false
+    await missing
+  })
+
   it('reads how far it is in updating its data, and waits', async () => {
     const dataFolder = newDataFolder()
     await ensureLocalRoom(dataFolder, { mayMake: true })

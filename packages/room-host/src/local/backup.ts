@@ -7,6 +7,7 @@ import { asRoomError, RoomError } from '../RoomError'
 import { ownersRequest } from './askRoom'
 import { DATABASE_FILE, FILES_FOLDER, KEY_FILES, type LocalRoom, ROOM_FILE } from './dataFolder'
 import { ensureLocalRoom } from './lifecycle'
+import { syncFile, syncFolder } from './synced'
 
 export const HOLD_STILL_PATH = '/local/hold-still'
 
@@ -70,27 +71,32 @@ async function holdStill(room: LocalRoom, hold: AbortController): Promise<void> 
 
 async function copyRoom(from: string, to: string, hold: AbortSignal): Promise<number> {
   const files = await readdir(join(from, FILES_FOLDER)).catch(() => [])
+  const copies: string[] = []
   let size = 0
   const add = async (name: string, copyName = name) => {
     hold.throwIfAborted()
-    await copyFile(join(from, name), join(to, copyName), constants.COPYFILE_FICLONE)
-    size += (await stat(join(to, copyName))).size
+    const copy = join(to, copyName)
+    await copyFile(join(from, name), copy, constants.COPYFILE_FICLONE)
+    size += (await stat(copy)).size
+    copies.push(copy)
   }
   for (const name of [...KEY_FILES, ROOM_FILE]) await add(name)
   // An upload that has only begun may end, and the database doesn't know it yet.
   for (const name of files) await add(join(FILES_FOLDER, name)).catch(unlessGone)
-  // The database gets its name last, so that half a backup can't be taken for one.
+  // The database gets its name last, so that half a backup can't be taken for one, also after a power cut.
   await add(DATABASE_FILE, `${DATABASE_FILE}.partial`)
   hold.throwIfAborted()
   const copy = join(to, DATABASE_FILE)
   const database = await open(`${copy}.partial`, 'r+')
   try {
     await database.write(Buffer.alloc(MARK.bytes), 0, MARK.bytes, MARK.at)
-    await database.sync()
   } finally {
     await database.close()
   }
+  for (const path of copies) await syncFile(path)
+  for (const folder of [join(to, FILES_FOLDER), to]) await syncFolder(folder)
   await rename(`${copy}.partial`, copy)
+  for (const folder of [to, dirname(to)]) await syncFolder(folder)
   return size
 }
 

@@ -29,14 +29,14 @@ export function ensureLocalRoom(dataFolder = roomDataFolder(), { mayMake = false
   return start
 }
 
-/** Answers whether a room was running. */
+/** Answers whether a room was running. Whoever misses it may have started it again by then. */
 export async function stopLocalRoom(dataFolder = roomDataFolder()): Promise<boolean> {
   const room = await runningLocalRoom(dataFolder)
   if (!room) return false
   askToStop(room)
   // An ended process counts as running until its parent has taken note, which some parents never do.
   for (const deadline = Date.now() + STOP_WAIT_MS; isRunning(room.pid) && Date.now() < deadline; ) await sleep(PAUSE_MS)
-  if (!(await runningLocalRoom(dataFolder))) return true
+  if ((await runningLocalRoom(dataFolder))?.pid !== room.pid) return true
   throw new RoomError('not_stopped', `The room is still running: end process ${room.pid} by hand.`)
 }
 

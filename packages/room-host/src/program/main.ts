@@ -1,9 +1,18 @@
 import { resolve } from 'node:path'
+import { setTimeout as sleep } from 'node:timers/promises'
 import { parseArgs } from 'node:util'
 import { messageOf } from '@varlo/protocol/messageOf'
+import { psQuote, shQuoteIfNeeded } from '@varlo/protocol/quoting'
 import { backUpRoom } from '../local/backup'
 import { EXIT_ALREADY_RUNNING } from '../local/launch'
-import { commandLineToken, ensureLocalRoom, RoomError, roomDataFolder, stopLocalRoom } from '../localRoom'
+import {
+  commandLineToken,
+  ensureLocalRoom,
+  RoomError,
+  roomDataFolder,
+  runningLocalRoom,
+  stopLocalRoom,
+} from '../localRoom'
 import { restoreRoom } from './restore'
 import { superviseHost } from './supervisor'
 
@@ -26,6 +35,10 @@ const OPTIONS = {
   ...{ existing: SWITCH, help: SWITCH },
 } as const
 
+// An open window misses the room after a second, and takes another one or two to start it.
+const MISSED_WITHIN_MS = 3000
+const LOOK_EVERY_MS = 200
+
 // Whoever started the room stops listening once it is ready.
 for (const stream of [process.stdout, process.stderr]) stream.on('error', () => {})
 
@@ -47,7 +60,7 @@ async function main(): Promise<void> {
       return superviseHost(options, (room) => console.log(JSON.stringify(room)))
     }
     case 'stop':
-      return console.log((await stopLocalRoom(dataFolder)) ? 'The room has stopped.' : "The room isn't running.")
+      return stop(dataFolder)
     case 'token': {
       const { name, email } = values
       if (!name || !email) throw new RoomError('usage', 'Say whose sign-in it is: pass --name and --email.')
@@ -60,19 +73,33 @@ async function main(): Promise<void> {
   }
 }
 
+async function stop(dataFolder: string): Promise<void> {
+  if (!(await stopLocalRoom(dataFolder))) return console.log("The room isn't running.")
+  console.log('The room has stopped.')
+  for (const deadline = Date.now() + MISSED_WITHIN_MS; Date.now() < deadline; await sleep(LOOK_EVERY_MS)) {
+    if (!(await runningLocalRoom(dataFolder))) continue
+    throw new RoomError('not_stopped', 'Something has started it again, as an open window does: close the app first.')
+  }
+}
+
 function readFolder(command: string, [folder, ...others]: string[]): string {
   if (folder && others.length === 0) return resolve(folder)
   throw new RoomError('usage', `Name one folder: \`npx varlo-room ${command} FOLDER\`.`)
 }
 
+const quoted = process.platform === 'win32' ? psQuote : shQuoteIfNeeded
+
 async function backUp(dataFolder: string, target: string): Promise<void> {
   const megabytes = Math.ceil((await backUpRoom(dataFolder, target)) / 1e6)
-  console.log(`The room is in ${target} (${megabytes} MB). To put it back: \`npx varlo-room restore ${target}\`.`)
+  console.log(
+    `The room is in ${target} (${megabytes} MB). To put it back: \`npx varlo-room restore ${quoted(target)}\`.`,
+  )
 }
 
 async function restore(dataFolder: string, copy: string, functionsFile?: string): Promise<void> {
   const before = await restoreRoom(dataFolder, copy, functionsFile)
   console.log(`The room is the one of ${copy} now. Link the computers again that were linked since that backup.`)
+  console.log('People who were removed since then are members again, and keys that were revoked work again.')
   if (before) console.log(`What was there before is in ${before}: delete it when you need it no more.`)
 }
 

@@ -1,0 +1,15 @@
+import { open } from 'node:fs/promises'
+
+/** Waits until the disk has what was written to a file. */
+export async function syncFile(path: string): Promise<void> {
+  // Windows does so only for who may write there.
+  const handle = await open(path, process.platform === 'win32' ? 'r+' : 'r')
+  await handle.sync().finally(() => handle.close())
+}
+
+/** Waits until the disk has a folder's names: else a power cut could take away a file that is whole. */
+export async function syncFolder(path: string): Promise<void> {
+  if (process.platform === 'win32') return
+  const handle = await open(path, 'r')
+  await handle.sync().finally(() => handle.close())
+}
