@@ -82,9 +82,11 @@ function OpenDoc({
     return opened
   })
   const state = useSyncExternalStore(session.state.subscribe, session.state.read)
-  useLayoutEffect(() => session.roomChanged({ content, version, updatedBy }), [session, content, version, updatedBy])
-  useEffect(() => () => void session.save(), [session])
   const isLost = deleted !== undefined
+  useLayoutEffect(() => {
+    if (!isLost) session.roomChanged({ content, version, updatedBy })
+  }, [session, isLost, content, version, updatedBy])
+  useEffect(() => () => void session.save(), [session])
   useEffect(() => {
     if (isLost) session.lose()
   }, [session, isLost])

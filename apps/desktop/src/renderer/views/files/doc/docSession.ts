@@ -93,6 +93,10 @@ export class DocSession {
   }
 
   roomChanged(room: RoomText): void {
+    // A version only falls when a backup is put back, which may also bring back a deleted Doc. The last save says nothing
+    // of that: its answer may come before its text.
+    if (room.version < this.room.version) this.queue.setBase(room.version - 1)
+    this.isLost = false
     this.room = room
     for (const offer of this.state.read().offers) if (offer.content === room.content) this.discard(offer)
     this.followRoom()
