@@ -96,6 +96,9 @@ async function mirrorText(tasks: TaskRun, mapping: Mapping, event: BoardEvent): 
       const isFromRoom = await probePostedBoardTask(tasks, task.taskId)
       await replyOnce(tasks, mapping, formatReplacedTextNote(isFromRoom ? { board: text } : { room: roomText }), event)
       if (isFromRoom) return
+      // Somebody may have written there again meanwhile.
+      mapping.textKey = roomText
+      return mirrorText(tasks, mapping, event)
     }
     mapping.inboundText = textKey
     run.save()
