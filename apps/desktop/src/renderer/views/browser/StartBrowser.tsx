@@ -36,7 +36,7 @@ export function StartBrowser({ data, actions }: PanelProps) {
 
   return (
     <div className="browser-body" data-kind="form">
-      <form onSubmit={submit}>
+      <form data-no-focus-heir onSubmit={submit}>
         {whyEnded && (
           <Notice role="status" tone={ended.endReason === 'failed' ? 'failed' : 'plain'}>
             {whyEnded}

@@ -8,6 +8,7 @@ import { CameraToggle, LeaveButton, MuteToggle, ShareToggle } from './controls/C
 import { useChannelRow } from './controls/CallQuality'
 import { CallSettings, useCallPanel } from './controls/CallSettings'
 import { noteTakersLine } from './controls/callWords'
+import { placeName } from './voiceRules'
 import './call.css'
 
 const STATUS_WORDS = { idle: '', joining: 'Joining', connected: 'In call', reconnecting: 'Reconnecting' }
@@ -26,13 +27,14 @@ export function CallDock({
   const panel = useCallPanel()
   const dock = useRef<HTMLElement>(null)
   const noteTakers = live && noteTakersLine(live)
+  const isDirect = status === 'connected' && channel?.kind === 'direct'
 
   return (
     <section className="call-dock" data-beside-writing aria-label="Your call" ref={dock}>
       <header>
         <button type="button" className="call-dock-place" onClick={() => onOpenChannel(channelId)}>
-          <b data-live={status === 'connected' || undefined}>{STATUS_WORDS[status]}</b>
-          <span className="cut">#{channel?.name}</span>
+          <b data-live={status === 'connected' || undefined}>{isDirect ? 'In a call with' : STATUS_WORDS[status]}</b>
+          <span className="cut">{channel ? placeName(channel) : '#'}</span>
         </button>
         {live && <CallClock startedAt={live.startedAt} />}
       </header>
