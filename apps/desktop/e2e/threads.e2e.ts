@@ -169,7 +169,18 @@ it('says what became of a start, of words and of an answer, also when the bridge
   await restart()
   await shows(conversation(page), 'Going with Postgres, Tests, Lint.')
   expect(cut.thread().heard).toHaveLength(1)
-  await box.waitFor()
+
+  await box.pressSequentially('say While')
+  running.child.kill()
+  await running.ended
+  await shows(page, 'Updates resume when it reconnects.')
+  await page.keyboard.type(' it was away')
+  await page.keyboard.press('Enter')
+  expect(await box.inputValue()).toBe('say While it was away')
+  running = await bridge.run()
+  await button(page, 'Send').and(page.locator(':enabled')).waitFor()
+  await page.keyboard.press('Enter')
+  await shows(conversation(page), 'While it was away')
   expect(ana.app.pageErrors).toEqual([])
 }, 240_000)
 
