@@ -36,6 +36,8 @@ it('two people look at one browser, hand its control over and keep its logins', 
   const session = service.sessions[0] ?? expect.fail()
   const driving = () => [...session.viewers.values()].map(({ mayControl }) => mayControl)
   await expect.poll(() => driving().sort()).toEqual([false, true])
+  // The next words must not end the browser, nor hand it off.
+  expect(await ana.page.evaluate(() => document.activeElement?.matches('button'))).toBe(false)
   const before = driving()
   await webPage(ben.page).click()
   await webPage(ana.page).click()
@@ -75,6 +77,12 @@ it('two people look at one browser, hand its control over and keep its logins', 
   await ana.page.getByText('Ben ended the browser.', { exact: true }).waitFor()
   await press(ana.page, 'Start with these')
   await expect.poll(() => webPage(ana.page).textContent()).toBe('https://docs.example.com/, 0 clicks')
+
+  await press(ana.page, 'Close browser')
+  await press(ben.page, 'Ask for control')
+  const toast = ana.page.getByRole('status').filter({ hasText: "Ben wants control of #general's shared browser" })
+  await toast.getByRole('button', { name: 'Open' }).click()
+  await requests.waitFor()
 
   const settings = await openSettings(ana.page, 'Shared browsers')
   await settings.getByRole('radio', { name: 'View' }).click()

@@ -148,6 +148,13 @@ export const wheelRequests = teamQuery({
   handler: async (ctx, { browserId }) => showWheelRequests(ctx, (await requireBrowser(ctx, browserId))._id),
 })
 
+export const controlRequests = teamQuery({
+  scope: 'zozu.read',
+  description: 'Who asks for control of the browsers that you are in control of, by conversation.',
+  args: {},
+  handler: (ctx) => control.requestsWaitingOn(ctx, ctx.caller),
+})
+
 export const takeWheel = teamMutation({
   scope: 'browsers.use',
   description: 'Take control of a browser, where its access level lets you.',

@@ -57,6 +57,16 @@ describe('control', () => {
     expect(await refusalOf(cleo.mutation(api.browsers.setAccess, { browserId, access: 'watch' }))).toBe('forbidden')
   })
 
+  it('is asked of whoever has it, also when they look elsewhere', async () => {
+    const { ben, cleo, channelId, start } = await browsing()
+    const { browserId } = await start()
+    await cleo.mutation(api.browsers.requestWheel, { browserId })
+    const waitingOn = (member: TestMember) => member.query(api.browsers.controlRequests, {})
+    expect(await waitingOn(ben)).toMatchObject([{ channelId, from: { name: 'Cleo' } }])
+    await ben.mutation(api.browsers.passWheel, { browserId, to: cleo.memberId })
+    expect([await waitingOn(ben), await waitingOn(cleo)]).toEqual([[], []])
+  })
+
   it('reaches the next driver only once the service has taken it from the last', async () => {
     const { service, room, ben, cleo, start } = await browsing()
     const { browserId, connect, drivers } = await start()

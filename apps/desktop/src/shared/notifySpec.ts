@@ -10,10 +10,12 @@ export interface NeedsRequest {
   task: string
   text: string
   canAllow: boolean
-  runId: string
+  runId?: string
   promptId?: string
   taskId?: string
   terminalId?: string
+  /** In place of a run: the conversation of a shared browser. */
+  channelId?: string
 }
 
 export const MESSAGE_REASONS = ['direct', 'mention', 'reply', 'everyone', 'all'] as const

@@ -27,11 +27,12 @@ export function parseLiveKeys(value: unknown): string[] | undefined {
 }
 
 function parseNeeds(id: string, given: Given): NotifyRequest | undefined {
-  const { who, task, text, canAllow, runId, promptId, taskId, terminalId } = given
-  if (!isText(who) || !isText(task) || !isText(text) || typeof canAllow !== 'boolean' || !isId(runId)) return undefined
+  const { who, task, text, canAllow, runId, promptId, taskId, terminalId, channelId } = given
+  if (!isText(who) || !isText(task) || !isText(text) || typeof canAllow !== 'boolean') return undefined
+  if (!isOptionalId(runId) || !isOptionalId(channelId) || (!runId && !channelId)) return undefined
   if (!isOptionalId(promptId) || !isOptionalId(taskId) || !isOptionalId(terminalId)) return undefined
   const words = { who: cut(who), task: cut(task), text: cut(text) }
-  return { kind: 'needs', id, ...words, canAllow, runId, promptId, taskId, terminalId }
+  return { kind: 'needs', id, ...words, canAllow, runId, promptId, taskId, terminalId, channelId }
 }
 
 function parseMessage(id: string, given: Given): NotifyRequest | undefined {

@@ -1,11 +1,11 @@
 import { type Access, accessRank } from '@varlo/protocol'
 import type { Doc, Id } from '../../_generated/dataModel'
-import type { MutationCtx } from '../../_generated/server'
+import type { MutationCtx, QueryCtx } from '../../_generated/server'
 import { isBelowDrive } from '../../lib/machineRules'
 import { getChannel, isIn } from '../channels/access'
 import { refuse } from '../functions/refuse'
 import { getMember, isAdmin } from '../members/members'
-import { addWheelRequest, dropWheelRequests, requireDriver } from '../surfaces/control'
+import { addWheelRequest, dropWheelRequests, requireDriver, showWheelRequests } from '../surfaces/control'
 import { openBrowsersOf } from './browsers'
 import { limitsOf, requireAllowed } from './settings'
 import { tellService } from './viewers'
@@ -22,6 +22,19 @@ export async function takeControl(ctx: MutationCtx, member: Member, browser: Bro
 
 export async function askForControl(ctx: MutationCtx, member: Member, browser: Browser): Promise<void> {
   if (browser.driver !== member._id) await addWheelRequest(ctx, member, browser)
+}
+
+/** Those that `member` has to answer. */
+export async function requestsWaitingOn(ctx: QueryCtx, member: Member) {
+  const driven = (await openBrowsersOf(ctx, member.teamId)).filter(
+    ({ status, driver }) => status === 'live' && driver === member._id,
+  )
+  const waiting = await Promise.all(
+    driven.map(async ({ _id, channelId }) =>
+      (await showWheelRequests(ctx, _id)).map((request) => ({ ...request, channelId })),
+    ),
+  )
+  return waiting.flat()
 }
 
 export async function passControl(ctx: MutationCtx, member: Member, browser: Browser, to: Member): Promise<void> {

@@ -31,7 +31,14 @@ export type ViewRoute =
   // `opening` is counted by the shell, so that going to the file that was named before opens it again.
   | { name: 'project'; projectId: Id<'projects'>; fileId?: Id<'files'>; opening?: number }
   | { name: 'noProject' }
-  | { name: 'channel'; channelId: Id<'channels'>; messageId?: Id<'messages'>; search?: SearchSpec }
+  // `browserVisit` opens the shared browser, once for each value.
+  | {
+      name: 'channel'
+      channelId: Id<'channels'>
+      messageId?: Id<'messages'>
+      search?: SearchSpec
+      browserVisit?: string
+    }
   | { name: 'search'; query: string }
   | { name: 'pairs' }
   | { name: 'pair'; pairId: Id<'pairs'>; code?: boolean }

@@ -73,7 +73,10 @@ export type InboxLists = FunctionReturnType<typeof api.inbox.get>
 export type InboxRow = InboxLists['needsYou'][number]
 export type AddressedAlert = Extract<FunctionReturnType<typeof api.messages.addressed>[number], { messageId: string }>
 export type ListedTerminal = FunctionReturnType<typeof api.terminals.list>[number]
-export type ControlRequest = FunctionReturnType<typeof api.runs.wheelRequests>[number]
+type RunRequest = FunctionReturnType<typeof api.runs.wheelRequests>[number]
+type BrowserRequest = FunctionReturnType<typeof api.browsers.controlRequests>[number] & { title: string }
+/** Someone asks the member for control of a run's screen, or of the shared browser in a conversation. */
+export type ControlRequest = (RunRequest & { channelId?: undefined }) | BrowserRequest
 export type DrivenTerminal = FunctionReturnType<typeof api.terminals.driven>[number]
 export type WheelRequest = FunctionReturnType<typeof api.terminals.wheelRequests>[number]
 export type TerminalSuggestion = FunctionReturnType<typeof api.terminals.suggestions>[number]

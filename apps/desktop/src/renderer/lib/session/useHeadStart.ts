@@ -16,6 +16,7 @@ const FIRST_OF_TEAM = [
   api.members.vell,
   api.runs.unfiledCount,
   api.runs.wheelRequests,
+  api.browsers.controlRequests,
   api.terminals.driven,
   api.calls.live,
   api.messages.addressed,

@@ -62,6 +62,13 @@ describe('Allow on a banner', () => {
   })
 })
 
+it('leads from the banner to the shared browser that a teammate asks for', () => {
+  const asked = { requestId: 'request', from: BEN, title: 'your shared browser', channelId: 'general' }
+  const now = seeing([], ANA, false, [asked as unknown as ControlRequest])
+  const answer = { choice: 'open', request: changes(seeing([]), now).banners[0], session: 'here' } as NotifyAnswer
+  expect(bannerAction(answer, now, 'here')).toMatchObject({ kind: 'openBrowser', channelId: 'general' })
+})
+
 it.each([
   [asking('make', {}, ' codex wants to run make '), 'Wants to run make'],
   [asking('make', {}, 'Needs a command:'), 'Needs a command: make'],

@@ -7,7 +7,7 @@ import type { Cue } from './sound'
 
 // When the room deserves a sound or a banner, and what a click on a banner does.
 
-type NeedsBanner = NeedsRequest & { runId: Id<'runs'> }
+type NeedsBanner = NeedsRequest & { runId?: Id<'runs'> }
 
 export interface Snapshot {
   /** The runs, and the teammates asking for control, that wait on the member, each under the key of its banner. */
@@ -27,6 +27,7 @@ export type BannerAction =
   | { kind: 'ignore' }
   | { kind: 'openTerminal'; terminalId: Id<'terminals'> }
   | { kind: 'openMessage'; channelId: Id<'channels'>; messageId: Id<'messages'> }
+  | { kind: 'openBrowser'; channelId: Id<'channels'>; browserVisit: string }
   | { kind: 'openPair'; pairId: Id<'pairs'> }
   | { kind: 'answer'; runId: Id<'runs'>; promptId: string }
   | { kind: 'openRun'; taskId?: Id<'tasks'>; terminalId?: Id<'terminals'> }
@@ -84,9 +85,10 @@ export function bannerAction(answer: NotifyAnswer, now: Snapshot | undefined, se
     return { kind: 'openMessage', channelId: request.channelId, messageId: request.messageId }
   }
   if (request.kind === 'pair') return { kind: 'openPair', pairId: request.pairId }
+  if (request.channelId) return { kind: 'openBrowser', channelId: request.channelId, browserVisit: request.id }
   const waiting = now?.waiting.get(request.id)
-  const isSame = waiting?.runId === request.runId && waiting.promptId === request.promptId
-  if (answer.choice === 'allow' && request.canAllow && isSame && waiting.canAllow) {
+  const isSame = waiting?.runId === request.runId && waiting?.promptId === request.promptId
+  if (answer.choice === 'allow' && request.canAllow && isSame && waiting?.runId && waiting.canAllow) {
     return { kind: 'answer', runId: waiting.runId, promptId: waiting.promptId ?? '' }
   }
   return { kind: 'openRun', taskId: request.taskId, terminalId: request.terminalId }
@@ -133,12 +135,13 @@ function endsWithCommand(text: string, command?: string): boolean {
 }
 
 /** A click goes straight to the screen where it is answered, when there is one. */
-function requestBanner({ requestId, from, title, runId, taskId, terminalId }: ControlRequest): NeedsBanner {
+function requestBanner({ requestId, from, title, ...asked }: ControlRequest): NeedsBanner {
   const words = { who: from.name, task: title, text: 'Wants control', canAllow: false }
+  const banner = { kind: 'needs', id: `control:${requestId}`, ...words } as const
+  if (asked.channelId !== undefined) return { ...banner, channelId: asked.channelId }
+  const { runId, taskId, terminalId } = asked
   return {
-    kind: 'needs',
-    id: `control:${requestId}`,
-    ...words,
+    ...banner,
     runId,
     terminalId,
     taskId: terminalId ? undefined : taskId,

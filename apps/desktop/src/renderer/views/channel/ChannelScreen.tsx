@@ -16,9 +16,10 @@ interface ChannelScreenProps {
   channelId: ChannelId
   messageId?: MessageId
   search?: SearchSpec
+  browserVisit?: string
 }
 
-export function ChannelScreen({ channelId, messageId, search }: ChannelScreenProps) {
+export function ChannelScreen({ channelId, messageId, search, browserVisit }: ChannelScreenProps) {
   const nav = useNav()
   const { messageVisits } = usePlace()
   const conversations = useZozuQuery(api.channels.conversations, {})
@@ -38,7 +39,7 @@ export function ChannelScreen({ channelId, messageId, search }: ChannelScreenPro
       unsent={unsentBody(useSession().me.memberId, channelId)}
     >
       <ChannelMessageRows channels={conversations}>
-        <ChannelView channelId={channelId} channel={channel} focus={messageId} visit={messageVisits} search={search} />
+        <ChannelView {...{ channelId, channel, search, browserVisit }} focus={messageId} visit={messageVisits} />
       </ChannelMessageRows>
     </ChannelBoundary>
   )

@@ -38,9 +38,11 @@ interface ChannelViewProps {
   /** Changes whenever the person is led to `focus`, also to the same message again. */
   visit?: number
   search: SearchSpec | undefined
+  /** Changes whenever the person is led to the shared browser. */
+  browserVisit: string | undefined
 }
 
-export function ChannelView({ channelId, channel, focus, visit, search }: ChannelViewProps) {
+export function ChannelView({ channelId, channel, focus, visit, search, browserVisit }: ChannelViewProps) {
   const nav = useNav()
   const { me } = useSession()
   const composer = useRef<ComposerHandle>(null)
@@ -52,7 +54,7 @@ export function ChannelView({ channelId, channel, focus, visit, search }: Channe
     if (shown.mode === 'live') place.toEnd()
   }, [shown.mode, place])
   const calls = useZozuQuery(api.calls.list, { channelId, limit: CALLS_SHOWN })
-  const side = useSide(shown.messages, focus, search)
+  const side = useSide(shown.messages, { focus, routeSearch: search, browserVisit })
   const divider = useDivider(channel, shown, place)
   const marks = useReadMarks({
     channelId,

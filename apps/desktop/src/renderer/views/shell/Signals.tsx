@@ -1,5 +1,5 @@
 import { api } from '@varlo/backend/api'
-import { useEffect, useEffectEvent, useRef, useState } from 'react'
+import { useEffect, useEffectEvent, useMemo, useRef, useState } from 'react'
 import { clip, type MessageRequest, type NotifyAnswer } from '../../../shared/notifySpec'
 import { desktop } from '../../lib/app/desktop'
 import { useCall, useLiveCalls } from '../../lib/call/callContext'
@@ -10,7 +10,7 @@ import { usePairSignals } from '../../lib/pairs/usePairSignals'
 import { isHere } from '../../lib/people/isHere'
 import type { Preferences } from '../../lib/preferences/theme'
 import { track } from '../../lib/reports/analytics'
-import type { CallParticipant, ControlRequest, Conversation } from '../../lib/room/records'
+import type { CallParticipant, ChannelId, ControlRequest, Conversation } from '../../lib/room/records'
 import { useAct, useSession, useSoftZozuQuery } from '../../lib/session'
 import { announce } from '../../lib/signals/announce'
 import { useAddressedNotices } from '../../lib/signals/messageSignals'
@@ -41,7 +41,7 @@ function useWorkSignals(session: string, { notifications }: SignalsProps): void 
   const me = useSession().me.memberId
   const inbox = useSoftZozuQuery(api.inbox.get, {})
   const terminals = useSoftZozuQuery(api.terminals.driven, {})
-  const requests = useSoftZozuQuery(api.runs.wheelRequests, {})
+  const requests = useControlRequests()
   const latest = useRef<Snapshot>(undefined)
 
   useEffect(() => {
@@ -62,6 +62,21 @@ function useWorkSignals(session: string, { notifications }: SignalsProps): void 
   useBannerAnswers((answer) => bannerAction(answer, latest.current, session))
 }
 
+function useControlRequests(): ControlRequest[] | undefined {
+  const ofRuns = useSoftZozuQuery(api.runs.wheelRequests, {})
+  // None in a room that is older than this window.
+  const ofBrowsers = useSoftZozuQuery(api.browsers.controlRequests, {}, [])
+  const conversations = useSoftZozuQuery(api.channels.conversations, {}, [])
+  return useMemo(() => {
+    if (!ofRuns || !ofBrowsers || !conversations) return undefined
+    const titleOf = (channelId: ChannelId) => {
+      const place = conversations.find((one) => one.channelId === channelId)
+      return place && place.kind !== 'direct' ? `#${place.name}'s shared browser` : 'your shared browser'
+    }
+    return [...ofRuns, ...ofBrowsers.map((one) => ({ ...one, title: titleOf(one.channelId) }))]
+  }, [ofRuns, ofBrowsers, conversations])
+}
+
 /** Nothing else in the window shows such a request, except the screen that it is about. */
 function useControlToasts(requests: ControlRequest[] | undefined): void {
   const { show } = useToast()
@@ -69,14 +84,11 @@ function useControlToasts(requests: ControlRequest[] | undefined): void {
   const { route } = usePlace()
   const told = useRef(new Set<string>())
 
-  const tell = useEffectEvent(({ from, title, runId, terminalId, spaceId }: ControlRequest) => {
-    const screen: Route = terminalId
-      ? { name: 'terminal', terminalId }
-      : spaceId
-        ? { name: 'space', spaceId }
-        : { name: 'thread', runId }
-    if (sameRoute(route, screen)) return
-    show(`${clip(from.name, 40)} wants control of ${clip(title, 60)}`, true, {
+  const tell = useEffectEvent((request: ControlRequest) => {
+    const screen = screenOf(request)
+    // A conversation shows its browser only while that panel is open.
+    if (sameRoute(route, screen) && (!request.channelId || document.querySelector('.browser-panel'))) return
+    show(`${clip(request.from.name, 40)} wants control of ${clip(request.title, 60)}`, true, {
       label: 'Open',
       icon: 'wheel',
       onClick: () => nav.go(screen),
@@ -92,6 +104,15 @@ function useControlToasts(requests: ControlRequest[] | undefined): void {
   }, [requests])
 }
 
+function screenOf(request: ControlRequest): Route {
+  if (request.channelId !== undefined) {
+    return { name: 'channel', channelId: request.channelId, browserVisit: request.requestId }
+  }
+  const { runId, terminalId, spaceId } = request
+  if (terminalId) return { name: 'terminal', terminalId }
+  return spaceId ? { name: 'space', spaceId } : { name: 'thread', runId }
+}
+
 function useBannerAnswers(decide: (answer: NotifyAnswer) => ReturnType<typeof bannerAction>): void {
   const nav = useNav()
   const answerApproval = useAct(api.inbox.answer)
@@ -103,6 +124,8 @@ function useBannerAnswers(decide: (answer: NotifyAnswer) => ReturnType<typeof ba
         return nav.openTerminal(action.terminalId)
       case 'openMessage':
         return nav.go({ name: 'channel', channelId: action.channelId, messageId: action.messageId })
+      case 'openBrowser':
+        return nav.go({ name: 'channel', channelId: action.channelId, browserVisit: action.browserVisit })
       case 'openPair':
         return nav.go({ name: 'pair', pairId: action.pairId })
       case 'openRun':

@@ -44,7 +44,15 @@ export interface Side {
   showBrowser(size: BrowserSize | undefined): void
 }
 
-export function useSide(messages: Message[], focus: MessageId | undefined, routeSearch: SearchSpec | undefined): Side {
+interface Led {
+  focus: MessageId | undefined
+  routeSearch: SearchSpec | undefined
+  browserVisit: string | undefined
+}
+
+/** `led` is how the person was led here last. */
+export function useSide(messages: Message[], led: Led): Side {
+  const { focus, routeSearch, browserVisit } = led
   const [asked, setAsked] = useState<Asked | undefined>(routeSearch && { kind: 'search' })
   const [search, setSearch] = useState(routeSearch)
   const isNarrow = useNarrowWindow()
@@ -55,7 +63,7 @@ export function useSide(messages: Message[], focus: MessageId | undefined, route
   const setPeopleOpen = isNarrow ? setPeopleOver : setPeopleWanted
   const [place] = useState(() => new ListPlace())
 
-  const [browser, showBrowser] = useState<BrowserSize>()
+  const [browser, showBrowser] = useState<BrowserSize | undefined>(browserVisit ? 'side' : undefined)
 
   /** A browser at the side makes way for the panel; a full one stays. */
   function show(panel: Asked | undefined) {
@@ -68,10 +76,11 @@ export function useSide(messages: Message[], focus: MessageId | undefined, route
     show({ kind: 'search' })
   }
 
-  const [route, setRoute] = useState({ focus, routeSearch })
-  if (focus !== route.focus || routeSearch !== route.routeSearch) {
-    setRoute({ focus, routeSearch })
+  const [route, setRoute] = useState(led)
+  if (focus !== route.focus || routeSearch !== route.routeSearch || browserVisit !== route.browserVisit) {
+    setRoute(led)
     if (routeSearch) showSearch(routeSearch)
+    if (browserVisit && browserVisit !== route.browserVisit) showBrowser((size) => size ?? 'side')
   }
 
   const { parentId, target } = asked?.kind === 'replies' ? asked : {}
