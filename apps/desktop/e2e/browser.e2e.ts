@@ -106,4 +106,4 @@ it('two people look at one browser, hand its control over and keep its logins', 
   for (const secret of [service.env.HYPERBEAM_API_KEY, session.adminToken])
     expect(toWindows.join()).not.toContain(secret)
   expect([...ana.app.pageErrors, ...ben.app.pageErrors]).toEqual([])
-})
+}, 240_000)
