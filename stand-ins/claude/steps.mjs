@@ -23,6 +23,9 @@ const STEPS = {
   notify: (session, message) => session.fire('Notification', { notification_type: 'idle_prompt', message }),
   compact: (session) => session.fire('SessionStart', { source: 'compact' }),
   exit: (session, code) => session.end(Number(code)),
+  serve(session) {
+    session.status.hasServer = true
+  },
 
   async tool(session, words) {
     const [, server, name, input] = /^(\S+) (\S+) ?(.*)$/s.exec(words)

@@ -19,9 +19,9 @@ async function startClaude(workspace = temporaryFolder()) {
   return { ...team, ...log }
 }
 
-it('is done after Escape, even in a turn that a message began, and takes any number of wakes', async () => {
+it('is done after Escape, even with a server left running, and takes any number of wakes', async () => {
   const { type, press, write, becomes, waitFor } = await startClaude()
-  await type('on message wait')
+  await type('serve then on message wait')
   await becomes('done')
   for (let wake = 0; wake < 10; wake++) {
     await write(`Wake ${wake}`)

@@ -112,10 +112,20 @@ describe('a Claude Code session', () => {
     await expect.poll(() => isKeeper(keeperPid), PATIENCE).toBe(false)
   })
 
-  it('is woken after Escape, also in a turn that a message began, and never holds up print mode', async () => {
+  it('hears nothing with a prompt that was typed ahead and could be taken back, but after its next tool call', async () => {
     const { env, cwd, writeToRun } = await openProject()
     const claude = startClaude({ cwd, env: { ...env, CLAUDE_CONFIG_DIR: temporaryFolder() } })
-    await claude.run(`${JOIN} then on message wait`)
+    await claude.run(`${JOIN} then wait 4000`)
+    await claude.waitFor('waiting')
+    claude.type('work until heard')
+    await writeToRun('Hello')
+    expect(await claude.waitFor('heard')).toMatchObject({ how: 'context', event: 'PostToolUse' })
+  })
+
+  it('is woken after Escape, also with a server left running, and never holds up print mode', async () => {
+    const { env, cwd, writeToRun } = await openProject()
+    const claude = startClaude({ cwd, env: { ...env, CLAUDE_CONFIG_DIR: temporaryFolder() } })
+    await claude.run(`${JOIN} then serve then on message wait`)
     await claude.waitFor('idle', 1)
     await writeToRun('first')
     await claude.waitFor('waiting')
