@@ -35,6 +35,11 @@ it("begins a redraw with the program's modes, each as it was last set", () => {
   expect(redrawOf(redraw, size)).toBe(redraw)
 })
 
+it('draws a screen that more output can fill after it has grown', () => {
+  const redraw = redrawOf('\r\none', { cols: 20, rows: 4 })
+  expect(screenText(`${redraw}\r\n2\r\n3\r\n4\r\n5`, { cols: 20, rows: 6 })).toBe('\none\n2\n3\n4\n5')
+})
+
 it.each([
   [OPEN, true],
   [`${OPEN}\x1b[3;4Hbye\x1b[?1049l$ `, false],

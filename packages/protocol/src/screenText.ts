@@ -88,8 +88,10 @@ class Screen {
     const last = column === size.cols ? (this.line[column - 1] ?? '') : ''
     const kept = [...this.modes].filter(([mode]) => !MODES_LEFT_OUT.has(mode))
     const modes = kept.map(([mode, state]) => `\x1b[?${mode}${state}`).join('')
+    // Numbers for the whole of it would stay behind when the screen grows.
+    const region = top === 0 && bottom === size.rows - 1 ? '' : `${top + 1};${bottom + 1}`
     const text = this.rows().map((line, index) => line && `${moveTo(index, 0)}${line}`)
-    return `${modes}${CLEARED_SCREEN}${text.join('')}\x1b[${top + 1};${bottom + 1}r${moveTo(saved.row, saved.column)}\x1b7${moveTo(row, column)}${last}`
+    return `${modes}${CLEARED_SCREEN}${text.join('')}\x1b[${region}r${moveTo(saved.row, saved.column)}\x1b7${moveTo(row, column)}${last}`
   }
 
   private rows(): string[] {
