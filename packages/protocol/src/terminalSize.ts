@@ -14,6 +14,10 @@ export function clampTerminalSize({ cols, rows }: TerminalSize): TerminalSize | 
   return { cols: roundInto(cols, MIN_COLS, MAX_COLS), rows: roundInto(rows, MIN_ROWS, MAX_ROWS) }
 }
 
+export function isSameSize(one: TerminalSize | undefined, other: TerminalSize | undefined): boolean {
+  return one?.cols === other?.cols && one?.rows === other?.rows
+}
+
 function roundInto(value: number, least: number, most: number): number {
   return Math.min(most, Math.max(least, Math.round(value)))
 }

@@ -1,4 +1,4 @@
-import type { TerminalSize } from '@varlo/protocol'
+import { isSameSize, type TerminalSize } from '@varlo/protocol/terminalSize'
 
 export const RESIZE_DEBOUNCE_MS = 200
 
@@ -17,7 +17,7 @@ export class SizeSender {
     clearTimeout(this.timer)
     const size = this.size()
     if (!size || size.cols < 1 || size.rows < 1) return
-    if (size.cols === this.lastSent?.cols && size.rows === this.lastSent.rows) return
+    if (isSameSize(size, this.lastSent)) return
     this.lastSent = size
     this.send(size).catch(() => {
       this.lastSent = undefined

@@ -1,4 +1,4 @@
-import { clampTerminalSize, type TerminalSize } from '@varlo/protocol/terminalSize'
+import { clampTerminalSize, isSameSize, type TerminalSize } from '@varlo/protocol/terminalSize'
 import { FitAddon } from '@xterm/addon-fit'
 import { type InputNews, ScreenClaims, sendLoop, TerminalInput } from '../../../lib/work/terminalInput'
 import { BoxScroll } from './boxScroll'
@@ -31,6 +31,8 @@ export class TerminalScreen {
   private boxSize: TerminalSize | undefined
   /** What the output that is being replayed was drawn for. Lines that redraw others would miss them at another size. */
   private replayedSize: TerminalSize | undefined
+  /** The same for the newest that waits to be parsed. */
+  private writtenSize: TerminalSize | undefined
 
   constructor(
     private readonly box: HTMLElement,
@@ -178,8 +180,11 @@ export class TerminalScreen {
   }
 
   private write({ data, size }: OutputChunk, isHistory: boolean, onParsed: () => void): void {
-    // In its turn, since what came before may not be parsed yet.
-    if (isHistory) this.emulator.write('', () => this.replayAt(size))
+    if (isHistory && !isSameSize(size, this.writtenSize)) {
+      this.writtenSize = size
+      // In its turn, since what came before may not be parsed yet.
+      this.emulator.write('', () => this.replayAt(size))
+    }
     const parsed = this.input.wrote(isHistory)
     this.emulator.write(data, () => {
       parsed()
