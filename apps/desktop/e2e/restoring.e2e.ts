@@ -160,6 +160,8 @@ it('links a computer again where one looks for it, after another room was put in
   const backup = join(temporaryFolder(), 'backup')
   await varloRoom(other.dataFolder, 'backup', backup)
   await other.stop()
+  // Only a new page connects to a room with other ports.
+  const isReloaded = ana.page.waitForEvent('load', { timeout: 90_000 })
   const { stdout } = await varloRoom(host.dataFolder, 'restore', backup)
   onTestFinished(() => rmSync(/before is in (\S+):/.exec(stdout)?.[1] ?? '', { recursive: true }))
 
@@ -176,6 +178,7 @@ it('links a computer again where one looks for it, after another room was put in
     await press('Link this computer')
     await settings.getByText('Online, yours').waitFor()
   }
+  await isReloaded
   await linkAgain("This computer's link is for another team or room, or has ended.")
 
   await app.quit()
@@ -184,4 +187,4 @@ it('links a computer again where one looks for it, after another room was put in
   await moved.waitFor('the room', () => moved.output.includes('url'))
   await app.start()
   await linkAgain("Already linked as Ana's ")
-})
+}, 240_000)
