@@ -69,12 +69,11 @@ function withoutRead(oldestFirst: AddressedAlert[], readings: Watch['readings'])
       const reading = readings?.get(channelId)
       // An older message that names the person only since an edit is news too, and isn't counted.
       if (!reading || at > reading.lastAt) return true
-      const { unread, mentions } = reading
-      const kind = reason === 'direct' || reason === 'all' ? reason : 'mention'
-      const key = `${channelId} ${kind}`
+      const isMention = reason !== 'direct' && reason !== 'all'
+      const key = `${channelId} ${isMention}`
       const count = (counted.get(key) ?? 0) + 1
       counted.set(key, count)
-      return count <= { direct: unread, all: unread - mentions, mention: mentions }[kind]
+      return count <= (isMention ? reading.mentions : reading.unread)
     })
     .reverse()
 }
