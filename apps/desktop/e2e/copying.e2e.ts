@@ -35,6 +35,10 @@ it('carries a text between Docs and messages, and cells from a spreadsheet, as i
   await docText(page).click()
   await press('v')
   await expect.poll(async () => (await ana.query(api.files.get, { fileId }))?.content).toBe(NOTES)
+  await press('a', 'c', 'Shift+v')
+  await expect
+    .poll(async () => (await ana.query(api.files.get, { fileId }))?.content)
+    .toMatch(/^What changed\n\nFares, see the plan\n\nThe timetable\n\nWho\n/)
 
   // Answers whether the box leaves it to the browser, which then puts the text in.
   const pasteWithPicture = (texts: Record<string, string>) =>

@@ -2,17 +2,29 @@ import { Fragment, type Node, type ResolvedPos, type Schema, Slice } from '@tipt
 import type { EditorProps } from '@tiptap/pm/view'
 import { markdownTokens } from '@varlo/backend/lib/markdownTokens'
 import type { MarkedToken, Token } from 'marked'
+import { leafText } from './docText'
 import { readBlock } from './readMarkdown'
 import { writeMarkdown } from './richMarkdown'
 import { isList } from './writeMarkdown'
 
+let lastCopied: { markdown: string; words: string } | undefined
+
 /** What other programs get and give is Markdown. From one Doc to another the editor has a form of its own. */
-export const COPIED_TEXT: Pick<EditorProps, 'clipboardTextSerializer' | 'clipboardTextParser'> = {
-  clipboardTextSerializer: ({ content }, { state }) => writeCopied(content, state.schema),
+export const COPIED_TEXT = {
+  clipboardTextSerializer({ content }, { state }) {
+    const markdown = writeCopied(content, state.schema)
+    lastCopied = { markdown, words: content.textBetween(0, content.size, '\n\n', leafText) }
+    return markdown
+  },
+  // Ctrl+Shift+V, and a block of code, take the words alone.
+  transformPastedText(text, isPlain) {
+    const isOwn = text.replace(/\r\n?/g, '\n') === lastCopied?.markdown
+    return isPlain && isOwn ? (lastCopied?.words ?? text) : text
+  },
   // The types leave out that without a slice the text goes in line by line.
   clipboardTextParser: (text, place, isPlain, { state }) =>
     (isPlain ? undefined : readPasted(text, place, state.schema)) as Slice,
-}
+} satisfies EditorProps
 
 /** Nothing for plain lines, and for what lies within one paragraph, list item or cell: they are copied as their text. */
 export function writeCopied(copied: Fragment, schema: Schema): string {
