@@ -106,6 +106,11 @@ it('goes on in the right place after a press or an Enter that has done its work'
   const dock = page.getByRole('region', { name: 'Your call' })
   const cutOff = await writeAround(docText(page), {
     mute: () => button(dock, 'Mute').click(),
+    'a look at the settings': async () => {
+      await button(dock, 'Call settings').click()
+      await page.getByRole('dialog', { name: 'Call settings' }).waitFor()
+      await button(dock, 'Call settings').click()
+    },
     'camera on': async () => {
       await button(dock, 'Turn camera on').click()
       await button(page, 'Turn on camera').click()

@@ -29,7 +29,9 @@ function noteField({ type, target }: Event): void {
 }
 
 function stayInField(event: MouseEvent): void {
-  if (fieldInUse() && event.target instanceof Element && event.target.closest(BESIDE_WRITING)) event.preventDefault()
+  // A panel that was opened meanwhile gives the focus back to the field as it closes, unless another press took it.
+  const isWriting = fieldInUse() || document.activeElement?.closest('[data-slot="popover-content"]')
+  if (isWriting && event.target instanceof Element && event.target.closest(BESIDE_WRITING)) event.preventDefault()
 }
 
 function fieldInUse(): HTMLElement | undefined {
