@@ -8,6 +8,7 @@ import { Field } from '../Field'
 import { Input } from '../Input'
 import { DialogButtons } from './DialogButtons'
 import { REPOS_HELP, RepoPicker } from './RepoPicker'
+import { withTypedRepo } from './repoOptions'
 
 interface NewProjectDialogProps {
   onClose: () => void
@@ -19,9 +20,10 @@ export function NewProjectDialog({ onClose, onCreated }: NewProjectDialogProps) 
   const [createProject, isBusy] = useActOnce(api.projects.create)
   const [{ name, isOwnName }, setName] = useState({ name: '', isOwnName: false })
   const [repos, setRepos] = useState<string[]>([])
+  const [repoText, setRepoText] = useState('')
 
   async function create() {
-    const projectId = name.trim() && (await createProject({ name, repos }))
+    const projectId = name.trim() && (await createProject({ name, repos: withTypedRepo(repos, repoText) }))
     if (projectId && isShown.current) onCreated(projectId)
   }
 
@@ -45,7 +47,13 @@ export function NewProjectDialog({ onClose, onCreated }: NewProjectDialogProps) 
         />
       </Field>
       <Field label="Repos (optional)" help={REPOS_HELP}>
-        <RepoPicker repos={repos} onChange={setRepos} onPickSynced={nameAfter} />
+        <RepoPicker
+          repos={repos}
+          onChange={setRepos}
+          text={repoText}
+          onTextChange={setRepoText}
+          onPickSynced={nameAfter}
+        />
       </Field>
     </Dialog>
   )

@@ -16,11 +16,13 @@ interface RepoPickerProps {
   /** The first is the default of new runs, so new ones go last. */
   repos: readonly string[]
   onChange: (repos: string[]) => void
+  /** What stands in the search field. Whoever saves takes it along by `withTypedRepo`. */
+  text: string
+  onTextChange: (text: string) => void
   onPickSynced?: (synced: RepoFacts) => void
 }
 
-export function RepoPicker({ repos, onChange, onPickSynced }: RepoPickerProps) {
-  const [text, setText] = useState('')
+export function RepoPicker({ repos, onChange, text, onTextChange, onPickSynced }: RepoPickerProps) {
   const [isOpen, setOpen] = useState(false)
   const accounts = useSoftZozuQuery(api.github.accounts, {})?.accounts
   const isConnected = Boolean(accounts?.length)
@@ -44,7 +46,7 @@ export function RepoPicker({ repos, onChange, onPickSynced }: RepoPickerProps) {
     <>
       <Combobox
         text={text}
-        onTextChange={setText}
+        onTextChange={onTextChange}
         onOpenChange={setOpen}
         options={options.map(toListOption)}
         onPick={add}

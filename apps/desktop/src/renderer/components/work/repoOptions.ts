@@ -1,4 +1,4 @@
-import { looksLikeRepo, normalizeRepo, repoKey } from '@varlo/backend/lib/repos'
+import { changedRepos, looksLikeRepo, normalizeRepo, repoKey } from '@varlo/backend/lib/repos'
 
 export interface RepoFacts {
   fullName: string
@@ -25,6 +25,11 @@ export function repoOptions(
     .map((synced) => ({ repo: synced.repo, synced }))
   const isKnown = chosenKeys.has(repoKey(text)) || found.some(({ repo }) => repoKey(repo) === repoKey(text))
   return looksLikeRepo(text) && !isKnown ? [...options, { repo: normalizeRepo(text) }] : options
+}
+
+/** Whoever types a whole repository and saves at once means it, too. */
+export function withTypedRepo(chosen: readonly string[], text: string): string[] {
+  return changedRepos(chosen, { addRepos: looksLikeRepo(text) ? [normalizeRepo(text)] : [] })
 }
 
 /** "Private, Archived, from acme". */

@@ -5,6 +5,7 @@ import { Dialog } from '../../components/Dialog'
 import { Field } from '../../components/Field'
 import { DialogButtons } from '../../components/work/DialogButtons'
 import { REPOS_HELP, RepoPicker } from '../../components/work/RepoPicker'
+import { withTypedRepo } from '../../components/work/repoOptions'
 import { useIsShown } from '../../lib/react/isShown'
 import type { Project } from '../../lib/room/records'
 import { useAct } from '../../lib/session'
@@ -15,19 +16,21 @@ export function ReposDialog({ project, onClose }: { project: Project; onClose: (
   // What a teammate changes meanwhile stays, and shows here at once.
   const [{ removeRepos, addRepos }, setChange] = useState<Required<ReposChange>>({ removeRepos: [], addRepos: [] })
   const repos = changedRepos(project.repos, { removeRepos, addRepos })
+  const [text, setText] = useState('')
 
-  function change(next: string[]) {
-    setChange({
+  function changeTo(next: string[]): Required<ReposChange> {
+    return {
       removeRepos: [...removeRepos, ...missingFrom(next, repos)],
       addRepos: [...addRepos.filter((repo) => next.includes(repo)), ...missingFrom(repos, next)],
-    })
+    }
   }
 
   async function save() {
+    const changes = changeTo(withTypedRepo(repos, text))
     const isSaved = await saveRepos({
       projectId: project.projectId,
-      removeRepos: [...removeRepos],
-      addRepos: [...addRepos],
+      removeRepos: [...changes.removeRepos],
+      addRepos: [...changes.addRepos],
     })
     if (isSaved && isShown.current) onClose()
   }
@@ -41,7 +44,7 @@ export function ReposDialog({ project, onClose }: { project: Project; onClose: (
   return (
     <Dialog title="Project repos" onClose={onClose} footer={footer}>
       <Field label="Repos" help={REPOS_HELP}>
-        <RepoPicker repos={repos} onChange={change} />
+        <RepoPicker repos={repos} onChange={(next) => setChange(changeTo(next))} text={text} onTextChange={setText} />
       </Field>
     </Dialog>
   )
