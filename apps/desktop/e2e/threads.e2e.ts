@@ -34,6 +34,7 @@ it('takes a thread from its task to its stop, through a second driver and a kill
   await button(await openTask(hers), 'Start a run').click()
   await hers.getByRole('radio', { name: 'As a T3 Code thread' }).click()
   await hers.getByLabel('First prompt (optional)').fill(PROMPT)
+  await hers.mouse.click(5, 5)
   await button(hers, 'Start run').click()
   await button(hers, 'Open thread').click()
   await button(await openTask(his), 'Open thread').click()

@@ -103,7 +103,14 @@ export function StartRunDialog({ taskId, projectId, from, onClose, ...agentStart
 
   // Both ways draw the same frame, so that the choice between them keeps the focus.
   const frame = (title: string, footer: ReactNode, fields: ReactNode) => (
-    <Dialog wide className="start-run" title={title} onClose={onClose} footer={footer}>
+    <Dialog
+      wide
+      className="start-run"
+      title={title}
+      onClose={onClose}
+      staysOpen={Boolean(choices.prompt || way.prompt)}
+      footer={footer}
+    >
       {from && !way.isOn && <Notice>{againNote(from, machines)}</Notice>}
       <Fields>
         <WayField way={way} />

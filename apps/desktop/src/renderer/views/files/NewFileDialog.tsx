@@ -61,6 +61,7 @@ export function NewFileDialog({ projectId, newButton, view, onClose, onCreated }
       title="New file"
       returnFocus={() => (isMade.current ? view : newButton).current}
       onClose={onClose}
+      staysOpen={html !== ''}
       onSubmit={() => void create()}
       footer={footer}
     >
