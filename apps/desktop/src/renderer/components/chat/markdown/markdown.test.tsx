@@ -47,6 +47,7 @@ it.each([
   'rm -rf <build folder>/*',
   'Move the <script> to the end of the page, and <b>not</b> into <a name=top>.',
   'git commit -m <summary> <mark of the day>',
+  'You forgot the </a>: wrap it in <details>...</details>',
   'Put it here:\n<div class="card">\n  <p>Hello</p>\n</div>',
   '<?php echo "1" ?>\n<!-- a note -->\n<!DOCTYPE html>',
 ])('shows %j as it was written', (source) => {
@@ -61,6 +62,10 @@ it('takes the tags that people write in Markdown, but not the words in angle bra
   )
   expect(texts(box, 'summary, kbd, sub, a')).toEqual(['Log', '<Enter>', '2', 'a'])
   expect(box.querySelector('details')?.textContent).toBe('Log\nin <build folder>\n')
+  expect(texts(draw('<details>\n\n<summary>Log</summary>\n\nAll is well\n\n</details>'), 'details > *')).toEqual([
+    'Log',
+    'All is well',
+  ])
 })
 
 it('shows names for tokens as plain text, also in code, and leaves a token that names nobody', () => {

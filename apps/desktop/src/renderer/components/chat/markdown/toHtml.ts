@@ -19,6 +19,8 @@ const MEANT_AS_HTML = new RegExp(
 )
 
 let searchedLength = 0
+// The tags that this text has begun so far. Any other's end, as in "You forgot the </a>", is a word too.
+const begun = new Set<string>()
 
 // The parser reads `false` as "go on as usual", and nothing as "this is plain text".
 const limits: TokenizerObject = {
@@ -29,9 +31,15 @@ const limits: TokenizerObject = {
     if (rest[0] === '*' || rest[0] === '_') searchedLength += rest.length
     return searchedLength > EMPHASIS_SEARCH_BUDGET ? undefined : false
   },
-  html: (rest) => (isMeantAsHtml(rest, rest.search(/\S/)) ? false : undefined),
+  html(rest) {
+    if (!isMeantAsHtml(rest, rest.search(/\S/))) return undefined
+    begun.add(tagName(rest))
+    return false
+  },
   tag(rest) {
-    if (!isMeantAsHtml(rest)) return undefined
+    const isEnd = rest.startsWith('</')
+    if (!isMeantAsHtml(rest) || (isEnd && !begun.has(tagName(rest)))) return undefined
+    begun.add(tagName(rest))
     const token = Tokenizer.prototype.tag.call(this, rest)
     // Or the words between "<kbd>" and its end would become tags too.
     this.lexer.state.inRawBlock = false
@@ -46,14 +54,16 @@ const parser = new Marked({
   hooks: { processAllTokens: joinParagraphs },
   renderer: {
     code: codeBlock,
+    // A block of HTML begins with what is meant so, though a blank line may part "<details>" from its summary.
     html: ({ text, block }) =>
-      block ? text.replace(/</g, (sign, at) => (isMeantAsHtml(text, at) ? sign : '&lt;')) : text,
+      block ? text.replace(/(?<!^\s*)</g, (sign, at) => (isMeantAsHtml(text, at) ? sign : '&lt;')) : text,
   },
 })
 
 /** Not yet safe to show. Marks that would cost too much stay as they were written. */
 export function toHtml(markdown: string): string {
   searchedLength = 0
+  begun.clear()
   return parser.parse(markdown, { async: false })
 }
 
@@ -63,6 +73,8 @@ function isMeantAsHtml(text: string, at = 0): boolean {
   // "git commit -m <summary>" has no end for it.
   return found !== null && (!found[1] || text.includes(`</${found[1]}`, at))
 }
+
+const tagName = (text: string) => /\w+/.exec(text)?.[0].toLowerCase() ?? ''
 
 /** The parser ends a paragraph before a line that could begin HTML, also where that stays text. */
 function joinParagraphs(tokens: Token[]): Token[] {
