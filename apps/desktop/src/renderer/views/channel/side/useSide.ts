@@ -139,6 +139,10 @@ function useTurningBack(isCovered: boolean, uncover: () => void): void {
   })
   useEffect(() => {
     if (!isCovered) return
+    // Whoever opened them by key goes on among them: the next Tab would lead back to the conversation.
+    if (document.activeElement?.matches('button:focus-visible')) {
+      document.querySelector<HTMLElement>('.channel-side button')?.focus()
+    }
     const life = new AbortController()
     for (const event of ['pointerdown', 'focusin']) document.addEventListener(event, look, { signal: life.signal })
     return () => life.abort()
