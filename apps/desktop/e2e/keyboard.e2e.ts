@@ -129,9 +129,10 @@ it('keeps the view clear of toasts and the marked row in focus while rows are sn
   await expect.poll(gap).toEqual({ toasts: 3, isClear: true })
 })
 
-it('goes on in what was just made, so that the next words make nothing more', async () => {
+it('goes on in what was just made, so that the next words make nothing more, also on a small screen', async () => {
   const { ana } = await openTeam(['Ana'], { others: ['Ben', 'Cy'] })
   const { page } = ana
+  await page.setViewportSize({ width: 683, height: 427 })
 
   async function make(opener: string, name: string) {
     await choose(button(page, opener))
@@ -169,4 +170,12 @@ it('goes on in what was just made, so that the next words make nothing more', as
   }
   await hasFocus(page.getByRole('textbox', { name: 'Message' }))
   await shows(page, 'Ben, Cy')
+  const people = page.getByRole('complementary', { name: 'People' })
+  await choose(button(page, 'People'))
+  await choose(people.getByRole('option', { name: 'Ana (you)' }))
+  const status = page.getByRole('textbox', { name: 'Your status' })
+  await hasFocus(status)
+  for (let tabs = 0; tabs < 6; tabs++) await press(page, 'Tab')
+  await choose(status, 'Escape')
+  await people.waitFor()
 })

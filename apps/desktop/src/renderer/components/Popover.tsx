@@ -1,5 +1,5 @@
 import { Popover as Base } from '@base-ui/react/popover'
-import type { ReactElement } from 'react'
+import type { FocusEvent, ReactElement } from 'react'
 import { classes } from './classes'
 import { onceForDoubleClicks } from './doubleClick'
 import { type Placement, positionerProps } from './placement'
@@ -32,7 +32,10 @@ export function Popover({
     <Base.Root open={open} onOpenChange={onceForDoubleClicks(onOpenChange)}>
       {trigger && <Base.Trigger render={trigger} />}
       <Base.Portal>
-        <Base.Positioner {...positionerProps({ side, align, offset, anchor })}>
+        <Base.Positioner
+          {...positionerProps({ side, align, offset, anchor })}
+          onFocus={trigger ? undefined : keepFocusInside}
+        >
           <Base.Popup
             {...popup}
             className={classes('popover', className)}
@@ -43,4 +46,9 @@ export function Popover({
       </Base.Portal>
     </Base.Root>
   )
+}
+
+/** Without a trigger to go on from, Tab would lead from either end into what lies under the open panel. */
+function keepFocusInside({ target, currentTarget }: FocusEvent<HTMLElement>) {
+  if (target.hasAttribute('data-base-ui-focus-guard')) currentTarget.querySelector<HTMLElement>('.popover')?.focus()
 }
