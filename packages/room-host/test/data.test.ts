@@ -18,6 +18,7 @@ import { basename, dirname, join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { describe, expect, it, onTestFinished, vi } from 'vitest'
 import { launchRoom } from '../src/local/launch'
+import { syncFolder } from '../src/local/synced'
 import { readLocalRoom, stopLocalRoom } from '../src/localRoom'
 import { DatabaseFile } from '../src/program/databaseFile'
 import { Sqlite } from '../src/store/sqlite'
@@ -168,6 +169,11 @@ describe('a backup', () => {
     rmSync(host.ownerKeyFile.replace('owner', 'seal'))
     expect(await backUpTo(folder)).toMatchObject({ code: 1, stdout: '' })
     expect(existsSync(folder)).toBe(false)
+  })
+
+  it.runIf(process.platform === 'linux')("goes also where folders can't be synced, as on a network share", async () => {
+    await syncFolder('/proc')
+    await expect(syncFolder('/proc/missing')).rejects.toThrow('ENOENT')
   })
 
   it('waits for another one, is not held up by one that was given up, and is deleted by no second one', async () => {
