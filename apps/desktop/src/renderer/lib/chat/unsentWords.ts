@@ -29,7 +29,7 @@ export function unsentWords(writer: string, place: string): Store<Words> {
 }
 
 /** Keeps the key with the words before they go out, since the window may close before their answer comes. */
-export function keyToSend(unsent: Store<Words>, ...[content, files]: [unknown, { storageId: string }[]?]): string {
+export function keyToSend(unsent: Store<Words>, content: string, files?: { storageId: string }[]): string {
   const { text, sentAs: before } = unsent.read()
   const sent = sentAs(content, before, files)
   unsent.write({ text, sentAs: sent })
