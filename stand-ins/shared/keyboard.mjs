@@ -6,7 +6,7 @@ const KEY = /\x1b\[200~(.*?)\x1b\[201~|\x1b\]([^\x1b]*)\x1b\\|\x1b\[[\d;?]*[^\d;
 
 /**
  * An agent's prompt in a terminal: gives the lines that are submitted. A line of `pasteLength` characters that comes
- * in one piece with its Return counts as pasted, and is not submitted.
+ * in one piece with its Return counts as pasted, and is not submitted. What is marked as pasted ends that.
  */
 export function keyboard({ pasteLength, onAnswer = () => {} }) {
   const { stdin, stdout } = process
@@ -36,7 +36,7 @@ export function keyboard({ pasteLength, onAnswer = () => {} }) {
         atOnce = 0
       } else if (pasted !== undefined || key.length === 1) {
         draft += pasted ?? key
-        if (pasted === undefined) atOnce++
+        atOnce = pasted === undefined ? atOnce + 1 : 0
         stdout.write(pasted ?? key)
       }
     }

@@ -6,9 +6,6 @@ import type { AsTerminal, Harness } from '../terminals/harness'
 import type { BridgeTerminal } from '../terminals/terminal'
 import { HookedSession, type Say } from './hookedSession'
 
-// Codex takes even a few characters that come at once for a paste.
-const PASTE_LENGTH = 3
-
 type CodexNeeds = { inboxes: RunInboxes; asTerminal: AsTerminal; say: Say; wraps: boolean }
 
 /** Codex in the bridge's terminals. A person may also run the wrapper, `varlo-bridge codex`, in any of them. */
@@ -25,7 +22,7 @@ export class CodexTerminals implements Harness {
   }
 
   follow({ signals }: BridgeTerminal): void {
-    signals.pastesFromLength = PASTE_LENGTH
+    signals.takesTypingForPastes = true
   }
 
   codexServer(request: Record<string, unknown>): void {

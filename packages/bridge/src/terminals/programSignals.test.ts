@@ -25,3 +25,16 @@ it.each([
   signals.read(output)
   expect(signals.keysFor(input)).toBe(isMarked ? `\x1b[200~${input.trim()}\x1b[201~\r` : input)
 })
+
+it.each([
+  ['a line that came at once', 'hi\r', 'hi<>\r'],
+  ['a Return that caught up with the last letters, and the next line', '\rand', '<>\rand'],
+  ['no Return of a paste', '<a\rb>\r', '<a\rb><>\r'],
+  ['no Alt+Return', '\x1b\r', '\x1b\r'],
+])('has Codex send %s', (_case, input, expected) => {
+  const marked = (text: string) => text.replaceAll('<', '\x1b[200~').replaceAll('>', '\x1b[201~')
+  const signals = new ProgramSignals()
+  signals.takesTypingForPastes = true
+  signals.read(PASTE_ON)
+  expect(signals.keysFor(marked(input))).toBe(marked(expected))
+})

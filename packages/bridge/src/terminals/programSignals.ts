@@ -6,6 +6,9 @@ const UNFINISHED_STATUS = /^\x1b\]7501;[^\x07\x1b]*\x1b?$/
 const LINE = /^([^\x00-\x1f\x7f]+)\r$/
 /** Claude Code takes more than this in one piece for a paste. */
 const LONG_LINE_LENGTH = 50
+const paste = (text: string) => `\x1b[200~${text}\x1b[201~`
+/** Alt+Return is a line break, and those inside a paste belong to it. */
+const RETURN = /\x1b\[200~.*?\x1b\[201~|\x1b?\r/gs
 
 export const STATUS_QUESTION = `${STATUS}?\x1b\\`
 
@@ -14,8 +17,8 @@ export type StatusRecord = Record<string, string>
 
 /** Reads what a program tells its terminal between its output, and types into it accordingly. */
 export class ProgramSignals {
-  /** For an agent's prompt, which takes a line that comes at once for a paste, and its Return for a line break. */
-  pastesFromLength: number | undefined
+  /** For Codex, which takes a few characters that come at once for a paste, and a Return right behind them for a line break. */
+  takesTypingForPastes = false
   onStatusQuestion: (() => void) | undefined
   onStatus: ((record: StatusRecord) => void) | undefined
   /** Somebody follows the status. From the program's first until it ends, and with it the mode that takes pastes. */
@@ -44,12 +47,15 @@ export class ProgramSignals {
     this.unfinished = unfinishedSignal(text)
   }
 
-  /** A whole line, such as a suggestion, is marked as the paste that it would be taken for, so that its Return counts. */
+  /** Has a Return count that would be taken for a part of a paste, after a suggestion or what a slow line brings at once. */
   keysFor(input: string): string {
+    if (!this.takesPastes) return input
+    // A marked paste, even an empty one, ends the one that it suspects.
+    if (this.takesTypingForPastes) return input.replace(RETURN, (keys) => (keys === '\r' ? `${paste('')}\r` : keys))
     // The question gives away an agent that somebody started by hand in a shell.
-    const fromLength = this.pastesFromLength ?? (this.hasAskedForStatus ? LONG_LINE_LENGTH : Infinity)
-    const line = this.takesPastes && input.length >= fromLength ? LINE.exec(input)?.[1] : undefined
-    return line ? `\x1b[200~${line}\x1b[201~\r` : input
+    const isLong = this.hasAskedForStatus && input.length >= LONG_LINE_LENGTH
+    const line = isLong ? LINE.exec(input)?.[1] : undefined
+    return line ? `${paste(line)}\r` : input
   }
 }
 
