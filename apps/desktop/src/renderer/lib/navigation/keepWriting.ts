@@ -1,7 +1,7 @@
 import { TEXT_FIELD } from './keepFocus'
 
 /** What holds such buttons is marked, or the button itself where it only leads to a place: there it does nothing. */
-const BESIDE_WRITING = '[data-beside-writing] button, button[data-beside-writing][aria-current]'
+const BESIDE_WRITING = '[data-beside-writing]:not(button), button[data-beside-writing][aria-current]'
 
 let fieldLeft: HTMLElement | undefined
 

@@ -71,6 +71,8 @@ export function VoiceRooms({ channels, openChannelId, onOpen }: VoiceRoomsProps)
                     </span>
                   }
                   tabIndex={room === tabStop ? 0 : -1}
+                  // A pressed room has led to its channel. With the focus, it would take the next words for names of rooms.
+                  onMouseDown={(event) => event.preventDefault()}
                   onFocus={() => setFocusedId(room.channelId)}
                   onClick={onFirstClick(() => choose(room))}
                 >
