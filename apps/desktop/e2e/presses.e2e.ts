@@ -4,6 +4,7 @@ import { addAgentWithKey, callWithNotes, pairMachine, type TestMachine } from '@
 import type { Locator, Page } from 'playwright-core'
 import { expect, it, onTestFinished } from 'vitest'
 import { button, channelNamed, openBoard, openChannel, openTeam, type Teammate } from './support'
+import { joinVoice, SYNTHETIC_MEDIA, turnCameraOn } from './support/calls'
 import { focusedRow, inboxRow, READING_MS, rowWords, unfoldInbox } from './support/inboxView'
 
 /** Presses as a hand does: the second half falls on whatever has come there in the meantime. */
@@ -278,4 +279,23 @@ it('removes one member, dismisses one proposal, and leaves a channel only when t
   await members.getByText('You are its last member, so it is gone for good.').waitFor()
   await page.waitForTimeout(READING_MS)
   expect(await inIt()).toBe(1)
+})
+
+it("stays in the call when its Leave comes under a press that was meant for the call's menu", async () => {
+  const { ana, ben } = await openTeam(['Ana', 'Ben'], { env: SYNTHETIC_MEDIA })
+  for (const { page } of [ana, ben]) await joinVoice(page)
+  await turnCameraOn(ben.page)
+  const menu = button(ana.page, 'More call controls')
+  await button(ana.page, 'Minimize the stage').waitFor()
+  const { x, y, width, height } = (await menu.boundingBox()) ?? expect.fail()
+  await ana.page.mouse.move(x + width / 2, y + height / 2)
+  await button(ben.page, 'More call controls').click()
+  await ben.page.getByRole('menuitem', { name: 'Turn camera off' }).click()
+  await button(ana.page, 'Minimize the stage').waitFor({ state: 'detached' })
+  await ana.page.mouse.down()
+  await ana.page.mouse.up()
+  await setTimeout(500)
+  expect(await button(ana.page, 'Leave the call').count()).toBe(1)
+  await button(ana.page, 'Leave the call').click()
+  await button(ana.page, 'Join call').waitFor()
 })

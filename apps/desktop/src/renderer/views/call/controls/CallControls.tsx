@@ -74,5 +74,5 @@ export function LeaveButton({ onLeave }: { onLeave: () => void }) {
     void leave()
   }
 
-  return <IconButton icon="leave" label="Leave the call" forGood={false} className="call-leave" onClick={leaveNow} />
+  return <IconButton icon="leave" label="Leave the call" className="call-leave" onClick={leaveNow} />
 }
