@@ -39,6 +39,12 @@ it('the default stands in for a chosen microphone while that is unplugged', asyn
   ])
 })
 
+it('says once that a headset is gone, though its microphone and its speaker go one after the other', async () => {
+  const { toasts, plug } = await callWith('usb', ['built-in', 'usb'])
+  await Promise.all([plug({ plugged: ['built-in'], defaultGroup: 'other' }), plug({})])
+  expect(toasts).toEqual(['Microphone unplugged. Using system default.'])
+})
+
 it('a headset that becomes the default takes over a call on the default, and only then', async () => {
   const { moves, plug } = await callWith('default', ['built-in'])
   await plug({ plugged: ['built-in', 'headset'] })

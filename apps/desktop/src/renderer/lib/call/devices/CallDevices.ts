@@ -105,14 +105,15 @@ export class CallDevices {
   private async follow(kind: InputKind, why: Why): Promise<void> {
     const input = this.inputs[kind]
     const before = input.applied
+    const latest = input.movingTo ?? before
     const choice = savedDevice(kind)
     const { id, missing } = deviceFor(input.entries, choice)
     const hasDefaultMoved = kind === 'audioinput' && why === 'plugged' && id === DEFAULT_DEVICE && this.defaultMoved()
-    if (!before || (id === (input.movingTo ?? before) && !hasDefaultMoved)) return
+    if (!before || (id === latest && !hasDefaultMoved)) return
     if (why !== 'plugged' && id === input.failed) return
 
-    if (missing && before !== id) this.call.toast(`${KIND_LABEL[kind]} unplugged. Using system default.`)
-    else if (why === 'plugged' && before === DEFAULT_DEVICE && id !== DEFAULT_DEVICE) {
+    if (missing && latest !== id) this.call.toast(`${KIND_LABEL[kind]} unplugged. Using system default.`)
+    else if (why === 'plugged' && latest === DEFAULT_DEVICE && id !== DEFAULT_DEVICE) {
       this.call.toast(`${KIND_LABEL[kind]} reconnected.`, true)
     }
     log.info('devices', 'moving the call to a device', { kind, why, default: id === DEFAULT_DEVICE, missing })
