@@ -8,7 +8,7 @@ import { serveHttp } from '@varlo/bridge/testing/httpServer'
 import { describe, expect, it, onTestFinished, vi } from 'vitest'
 import type { ZozuFunction } from '../client/catalogue'
 import { ZozuClient } from '../client/zozuClient'
-import { agentInRoom } from '../testing/agentInRoom'
+import { agentInRoom, connectMcp } from '../testing/agentInRoom'
 import { newComputer, openTidewater, startVarlo, varlo, varloJson } from '../testing/commandLine'
 import { BUILTIN_COMMANDS } from './builtinCommands'
 import { kebab } from './functionTexts'
@@ -199,7 +199,7 @@ it('uploads a file that a message then carries', async () => {
   )
 })
 
-it.each(['messages post', 'call messages.post'])(
+it.each(['varlo messages post', 'varlo call messages.post', 'varlo-mcp'])(
   '%s posts once, also when the room ends before it can answer',
   async (command) => {
     const { host, env, ana, channelId } = await agentInRoom()
@@ -212,8 +212,14 @@ it.each(['messages post', 'call messages.post'])(
       if (body.includes('"messages.post"') && ++posts === 1) response.destroy()
       else response.writeHead(answer.status).end(await answer.text())
     })
-    const args = [...command.split(' '), '--args', JSON.stringify({ channelId, body: 'Ebb' })]
-    expect(await varlo({ ...env, VARLO_URL }, ...args)).toMatchObject({ code: 0, stderr: '' })
+    const post = { channelId, body: 'Ebb' }
+    if (command === 'varlo-mcp') {
+      const mcp = await connectMcp({ ...env, VARLO_URL })
+      expect(await mcp.callTool({ name: 'messages_post', arguments: post })).not.toHaveProperty('isError')
+    } else {
+      const args = [...command.split(' ').slice(1), '--args', JSON.stringify(post)]
+      expect(await varlo({ ...env, VARLO_URL }, ...args)).toMatchObject({ code: 0, stderr: '' })
+    }
     expect([posts, await ana.query(api.messages.list, { channelId })]).toMatchObject([2, [{ body: 'Ebb' }]])
   },
 )

@@ -3,7 +3,7 @@ import { jsonLine } from '@varlo/protocol/json'
 import { messageOf } from '@varlo/protocol/messageOf'
 import { type Command, InvalidArgumentError } from 'commander'
 import { inputProperties, type PropertySchema, requiredProperties, type ZozuFunction } from '../client/catalogue'
-import { postOnce } from '../client/postOnce'
+import { callOnce } from '../client/postOnce'
 import type { Args, ZozuClient } from '../client/zozuClient'
 import { usageError } from '../errors'
 import { BUILTIN_COMMANDS } from './builtinCommands'
@@ -115,12 +115,10 @@ function makeCallable(command: Command, context: CommandContext, fn: ZozuFunctio
 async function callAndPrint(
   { print, err }: CommandContext,
   client: ZozuClient,
-  { name, properties }: { name: string; properties: Map<string, PropertySchema> },
+  fn: { name: string; properties: Map<string, PropertySchema> },
   args: Args,
 ): Promise<void> {
-  const takesKey = properties.has('idempotencyKey') && args.idempotencyKey === undefined
-  const call = (keyed: Args = {}) => client.callWithNote(name, { ...args, ...keyed })
-  const { result, note } = await (takesKey ? postOnce((idempotencyKey) => call({ idempotencyKey })) : call())
+  const { result, note } = await callOnce(client, fn, args)
   await print(result)
   if (note) await err(harmless(`${note}\n`))
 }

@@ -8,8 +8,9 @@ import {
   zozuTool,
 } from '@varlo/protocol/mcp/tools'
 import { messageOf } from '@varlo/protocol/messageOf'
-import type { ZozuFunction } from '../client/catalogue'
+import { inputProperties, type ZozuFunction } from '../client/catalogue'
 import { whichMember } from '../client/people'
+import { callOnce } from '../client/postOnce'
 import { type Args, isCliSignInToken, type ZozuClient } from '../client/zozuClient'
 import { ZozuApiError } from '../errors'
 import { CLIENT_TOOL_CALLS } from './clientToolCalls'
@@ -50,7 +51,7 @@ export class ZozuTools {
       // The room may have gained a function since the last list.
       const fn = this.#known.get(name) ?? (await this.#readCatalogue()).get(name)
       if (!fn) return noSuchTool(name)
-      const { result, note } = await this.client.callWithNote(fn.name, args)
+      const { result, note } = await callOnce(this.client, { name: fn.name, properties: inputProperties(fn) }, args)
       return toolResult(result, note)
     } catch (error) {
       return toolFailure(error instanceof ZozuApiError ? `${error.code}: ${error.message}` : messageOf(error))
