@@ -1,5 +1,6 @@
 import { Select } from '@base-ui/react/select'
-import type { ReactNode } from 'react'
+import { type ReactNode, useState } from 'react'
+import { fieldLeftForMenu } from '../lib/navigation/keepWriting'
 import { classes } from './classes'
 import { useFieldNaming } from './Field'
 import { Icon } from './Icon'
@@ -34,8 +35,15 @@ export function Picker<Value extends string>({
   ...naming
 }: PickerProps<Value>) {
   const chosen = options.find((option) => option.value === value)
+  // Whoever picks with the mouse while they write goes on in their text: here, its letters would pick something else.
+  const [fieldLeft, setFieldLeft] = useState<HTMLElement>()
   return (
-    <Select.Root value={value ?? null} onValueChange={(next) => next !== null && onChange(next)} disabled={disabled}>
+    <Select.Root
+      value={value ?? null}
+      onValueChange={(next) => next !== null && onChange(next)}
+      onOpenChange={(isOpen) => isOpen && setFieldLeft(fieldLeftForMenu())}
+      disabled={disabled}
+    >
       <Select.Trigger
         {...useFieldNaming(naming)}
         className={classes('input picker', className)}
@@ -47,7 +55,11 @@ export function Picker<Value extends string>({
       </Select.Trigger>
       <Select.Portal>
         <Select.Positioner {...positionerProps()} alignItemWithTrigger={false}>
-          <Select.Popup className="menu" data-slot="select-content">
+          <Select.Popup
+            className="menu"
+            data-slot="select-content"
+            finalFocus={fieldLeft && (() => (fieldLeft.isConnected ? fieldLeft : true))}
+          >
             {options.map((option) => (
               <Select.Item
                 key={option.value}
