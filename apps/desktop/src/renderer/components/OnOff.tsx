@@ -1,5 +1,6 @@
 import { Switch } from '@base-ui/react/switch'
 import type { MouseEvent } from 'react'
+import { usePick } from '../lib/react/usePick'
 import { useFieldNaming } from './Field'
 import './Choice.css'
 
@@ -11,23 +12,28 @@ interface OnOffProps {
 
 /** Stands in a `Field`, which names it. */
 export function OnOff({ on, onChange, disabled }: OnOffProps) {
+  const pick = usePick(on, onChange)
   return (
     <Switch.Root
       {...useFieldNaming({})}
       className="choice"
       checked={on}
-      onCheckedChange={(next) => onChange(next)}
+      onCheckedChange={(next) => pick(next)}
       disabled={disabled}
     >
-      <Segment label="On" isChosen={on} />
-      <Segment label="Off" isChosen={!on} />
+      <Segment label="On" isChosen={on} pickAgain={() => pick(on)} />
+      <Segment label="Off" isChosen={!on} pickAgain={() => pick(on)} />
     </Switch.Root>
   )
 }
 
-function Segment({ label, isChosen }: { label: string; isChosen: boolean }) {
-  // Pressing "On" while it is on must not turn it off.
-  const keep = (event: MouseEvent) => isChosen && event.stopPropagation()
+function Segment({ label, isChosen, pickAgain }: { label: string; isChosen: boolean; pickAgain: () => void }) {
+  function keep(event: MouseEvent) {
+    if (!isChosen) return
+    // Pressing "On" while it is on must not turn it off.
+    event.stopPropagation()
+    pickAgain()
+  }
   return (
     <span className="segment" data-checked={isChosen || undefined} onClickCapture={keep} aria-hidden>
       {label}

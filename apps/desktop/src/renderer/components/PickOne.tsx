@@ -1,6 +1,7 @@
 import { Toggle } from '@base-ui/react/toggle'
 import { ToggleGroup } from '@base-ui/react/toggle-group'
 import { createContext, type ReactNode, use } from 'react'
+import { usePick } from '../lib/react/usePick'
 import { type Naming, useFieldNaming } from './Field'
 import { Icon, type IconName } from './Icon'
 import { Tip } from './Tip'
@@ -39,14 +40,15 @@ export function PickOne<Value extends string>({
   children,
   ...naming
 }: PickOneProps<Value>) {
+  const pick = usePick(value, (picked) => picked !== undefined && onPick(picked))
   return (
     <ToggleGroup<Value>
       {...useFieldNaming(naming)}
       className={orientation === 'vertical' ? 'levels' : 'choice'}
       value={value === undefined ? [] : [value]}
-      onValueChange={([picked], details) => {
+      onValueChange={([picked = value], details) => {
         details.cancel()
-        if (picked !== undefined && picked !== value) onPick(picked)
+        pick(picked)
       }}
       disabled={disabled}
       orientation={orientation}

@@ -10,6 +10,7 @@ import { CopyButton } from './Copy'
 import { useWatching } from './control/useWatching'
 import { Dialog } from './Dialog'
 import { Face, HarnessMark, MemberFace } from './Faces'
+import { PickOne, PickOneItem } from './PickOne'
 import { ToastProvider } from './Toasts'
 
 beforeEach(() => {
@@ -50,6 +51,18 @@ it('a command shows what it hides, and keeps its order between words that read f
   const { container } = render(<Cmd>{'cat \u05D0>\u05D1 \u202E'}</Cmd>)
   expect(container.textContent).toBe('cat \u05D0>\u05D1 \\u202E')
   expect([...container.querySelectorAll('bdi')].map((word) => word.textContent)).toEqual(['\u05D0', '\u05D1'])
+})
+
+it('a choice that saves at once takes a wrong pick back before the room has answered it', async () => {
+  const onPick = vi.fn()
+  render(
+    <PickOne value="watch" onPick={onPick}>
+      <PickOneItem value="watch">View</PickOneItem>
+      <PickOneItem value="open">Take control</PickOneItem>
+    </PickOne>,
+  )
+  for (const name of ['View', 'Take control', 'View', 'View']) await press(name)
+  expect(onPick.mock.calls).toEqual([['open'], ['watch']])
 })
 
 it("a command's options, and a -- alone, never break in two", () => {
