@@ -4,13 +4,20 @@ import { startMailServer } from '../../../stand-ins/mail/server'
 import { openSettings, openTeam } from './support'
 
 it('lets admins alone invite, renew, revoke, change roles and remove, and shows it all to the others', async () => {
-  const { host, ana, ben } = await openTeam(['Ana', 'Ben'])
+  const { host, ana, ben, di } = await openTeam(['Ana', 'Ben'], { others: ['Di'] })
   const mailServer = await startMailServer()
   await host.setEnv({ SMTP_URL: mailServer.url })
   const [hers, his] = await Promise.all([openSettings(ana.page, 'Members'), openSettings(ben.page, 'Members')])
   const press = (name: string) => ana.page.getByRole('button', { name, exact: true }).click()
   const address = ana.page.getByLabel('Email', { exact: true })
   const link = ana.page.getByText(/\/invite#/)
+  const hasFocus = () => hers.evaluate((box) => box.contains(document.activeElement))
+
+  // The menu goes with its row, and the focus doesn't fall to the view behind the settings.
+  await hers.getByRole('combobox', { name: 'Role of Di' }).click()
+  await ana.page.getByRole('option', { name: 'Member' }).waitFor()
+  await ana.mutation(api.members.remove, { memberId: di.memberId })
+  await expect.poll(hasFocus).toBe(true)
 
   await press('Invite someone')
   await address.fill('nobody')
@@ -45,7 +52,7 @@ it('lets admins alone invite, renew, revoke, change roles and remove, and shows 
   await press('Revoke invite')
   await his.getByText('Waiting invites').waitFor({ state: 'hidden' })
   // The button that opened the dialog went with its row.
-  await expect.poll(() => hers.evaluate((box) => box.contains(document.activeElement))).toBe(true)
+  await expect.poll(hasFocus).toBe(true)
 
   // The last admin can't step down: the room's sentence shows, and the role stays.
   const chooseRole = async (name: string, role: string) => {

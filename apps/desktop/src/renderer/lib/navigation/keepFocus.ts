@@ -128,8 +128,11 @@ function hadFocusLast(control: HTMLElement | undefined): control is HTMLElement 
 function passOn(around: HTMLElement[]): void {
   const left = around.slice(1).filter((holder) => holder.isConnected && holder.closest(REGION))
   const inRegion = left.slice(0, left.findIndex((holder) => holder.matches(REGION)) + 1)
-  // What opened above the page lay in no region of it.
-  const holders = inRegion.length > 0 ? inRegion : [...document.querySelectorAll<HTMLElement>('main')]
+  // What opened above the page lay in no region of it. An open dialog has put all but itself out of reach.
+  const inReach = [...document.querySelectorAll<HTMLElement>('main, [role$="dialog"]')].filter(
+    (region) => !region.closest('[aria-hidden="true"]'),
+  )
+  const holders = inRegion.length > 0 ? inRegion : inReach
   const isCutOff = isWriterCutOff()
   const takesHeir = !isCutOff && !around.some((holder) => holder.matches(NO_HEIR))
   if (takesHeir && focusHeirIn(holders)) return
