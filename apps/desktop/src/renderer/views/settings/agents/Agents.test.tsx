@@ -4,11 +4,12 @@ import { api } from '@varlo/backend/api'
 import type { TestCaller } from '@varlo/room-host/testing'
 import { ConvexProvider, type ConvexReactClient } from 'convex/react'
 import { type FunctionReference, getFunctionName } from 'convex/server'
-import { afterEach, expect, it, onTestFinished } from 'vitest'
+import { afterEach, expect, it, onTestFinished, vi } from 'vitest'
 import { ToastProvider } from '../../../components/Toasts'
 import { SessionProvider } from '../../../lib/session/teamSession'
 import { makeTeam, PATIENCE } from '../../../testing/inTeam'
 import { Agents } from './Agents'
+import { KeyActions } from './keys/KeyActions'
 
 // After `inTeam`, which makes the page fit for the room's bundler.
 const { addAgentWithKey, askMcp, openRoom, serveCallback, talkingTeam } = await import('@varlo/backend/testing')
@@ -87,4 +88,14 @@ it.each([
   for (const loaded of ['Read projects', 'A2A endpoint', 'Routine webhook']) await shows(loaded)
   const buttons = within(screen.getByRole('region', { name: 'Lookout' })).getAllByRole('button')
   expect(buttons.filter((button) => !button.matches(':disabled')).map((button) => button.textContent)).toEqual(offered)
+})
+
+it('starts from the scopes a key has by now, whichever window changed them', async () => {
+  const onSave = vi.fn(async () => true)
+  const actions = { onSave, onRevoke: async () => {} }
+  const { rerender } = render(<KeyActions {...actions} scopes={['zozu.read', 'terminals.drive']} />)
+  rerender(<KeyActions {...actions} scopes={['zozu.read']} />)
+  await press('Change scopes')
+  await press('Save scopes')
+  expect(onSave).toHaveBeenCalledWith(['zozu.read'])
 })

@@ -11,15 +11,17 @@ interface KeyActionsProps {
 
 export function KeyActions({ scopes, onSave, onRevoke }: KeyActionsProps) {
   const [step, setStep] = useState<'idle' | 'editing' | 'confirming'>('idle')
-  const [draft, setDraft] = useState(scopes)
+  const [changed, setChanged] = useState<Scope[]>()
+  // Until something is ticked here, the key's own: another window may have changed them.
+  const draft = changed ?? scopes
 
   async function save() {
-    await onSave(draft)
+    if (await onSave(draft)) setChanged(undefined)
     setStep('idle')
   }
 
   function cancel() {
-    if (step === 'editing') setDraft(scopes)
+    if (step === 'editing') setChanged(undefined)
     setStep('idle')
   }
 
@@ -30,7 +32,7 @@ export function KeyActions({ scopes, onSave, onRevoke }: KeyActionsProps) {
   )
   return (
     <div className="agents-form">
-      {step === 'editing' && <ScopePicker value={draft} onChange={setDraft} />}
+      {step === 'editing' && <ScopePicker value={draft} onChange={setChanged} />}
       {/* Keyed, or the focus would stay on whichever button takes the pressed one's place. */}
       <div key={step} className="settings-buttons">
         {step === 'idle' && (
