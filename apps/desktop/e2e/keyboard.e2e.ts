@@ -178,4 +178,13 @@ it('goes on in what was just made, so that the next words make nothing more, als
   for (let tabs = 0; tabs < 6; tabs++) await press(page, 'Tab')
   await choose(status, 'Escape')
   await people.waitFor()
+  // Enter is held for longer than the menu takes to open.
+  const signOut = page.getByRole('menuitem', { name: 'Sign out' })
+  await button(page, 'Account').focus()
+  await page.keyboard.down('Enter')
+  await hasFocus(signOut)
+  await page.keyboard.down('Enter')
+  await page.keyboard.up('Enter')
+  await press(page, 'Escape')
+  await hasFocus(button(page, 'Account'))
 })

@@ -50,13 +50,15 @@ export function keepFocus(): () => void {
   }
 
   function noteAct(event: KeyboardEvent | PointerEvent): void {
-    if ('key' in event && isRestOfSentence(event)) {
-      cutOffAt = event.timeStamp
-      event.preventDefault()
-      event.stopPropagation()
-      return
-    }
-    if (!('key' in event)) cutOffAt = Number.NEGATIVE_INFINITY
+    if ('key' in event) {
+      const isRest = isRestOfSentence(event)
+      if (isRest) cutOffAt = event.timeStamp
+      if (isRest || isHeldFromBefore(event)) {
+        event.preventDefault()
+        event.stopPropagation()
+        return
+      }
+    } else cutOffAt = Number.NEGATIVE_INFINITY
     lastAct = event
   }
 
@@ -80,6 +82,11 @@ export function isWriterCutOff(): boolean {
 
 function isRestOfSentence(event: KeyboardEvent): boolean {
   return event.timeStamp - cutOffAt < SENTENCE_PAUSE_MS && (typesSign(event) || event.key === 'Enter')
+}
+
+/** Whoever holds Enter a little long on a menu's button doesn't mean the menu's first row. */
+function isHeldFromBefore(event: KeyboardEvent): boolean {
+  return event.repeat && !lastAct && (event.key === 'Enter' || event.key === ' ')
 }
 
 function leavesField(field: HTMLElement, act: KeyboardEvent | PointerEvent): boolean {
