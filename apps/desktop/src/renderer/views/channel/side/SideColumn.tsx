@@ -45,7 +45,7 @@ export function SideColumn({ channelId, channel, focus, side, members, marks, on
           channelName={channel?.name ?? 'channel'}
           size={side.browser}
           onToggleSize={() => side.showBrowser(side.browser === 'full' ? 'side' : 'full')}
-          onClose={() => side.showBrowser(undefined)}
+          onClose={onClose}
         />
       </ViewBoundary>
     )

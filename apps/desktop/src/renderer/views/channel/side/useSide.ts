@@ -115,7 +115,11 @@ export function useSide(messages: Message[], led: Led): Side {
       setPeopleOpen(kind !== 'people')
       show(undefined)
     },
-    close: () => (asked ? setAsked(undefined) : setPeopleOpen(false)),
+    close() {
+      if (browser) showBrowser(undefined)
+      else if (asked) setAsked(undefined)
+      else setPeopleOpen(false)
+    },
   }
 }
 
