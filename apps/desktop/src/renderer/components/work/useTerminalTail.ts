@@ -97,8 +97,9 @@ function useScreenTail(terminalId: Id<'terminals'> | undefined, lastSeq: number 
   )
 }
 
+/** Whatever else it holds: a prompt's title and colours, or what an agent tells of its state, print nothing. */
 function isSmall({ data }: { data: string }): boolean {
-  return data.length <= TYPED_CHUNK_LENGTH
+  return outputTail([data]).join('').length <= TYPED_CHUNK_LENGTH
 }
 
 /** Moves in steps, so that a preview doesn't subscribe anew with every chunk. */

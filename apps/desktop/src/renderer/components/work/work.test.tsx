@@ -129,12 +129,18 @@ it("has a run's output sent without delay only while its person is at the window
   await waitFor(async () => expect(await machine.take()).toMatchObject([{ type: 'terminal_watched' }]), PATIENCE)
 })
 
-it('reads further back when a line was typed key by key', async () => {
+it.each([
+  ['typed key by key', []],
+  [
+    'followed by a title and colours',
+    ['\r\n\x1b]0;ana@laptop: ~/code/ferry\x07\x1b[01;32mana@laptop\x1b[00m:\x1b[01;34m~/code/ferry\x1b[00m'],
+  ],
+])('reads further back when a line was %s', async (_how, end) => {
   const { ana, machine } = await anaWithMachine()
   const run = await machine.start(ana)
-  for (const chunk of ['Ready\r\n$ ', ...'echo one key at a time']) await run.print(chunk)
+  for (const chunk of ['Ready\r\n$ ', ...'cd one key at a time', ...end]) await run.print(chunk)
   render(<RunOutput terminalId={run.terminalId} onOpen={() => {}} />, { wrapper })
-  await screen.findByRole('button', { name: /Ready ?\$ echo one key at a time$/ }, PATIENCE)
+  await screen.findByRole('button', { name: /Ready ?\$ cd one key at a time( ?ana@laptop:~\/code\/ferry)?$/ }, PATIENCE)
 })
 
 it('makes a task whose dialog was closed meanwhile, but opens nothing', async () => {
