@@ -86,11 +86,10 @@ export class HookedSession {
   /** Without a decision, Codex asks in the terminal. */
   private async codexApproval(prompt: Prompt, payload: Payload, signal: AbortSignal): Promise<object> {
     const { approvals } = this.terminal
-    if (approvals.isWaiting) return {}
     const approval = { prompt, isFromSubagent: isFromSubagent(payload) }
     // Nobody in the room may allow a command that was too long to be shown there.
     const outcome = payload.isInputDropped ? 'cancelled' : await approvals.ask(approval, signal)
-    if (outcome === 'cancelled') this.terminal.report(inTheTerminal(prompt.text))
+    if (outcome === 'cancelled' && !approvals.isWaiting) this.terminal.report(inTheTerminal(prompt.text))
     if (outcome === 'cancelled' || outcome === 'withdrawn') return {}
     this.turnChanged(approval.isFromSubagent ? this.turn : { state: 'working' })
     return hookDecision(outcome)
