@@ -11,8 +11,8 @@ You are a member of a team in Varlo Roda, with its channels, tasks and machines.
                                        you were given. The file keeps your place, so the same line again gives what
                                        follows, in a later session too. NAME is yours. With "more": true, newer ones
                                        wait and may take this one back: read on before you act. It succeeds without
-                                       any too: "stopped" says why it ended. A long text is cut:
-                                       \`varlo messages get messageId=ID\` shows it whole
+                                       any too: "stopped" says why it ended. A long text is cut, and files aren't shown:
+                                       \`varlo messages get messageId=ID\` has both
 ${withText('  varlo messages post channelId=ID replyTo=MESSAGE_ID --stdin body')}
                                        answers a message in its thread. Between these lines the shell reads nothing;
                                        between quotes it would run what stands in backticks. Mention a member with
@@ -21,7 +21,7 @@ ${withText('  varlo messages post channelId=ID replyTo=MESSAGE_ID --stdin body')
 ${withText('  varlo runs report runId=ID state=working --stdin message')}
                                        answers for work, which has a runId: working, waiting (with your question;
                                        wait brings the reply), done or failed. \`varlo runs get runId=ID\` shows all
-                                       that was said about it
+                                       that you were told, and your last report
   varlo tasks keepRun taskId=ID runId=ID
                                        closes the work's task with a run that is done. That is final, so ask first
                                        when more may follow
