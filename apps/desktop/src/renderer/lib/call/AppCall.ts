@@ -66,6 +66,7 @@ export class AppCall {
       isRunning: () => this.state.status === 'connected' || this.state.status === 'reconnecting',
       toast,
       micGroupId: () => this.media.micGroupId,
+      hasLostDevice: (kind) => this.media.hasLostDevice(kind),
       setInputDevice: (kind, id) => this.media.setInputDevice(kind, id),
       setOutputDevice: (id) => this.moveSound(id),
     })

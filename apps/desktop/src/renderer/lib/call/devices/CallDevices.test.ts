@@ -4,7 +4,7 @@ import { saveDevice, savedDevice } from './savedDevices'
 
 async function callWith(choice: string, plugged: string[]) {
   const [toasts, moves] = [[] as string[], [] as string[]]
-  const system = { plugged, defaultGroup: 'built-in' }
+  const system = { plugged, defaultGroup: 'built-in', hasLost: false }
   const listed = (deviceId: string, groupId = deviceId) => ({ kind: 'audioinput', deviceId, groupId, label: deviceId })
   const enumerateDevices = async () => [
     listed('default', system.defaultGroup),
@@ -17,7 +17,8 @@ async function callWith(choice: string, plugged: string[]) {
     isRunning: () => true,
     toast: (text) => toasts.push(text),
     micGroupId: () => 'built-in',
-    setInputDevice: async (_kind, id) => moves.push(id) > 0 && id !== 'broken',
+    hasLostDevice: (kind) => kind === 'audioinput' && system.hasLost,
+    setInputDevice: async (_kind, id) => moves.push(id) > 0 && id !== 'broken' && system.plugged.length > 0,
     setOutputDevice: async () => true,
   })
   const first = await devices.deviceToOpen('audioinput')
@@ -43,6 +44,14 @@ it('says once that a headset is gone, though its microphone and its speaker go o
   const { toasts, plug } = await callWith('usb', ['built-in', 'usb'])
   await Promise.all([plug({ plugged: ['built-in'], defaultGroup: 'other' }), plug({})])
   expect(toasts).toEqual(['Microphone unplugged. Using system default.'])
+})
+
+it.each(['default', 'usb'])('the only microphone, chosen as "%s", is heard again once it is back', async (choice) => {
+  const { moves, plug } = await callWith(choice, ['usb'])
+  await plug({ plugged: [], hasLost: true })
+  moves.length = 0
+  await plug({ plugged: ['usb'] })
+  expect(moves).toEqual([choice])
 })
 
 it('a headset that becomes the default takes over a call on the default, and only then', async () => {

@@ -19,6 +19,8 @@ export interface RunningCall {
   isRunning(): boolean
   toast(text: string, ok?: boolean): void
   micGroupId(): string | undefined
+  /** It was pulled out, so that nobody hears or sees them until another opens, or the same one again. */
+  hasLostDevice(kind: InputKind): boolean
   setInputDevice(kind: InputKind, id: string): Promise<boolean>
   setOutputDevice(id: string): Promise<boolean>
 }
@@ -109,7 +111,8 @@ export class CallDevices {
     const choice = savedDevice(kind)
     const { id, missing } = deviceFor(input.entries, choice)
     const hasDefaultMoved = kind === 'audioinput' && why === 'plugged' && id === DEFAULT_DEVICE && this.defaultMoved()
-    if (!before || (id === latest && !hasDefaultMoved)) return
+    const isBack = why === 'plugged' && input.entries.length > 1 && this.call.hasLostDevice(kind)
+    if (!before || (id === latest && !hasDefaultMoved && !isBack)) return
     if (why !== 'plugged' && id === input.failed) return
 
     if (missing && latest !== id) this.call.toast(`${KIND_LABEL[kind]} unplugged. Using system default.`)

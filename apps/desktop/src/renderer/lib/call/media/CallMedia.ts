@@ -7,7 +7,7 @@ import { type MediaDevices, type MediaEvents, type MediaParts, type ShareSource,
 import { Publications } from './Publications'
 import { type CameraQuality, type QualityLimit, rememberCamera, type ShareQuality, type VoiceQuality } from './quality'
 import { Share } from './Share'
-import { captureOf } from './switchDevice'
+import { captureOf, needsDevice } from './switchDevice'
 
 interface Attached {
   publications: Publications
@@ -165,8 +165,16 @@ export class CallMedia {
 
   /** False when the device didn't open. A kind that isn't published opens on the new device next time. */
   async setInputDevice(kind: InputKind, deviceId: string): Promise<boolean> {
-    const input = kind === 'audioinput' ? this.attached?.microphone : this.attached?.camera
-    return input ? input.switchTo(deviceId).catch(() => false) : true
+    return (
+      this.input(kind)
+        ?.switchTo(deviceId)
+        .catch(() => false) ?? true
+    )
+  }
+
+  hasLostDevice(kind: InputKind): boolean {
+    const track = this.input(kind)?.track
+    return track !== undefined && needsDevice(track)
   }
 
   async setOutputDevice(deviceId: string): Promise<boolean> {
@@ -181,6 +189,10 @@ export class CallMedia {
       this.events.toast(`Couldn't switch the speaker: ${errorMessage(error)}`)
       return false
     }
+  }
+
+  private input(kind: InputKind): Microphone | Camera | undefined {
+    return kind === 'audioinput' ? this.attached?.microphone : this.attached?.camera
   }
 
   /** Catches up with whatever was skipped before the first microphone, or during a reconnect. */

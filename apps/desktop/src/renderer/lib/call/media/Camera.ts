@@ -47,7 +47,14 @@ export class Camera {
     const isGone = () => this.room.isGone
     return this.lane.run(async () => {
       if (isGone() || !this.track) return true
-      return switchDevice(this.track, deviceId, { kind: 'videoinput', events: this.parts.events, isGone })
+      const hasMoved = await switchDevice(this.track, deviceId, {
+        kind: 'videoinput',
+        events: this.parts.events,
+        isGone,
+      })
+      // The library mutes a camera whose device was pulled out.
+      if (hasMoved && this.target && this.track?.isMuted) await this.track.unmute()
+      return hasMoved
     })
   }
 
