@@ -1,6 +1,5 @@
 import { type KeyboardEvent, useState } from 'react'
 import { onFirstClick } from '../../components/doubleClick'
-import { Icon } from '../../components/Icon'
 import { Row } from '../../components/Row'
 import { Tip } from '../../components/Tip'
 import { useListKeys } from '../../components/useListKeys'
@@ -10,6 +9,7 @@ import { useStoredFlag } from '../../lib/preferences/storedFlag'
 import { log } from '../../lib/reports/log'
 import type { ChannelId } from '../../lib/room/records'
 import { onDemand } from '../onDemand'
+import { FoldRow } from '../sidebar/FoldRow'
 import { listedRooms, roomWords, shownRooms, type VoiceRoom } from './voiceRules'
 import './voice.css'
 
@@ -87,14 +87,9 @@ export function VoiceRooms({ channels, openChannelId, onOpen }: VoiceRoomsProps)
         })}
       </div>
       {(showsAll || shown.length < rooms.length) && (
-        <Row
-          tone="quiet"
-          lead={<Icon name={showsAll ? 'chevron' : 'chevron-down'} className="sidebar-fold-mark" />}
-          aria-expanded={showsAll}
-          onClick={() => setShowsAll(!showsAll)}
-        >
+        <FoldRow isUnfolded={showsAll} onClick={() => setShowsAll(!showsAll)}>
           {showsAll ? 'Show less' : `All voice rooms (${rooms.length})`}
-        </Row>
+        </FoldRow>
       )}
     </>
   )

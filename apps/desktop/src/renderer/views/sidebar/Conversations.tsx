@@ -1,8 +1,6 @@
 import { memo, useMemo } from 'react'
 import { Heading } from '../../components/Heading'
-import { Icon } from '../../components/Icon'
 import { IconButton } from '../../components/IconButton'
-import { Row } from '../../components/Row'
 import { useNav, usePlace } from '../../lib/navigation/nav'
 import { usePopoverButton } from '../../lib/navigation/shellDialogs'
 import { hasUnread, usePairStartButton, usePairs } from '../../lib/pairs'
@@ -11,6 +9,7 @@ import { useSteadyHandler } from '../../lib/react/useSteady'
 import type { ChannelId, Conversation, Project, Reading } from '../../lib/room/records'
 import { ChannelRow, DirectMessageRow } from './ConversationRows'
 import { inSidebarOrder, showsConversation, unreadHeard } from './conversationRules'
+import { FoldRow } from './FoldRow'
 import { PairsNav } from './PairsNav'
 
 interface ConversationsProps {
@@ -61,23 +60,14 @@ export function Conversations({ conversations, projects, readings }: Conversatio
         currentPairId={route.name === 'pair' ? route.pairId : undefined}
         onOpen={(pairId) => nav.go({ name: 'pair', pairId })}
       />
-      {(hasFolded || showsAll) && <FoldRow showsAll={showsAll} onClick={fold} />}
+      {(hasFolded || showsAll) && (
+        <FoldRow isUnfolded={showsAll} onClick={fold}>
+          {showsAll ? 'Show less' : 'All conversations'}
+        </FoldRow>
+      )}
     </>
   )
 }
-
-const FoldRow = memo(function FoldRow({ showsAll, onClick }: { showsAll: boolean; onClick: () => void }) {
-  return (
-    <Row
-      tone="quiet"
-      lead={<Icon name={showsAll ? 'chevron' : 'chevron-down'} className="sidebar-fold-mark" />}
-      aria-expanded={showsAll}
-      onClick={onClick}
-    >
-      {showsAll ? 'Show less' : 'All conversations'}
-    </Row>
-  )
-})
 
 const NewConversationButtons = memo(function NewConversationButtons() {
   const direct = usePopoverButton((anchor) => ({ name: 'newDirectMessage', anchor }))
