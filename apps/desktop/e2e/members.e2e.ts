@@ -68,6 +68,9 @@ it('lets admins alone invite, renew, revoke, change roles and remove, and shows 
   await ana.page.getByRole('alertdialog', { name: 'Remove Ben?' }).getByRole('button', { name: 'Remove' }).click()
   await ben.page.getByText("You're no longer in Tidewater.").waitFor()
   await ben.page.getByRole('heading', { name: 'No team yet' }).waitFor()
+  // What he was still writing would become a team's name.
+  await ben.page.keyboard.type('See you tomorrow')
+  expect(await ben.page.getByLabel('Create a team').inputValue()).toBe('')
   expect(await ana.query(api.teams.members, {})).toMatchObject([{ name: 'Ana', role: 'admin' }])
   expect([...ana.app.pageErrors, ...ben.app.pageErrors]).toEqual([])
 })

@@ -123,7 +123,8 @@ function NoTeamYet({ news, onJoined }: Pick<NoTeamHomeProps, 'news' | 'onJoined'
       <h2>No team yet</h2>
       <p className="hush">Teams add channels, calls, projects and shared agents. Pairs work without a team.</p>
       <div className="gate-panel">
-        <TeamForms onJoined={onJoined} />
+        {/* Whoever was just removed may still be writing to the old team: the next line would make a new one. */}
+        <TeamForms isFocusHeir={!news} onJoined={onJoined} />
       </div>
     </section>
   )

@@ -9,7 +9,14 @@ import { track } from '../../lib/reports/analytics'
 import type { TeamId } from '../../lib/room/records'
 import { errorMessage, useToast } from '../../lib/session'
 
-export function TeamForms({ onJoined, autoFocus }: { onJoined: (teamId: TeamId) => void; autoFocus?: boolean }) {
+interface TeamFormsProps {
+  onJoined: (teamId: TeamId) => void
+  autoFocus?: boolean
+  /** Whoever has just signed in and has no team can type its name at once. */
+  isFocusHeir?: boolean
+}
+
+export function TeamForms({ onJoined, autoFocus, isFocusHeir }: TeamFormsProps) {
   const createTeam = useMutation(api.teams.create)
   const acceptInvite = useMutation(api.invites.accept)
   const [alone, isBusy] = useOneAtATime()
@@ -34,6 +41,7 @@ export function TeamForms({ onJoined, autoFocus }: { onJoined: (teamId: TeamId) 
         help="You'll be its first admin."
         primary
         autoFocus={autoFocus}
+        isFocusHeir={isFocusHeir}
         isBusy={isBusy}
         onSubmit={(name) => enter('team_created', () => createTeam({ name }))}
       >
@@ -57,13 +65,15 @@ interface OneLineFormProps {
   help?: string
   primary?: boolean
   autoFocus?: boolean
+  isFocusHeir?: boolean
   isBusy: boolean
   onSubmit: (text: string) => void
   /** The button's words. */
   children: ReactNode
 }
 
-function OneLineForm({ label, placeholder, help, primary, autoFocus, isBusy, onSubmit, children }: OneLineFormProps) {
+function OneLineForm(props: OneLineFormProps) {
+  const { label, placeholder, help, primary, autoFocus, isFocusHeir, isBusy, onSubmit, children } = props
   const [text, setText] = useState('')
   const isBlank = text.trim() === ''
 
@@ -78,8 +88,7 @@ function OneLineForm({ label, placeholder, help, primary, autoFocus, isBusy, onS
         <div className="gate-line">
           <Input
             autoFocus={autoFocus}
-            // Whoever has just signed in and has no team can type its name at once.
-            data-focus-heir={primary}
+            data-focus-heir={isFocusHeir || undefined}
             placeholder={placeholder}
             value={text}
             onChange={(event) => setText(event.target.value)}

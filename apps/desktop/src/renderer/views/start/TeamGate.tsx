@@ -42,7 +42,7 @@ export function TeamGate({ teams, news, onPick, onCancel }: TeamGateProps) {
             </Row>
           ))}
         </section>
-        <TeamForms autoFocus onJoined={onPick} />
+        <TeamForms autoFocus={!news} onJoined={onPick} />
       </div>
       {onCancel && (
         <Button variant="quiet" onClick={onCancel}>
