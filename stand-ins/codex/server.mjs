@@ -40,7 +40,11 @@ export class Server {
     const [verb, ...ways] = line.trim().split(' ')
     if (['refuse', 'swallow', 'mute'].includes(verb)) this.#faults.push(...ways.map((way) => `${verb} ${way}`))
     else if (verb === '/quit') this.#threads.at(-1).isLoaded = false
-    else if (['/new', '/side', '/resume'].includes(verb))
+    else if (line === '/resume last') {
+      const [thread] = this.#threads.splice(-2, 1)
+      this.#threads.push(thread)
+      this.notify('thread/goal/cleared', { threadId: thread.id })
+    } else if (['/new', '/side', '/resume'].includes(verb))
       this.#threads.push(new Thread(this, { ephemeral: verb === '/side', isEarlier: verb === '/resume' }))
     else this.#threads.at(-1).type(line)
     this.note({ type: 'typed', line })

@@ -49,6 +49,12 @@ it('hears a message when idle, mid-turn and after Escape, once each, in the conv
   const { threadId } = await waitFor('started', 3)
   await write('resumed')
   expect((await waitFor('heard', 4)).threadId).toBe(threadId)
+  await type('/new')
+  await waitFor('started', 4)
+  await type('/resume last')
+  await waitFor('typed', 8)
+  await write('back')
+  expect((await waitFor('heard', 5)).threadId).toBe(threadId)
 })
 
 it('counts as delivered only what Codex took, and never puts in twice what it may have', async () => {

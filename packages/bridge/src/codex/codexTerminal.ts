@@ -73,10 +73,10 @@ export class CodexTerminal implements Follower {
     if (method === 'thread/started' && isRecord(thread) && typeof thread.id === 'string' && isOwnThread(thread)) {
       this.bind(thread.id)
     }
-    // The only sign of `/resume`: a conversation that wasn't loaded before.
-    if (method === 'thread/status/changed' && typeof threadId === 'string' && !this.bound.includes(threadId)) {
-      void this.bindResumed(threadId)
-    }
+    // The only signs of `/resume`: a conversation that wasn't loaded before has a status, and any other is said to have no goal.
+    const isResumed =
+      method === 'thread/status/changed' ? !this.bound.includes(`${threadId}`) : method === 'thread/goal/cleared'
+    if (isResumed && typeof threadId === 'string' && threadId !== this.thread) void this.bindResumed(threadId)
     // Codex has no hook for this.
     const hasFailed = method === 'turn/completed' && isRecord(turn) && turn.status === 'failed'
     if (hasFailed && threadId === this.thread) this.host.failed()
