@@ -111,6 +111,16 @@ it('goes on in the right place after a press or an Enter that has done its work'
   await ana.mutation(api.messages.post, { channelId, replyTo: messageId, body: 'How late?' })
 
   await joinVoice(page)
+  await ana.mutation(api.channels.create, { name: 'pier' })
+  await voiceRoom(page, 'pier').click()
+  const question = page.getByRole('alertdialog', { name: 'Switch to #pier?' })
+  await question.waitFor()
+  await page.keyboard.press('Space')
+  await question.waitFor({ state: 'detached' })
+  await page.keyboard.type('Who is there?')
+  expect(await page.getByRole('textbox', { name: 'Message' }).inputValue()).toBe('Who is there?')
+  expect(await voiceRoom(page).getByText('Connected').count()).toBe(1)
+
   await openFiles(page, 'Ferry')
   await fileRow(page, 'fares.md').click()
   const dock = page.getByRole('region', { name: 'Your call' })

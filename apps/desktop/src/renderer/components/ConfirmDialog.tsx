@@ -9,6 +9,8 @@ interface ConfirmDialogProps extends Pick<DialogProps, 'title' | 'onClose' | 're
   pendingText?: string
   /** For what can't be undone: the button is red, and the focus starts on the way out. */
   danger?: boolean
+  /** For a question to someone who may be writing, whose next space presses what has the focus: that is the way out. */
+  cautious?: boolean
   /** False for what is easily taken back: then only a double-click's second half doesn't count. */
   forGood?: boolean
   /** The button is pending while a promise that this returns is under way. The caller closes the dialog. */
@@ -20,6 +22,7 @@ export function ConfirmDialog({
   cancelLabel = 'Cancel',
   pendingText,
   danger,
+  cautious = danger,
   forGood = true,
   onConfirm,
   children,
@@ -27,7 +30,7 @@ export function ConfirmDialog({
 }: ConfirmDialogProps) {
   const footer = (
     <>
-      <Button variant="quiet" onClick={() => dialog.onClose()} data-dialog-initial-focus={danger || undefined}>
+      <Button variant="quiet" onClick={() => dialog.onClose()} data-dialog-initial-focus={cautious || undefined}>
         {cancelLabel}
       </Button>
       <Button

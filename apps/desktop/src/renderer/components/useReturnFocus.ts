@@ -27,7 +27,9 @@ export function useReturnFocus(target?: FocusTarget): void {
     return () => {
       if (isWriterCutOff()) return
       const { route, element: view } = shownView()
-      const places = [readTarget(), route === firstView ? opener : view, dialogAround]
+      // A message box that came under a dialog has left the focus to that.
+      const start = view?.querySelector('.composer textarea') ?? view
+      const places = [readTarget(), route === firstView ? opener : start, dialogAround]
       const place = places.find((candidate) => candidate?.isConnected)
       if (!(place instanceof HTMLElement)) return
       place.focus({ preventScroll: true })

@@ -13,6 +13,7 @@ export function SwitchCallDialog({ question }: { question: SwitchQuestion }) {
   return (
     <ConfirmDialog
       forGood={false}
+      cautious
       title={`Switch to ${to}?`}
       cancelLabel={`Stay in ${from}`}
       confirmLabel={`Switch to ${to}`}
