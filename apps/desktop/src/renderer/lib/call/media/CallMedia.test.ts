@@ -110,6 +110,16 @@ it("a device that won't open fails its switch even while muted, and the micropho
   ])
 })
 
+it('a camera that was pulled out, and muted by the library, is seen again once it is back', async () => {
+  const { media, opened, sent } = await inCall()
+  await media.setCamera(true)
+  const [, camera = expect.fail()] = opened
+  Object.assign(await camera.mute(), { _mediaStreamTrack: { readyState: 'ended' } })
+  expect([media.hasLostDevice('videoinput'), media.hasLostDevice('audioinput')]).toEqual([true, false])
+  await media.setInputDevice('videoinput', 'built-in')
+  expect(await sent()).toEqual(['camera 1080p', 'mic standard'])
+})
+
 it('a new voice quality replaces the microphone, still muted, and the old one comes back when it fails', async () => {
   const { media, broken, toasts, sent } = await inCall()
   await media.toggleMute()
