@@ -68,6 +68,11 @@ it('leaves the writer in their text while the mouse presses what belongs to a ca
       await button(page, 'Mute').click({ force: true })
       reach()
     },
+    'who is there': async () => {
+      await page.getByRole('button', { name: /in call$/ }).click()
+      await page.getByRole('dialog', { name: 'In call' }).waitFor()
+      await page.keyboard.press('Escape')
+    },
     mute: () => button(page, 'Mute').click(),
     'camera on': () => turnCameraOn(page),
     share: () => shareScreen(page),
