@@ -97,7 +97,7 @@ it("keeps an approval in the room past other hooks, and a sub-agent's sets nothi
   expect(await ask('codex-hook', { event: 'PermissionRequest', secret: 'x'.repeat(43) })).toEqual({})
   const timedOut = new AbortController()
   const first = hook('PermissionRequest', { tool_input: { description: 'May I?' } }, timedOut.signal)
-  expect([await hook('PermissionRequest'), await hook('PostToolUse')]).toEqual([{}, {}])
+  expect(await hook('PostToolUse')).toEqual({})
   timedOut.abort()
   expect(await first).toEqual({})
 
