@@ -480,6 +480,18 @@ describe('a stop', () => {
     expect((await run())?.stopConfirmation).toBeUndefined()
     expect(await ana.query(api.runs.unfiled, {})).toHaveLength(1)
   })
+
+  it.each([
+    ['working', 'stopped', 'unverified'],
+    ['done', 'done', undefined],
+  ] as const)('is claimed by nobody once its machine is unlinked: %s', async (last, state, stopConfirmation) => {
+    const { ben, machineId, thread, run } = await openThread()
+    await thread.report(last)
+    await ben.mutation(api.machines.unlink, { machineId })
+    const { endedAt, ...shown } = (await run()) ?? expect.fail()
+    expect(endedAt).toBeDefined()
+    expect([shown.state, shown.stopConfirmation]).toEqual([state, stopConfirmation])
+  })
 })
 
 describe('an answer', () => {
