@@ -115,6 +115,14 @@ it('allows the command that was read, and never the one that takes its place', a
   await page.waitForTimeout(READING_MS)
   expect(allowed).toEqual(pressed)
   expect(await messageBox(page).inputValue()).toBe('Ask Erika')
+
+  await page.evaluate(() => {
+    WebSocket.prototype.send = () => {}
+  })
+  const onDeadLine = inboxRow(page, await marked())
+  await button(onDeadLine, 'Allow').click()
+  await button(onDeadLine, 'Deny').click()
+  await page.getByText('"Allow" is already on its way.').first().waitFor()
 })
 
 it('opens no row by the second half of a double-click on its Allow, and none by a sentence', async () => {
