@@ -2,10 +2,9 @@ import { join } from 'node:path'
 import { api } from '@varlo/backend/api'
 import { signUp } from '@varlo/backend/testing'
 import { temporaryFolder } from '@varlo/bridge/testing/temporaryFolder'
-import type { Page } from 'playwright-core'
 import { expect, it } from 'vitest'
 import { readLog } from '../../../stand-ins/testing'
-import { channelNamed, messageList, openApp, openChannel, openTeam, shows } from './support'
+import { channelNamed, messageList, openApp, openChannel, openTeam, passMinutes, shows } from './support'
 import { pairWith } from './support/pairs'
 
 interface BannerEvent {
@@ -21,14 +20,6 @@ function listed({ VARLO_NOTIFY_LOG }: ReturnType<typeof newLog>): string[] {
   const events = readLog<BannerEvent>(VARLO_NOTIFY_LOG)
   const gone = new Set(events.filter(({ event }) => event === 'dismiss').map(({ id }) => id))
   return events.flatMap(({ event, id, body }) => (event === 'show' && !gone.has(id) ? [body ?? ''] : []))
-}
-
-/** As if nobody had touched the window for that long. */
-function passMinutes(page: Page, minutes: number): Promise<void> {
-  return page.evaluate((ms) => {
-    const now = Date.now
-    Date.now = () => now() + ms
-  }, minutes * 60_000)
 }
 
 it('leaves unread what comes to a conversation in front of an empty chair, and tells of it', async () => {

@@ -9,6 +9,7 @@ import {
   messageList,
   openSettings,
   openTeam,
+  passMinutes,
   redrawnDuring,
   type TeammateInWindow,
 } from './support'
@@ -119,7 +120,7 @@ it('three people see and hear each other, through a shared screen, a dead server
   expect([ana, ben, cy].flatMap(({ app }) => app.pageErrors)).toEqual([])
 }, 240_000)
 
-it('whoever loses the network is marked within seconds, is out after half a minute, and is seen again at once', async () => {
+it('whoever loses the network is marked within seconds, out after half a minute and back at once; a sleeper only in the same call', async () => {
   const { ana, ben } = await openTeam(['Ana', 'Ben'], { env: SYNTHETIC_MEDIA })
   for (const { page } of [ana, ben]) {
     await tapCalls(page)
@@ -140,6 +141,27 @@ it('whoever loses the network is marked within seconds, is out after half a minu
   await receives(ana.page, { sounds: 1, pictures: 1 })
   await expect.poll(() => bens.getByText('Reconnecting').count()).toBe(0)
   await ownBar.getByText('Reconnecting').waitFor({ state: 'detached' })
+
+  const callNow = async () => {
+    const [call] = await ana.query(api.calls.live, {})
+    return { callId: call?.callId, names: call?.participants.map(({ name }) => name).sort() }
+  }
+  const { callId } = await callNow()
+  const leave = async () => ben.mutation(api.calls.leave, { participationId: await participationOf(ben.page) })
+  await passMinutes(ben.page, 2)
+  await leave()
+  await expect.poll(callNow, PATIENTLY).toEqual({ callId, names: ['Ana', 'Ben'] })
+  await ownBar.getByText('Reconnecting').waitFor({ state: 'detached' })
+
+  const wake = cutNetworkOf(ben)
+  await ownBar.getByText('Reconnecting').waitFor()
+  await leave()
+  await button(ana.page, 'Leave the call').click()
+  await joinVoice(ana.page)
+  await passMinutes(ben.page, 2)
+  wake()
+  await ben.page.getByText("You're no longer in this call.").first().waitFor()
+  expect(await callNow()).toEqual({ callId: expect.not.stringMatching(callId ?? ''), names: ['Ana'] })
 }, 180_000)
 
 // With the browser's own test devices, which beep: these open, switch and close as real ones do.

@@ -1,5 +1,5 @@
 import { ConvexError } from 'convex/values'
-import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
 import type { ChannelId, JoinedCall } from '../../room/records'
 import { CallSession, type MediaRoomEvents } from './CallSession'
 
@@ -20,15 +20,21 @@ function openSession() {
   const enableMicrophone = vi.fn(async () => {})
   let joins = 0
   let refused: string | undefined
+  let liveCall = 'call'
+  let line: Promise<unknown> | undefined
   const session = new CallSession({
     api: {
-      async join() {
-        if (refused) throw refusal(refused)
+      async join(_channelId, callId) {
+        if (line) await line
+        if (refused || (callId && callId !== liveCall)) throw refusal(refused ?? 'conflict')
         const participationId = `join${++joins}`
         await new Promise((resolve) => setTimeout(resolve, 10))
-        return { callId: 'call', participationId, url: '', token: '' } as JoinedCall
+        return { callId: liveCall, participationId, url: '', token: '' } as JoinedCall
       },
-      leave: async (id) => did.push(`left ${id}`),
+      async leave(id) {
+        if (line) await line
+        did.push(`left ${id}`)
+      },
       heartbeat,
     },
     createZozu(events) {
@@ -49,7 +55,18 @@ function openSession() {
   const refuseJoins = (code: string) => {
     refused = code
   }
-  return { session, did, rooms, heartbeat, enableMicrophone, join, refuseJoins }
+  /** Nothing reaches the room before the answered function is called. */
+  function cutLine() {
+    let reach = () => {}
+    line = new Promise<void>((resolve) => {
+      reach = resolve
+    })
+    return reach
+  }
+  const beginAnew = () => {
+    liveCall = 'next call'
+  }
+  return { session, did, rooms, heartbeat, enableMicrophone, join, refuseJoins, cutLine, beginAnew }
 }
 
 it('a join that is cancelled before the room answers is left once, and opens nothing', async () => {
@@ -109,6 +126,51 @@ it('says that the member was removed when the room refuses them after a drop', a
   rooms[0]?.onDisconnected({ reason: 'PARTICIPANT_REMOVED', final: false })
   await pass(10)
   expect([did.slice(1), session.state.status]).toEqual([['left join1', 'closed 1', 'removed'], 'idle'])
+})
+
+describe('out of touch for', () => {
+  // The clock goes on in a sleep, and no timer runs.
+  const sleep = (ms: number) => vi.setSystemTime(Date.now() + ms)
+
+  it.each([
+    [50, 'next call', 'rejoined'],
+    [70, 'call', 'rejoined'],
+    [70, 'next call', 'removed'],
+  ])('%i s, it finds the %s and is %s, whatever tells of it first', async (seconds, found, outcome) => {
+    for (const first of ['a beat', 'an old beat', 'the media room', 'the media room before the sleep']) {
+      const { session, did, rooms, heartbeat, join, cutLine, beginAnew } = openSession()
+      await join()
+      if (found !== 'call') beginAnew()
+      const drop = () => rooms[0]?.onDisconnected({ reason: 'ANY', final: false })
+      const reach = cutLine()
+      if (first === 'the media room before the sleep') drop()
+      if (first === 'an old beat') {
+        heartbeat.mockReturnValueOnce(new Promise((resolve) => setTimeout(resolve, 1)))
+        session.catchUp('online')
+        await pass()
+      }
+      sleep(seconds * 1000)
+      reach()
+      if (first === 'the media room') drop()
+      heartbeat.mockRejectedValueOnce(refusal('conflict'))
+      await pass(1)
+      session.catchUp('resume')
+      await pass(20)
+      const status = outcome === 'removed' ? 'idle' : 'connected'
+      expect([first, did.at(-1), session.state.status]).toEqual([first, outcome, status])
+      await session.dispose()
+    }
+  })
+
+  it('a minute, it enters no call that was asked for before', async () => {
+    const { session, did, rooms, join, cutLine } = openSession()
+    const reach = cutLine()
+    await join()
+    sleep(60_000)
+    reach()
+    await pass(10)
+    expect([did, rooms, session.state.status]).toEqual([['removed', 'left join1'], [], 'idle'])
+  })
 })
 
 it('gives up at the fifth drop in five minutes, and a join that is asked for starts afresh', async () => {

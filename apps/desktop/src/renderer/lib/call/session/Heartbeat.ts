@@ -1,3 +1,4 @@
+import { MINUTE } from '../../words/format'
 import { type CallLog, failureFields, shortId, wholeSeconds } from './callLog'
 import type { ParticipationId } from './callState'
 
@@ -5,6 +6,8 @@ const HEARTBEAT_MS = 20_000
 const RETRY_MS = [2_000, 4_000, 8_000]
 const LATE_MS = 5_000
 const BEATS_PER_LINE = 15
+/** The room drops a join that is silent for so long, and another call may begin. */
+export const DROPPED_AFTER_MS = MINUTE
 
 /** The member can't be in that call any more. */
 export function isForGood({ code }: { code?: string }): boolean {
@@ -40,6 +43,11 @@ export class Heartbeat {
   get health() {
     const { beats, failures, lastGoodAt } = this
     return { beats, failures, lastOkSecondsAgo: lastGoodAt === undefined ? null : this.quietSeconds(Date.now()) }
+  }
+
+  /** Tells it also once the heartbeat has stopped. */
+  get isOutOfTouch(): boolean {
+    return Date.now() - (this.lastGoodAt ?? Date.now()) >= DROPPED_AFTER_MS
   }
 
   start(participationId: ParticipationId): void {
@@ -92,7 +100,8 @@ export class Heartbeat {
     else log('debug', 'heartbeat ok', { beat: beats, ms: Date.now() - sentAt })
     if (beats % BEATS_PER_LINE === 1) log('info', 'heartbeats ok', { beats, join: shortId(beating.participationId) })
     this.failures = 0
-    this.lastGoodAt = Date.now()
+    // The answer to a beat from before a sleep comes after it.
+    this.lastGoodAt = sentAt
     this.schedule(beating, beating.beatsAgain ? 0 : HEARTBEAT_MS)
   }
 
