@@ -58,6 +58,7 @@ export const heartbeat = openMutation({
     const { machineId, state } = await requirePairing(ctx, token)
     const cameOnline = state === 'live' && (await recordBeat(ctx, await getRow(ctx, machineId)))
     if (cameOnline) await machineChanged(ctx, machineId)
+    return { now: Date.now() }
   },
 })
 

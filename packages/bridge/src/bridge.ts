@@ -79,6 +79,8 @@ export class Bridge {
   readonly terminals = new Terminals()
   readonly runKeys = new RunKeys()
   readonly posts = new UnansweredPosts()
+  /** Who was told that their keys came too late, and in which terminal, until somebody types in time again. */
+  readonly toldOfLateKeys = new Set<string>()
   readonly link: RoomLink
   readonly terminalHost: TerminalHost
   readonly socketPath: string
@@ -169,7 +171,7 @@ export class Bridge {
       afterSeq: this.options.afterSeq,
     })
     for (const part of this.parts) await part.start?.()
-    this.link.onMessage((message, isKept) => this.commands.run(() => receive(this, message, isKept)))
+    this.link.onMessage((message, ...how) => this.commands.run(() => receive(this, message, ...how)))
   }
 
   /** Never fails, and never waits long for a room that has gone. The link and the local socket are the caller's. */

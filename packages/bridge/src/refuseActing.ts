@@ -1,18 +1,22 @@
-import type { ActingMessage } from '@varlo/protocol'
+import type { ActingMessage, MomentaryMessage } from '@varlo/protocol'
 import type { Outbox, Outgoing } from './link/outbox'
 
 const NOT_KEPT =
   "This machine can't save what it has done, so it starts and types nothing. Its disk may be full: free some space there, then try again."
+/** Stands in the room's list of what was done in a Space, after "not done". */
+export const TOO_LATE = 'it reached the machine too late'
+
+type Refusable = ActingMessage | MomentaryMessage
 
 /**
  * For whatever starts or types something. Without a reason: a crash would forget that it was done, and the next bridge do
  * it again.
  */
-export function refuseActing(outbox: Pick<Outbox, 'emit'>, message: ActingMessage, reason = NOT_KEPT): void {
+export function refuseActing(outbox: Pick<Outbox, 'emit'>, message: Refusable, reason = NOT_KEPT): void {
   void outbox.emit(refusalOf(message, reason))
 }
 
-function refusalOf(message: ActingMessage, reason: string): Outgoing {
+function refusalOf(message: Refusable, reason: string): Outgoing {
   switch (message.type) {
     case 'start_terminal':
     case 'share_vud_tab':
@@ -31,6 +35,8 @@ function refusalOf(message: ActingMessage, reason: string): Outgoing {
     }
     case 'input':
       return rejected(message.terminalId, message.from.memberId, reason)
+    case 'interrupt_thread':
+      return rejected(message.threadRef, message.from.memberId, reason)
     case 'answer_question':
       // The room shows the question again for this one.
       return rejected(message.threadRef, message.from.memberId, 'answer_failed')

@@ -25,6 +25,8 @@ const vReceivedMessage = v.union(...zozuMessages(text, text).map(({ shape }) => 
 export type ReceivedMessage = Infer<typeof vReceivedMessage>
 /** A room message that starts or does something, which no crash may repeat. */
 export type ActingMessage = Received<ActingType>
+/** What someone typed, answered or broke off. It was meant for that moment, not for a computer that wakes later. */
+export type MomentaryMessage = Received<MomentaryType>
 export type Received<Type extends ReceivedMessage['type']> = Extract<ReceivedMessage, { type: Type }>
 
 export function isZozuMessage(value: unknown): value is ZozuMessage {
@@ -60,18 +62,35 @@ export function startsSomething(type: ZozuMessage['type']): boolean {
 
 /** Whether a crash had better lose this message than repeat it. The room fails a lost start at the next registration. */
 export function actsAtMostOnce(message: unknown): message is { type: ActingType } {
-  const effect = isRecord(message) && find(message.type)?.effect
-  return effect === 'starts' || effect === 'acts_once'
+  const effect = effectOf(message)
+  return effect !== undefined && effect !== 'may_repeat' && effect !== 'interrupts'
+}
+
+/** Whether nobody expects this any more once it comes late. */
+export function isMomentary(message: unknown): message is { type: MomentaryType } {
+  const effect = effectOf(message)
+  return effect === 'types' || effect === 'answers' || effect === 'interrupts'
+}
+
+/** Whether this is a piece of something longer, which would do something else without the pieces before it. */
+export function isTyped(message: unknown): boolean {
+  return effectOf(message) === 'types'
+}
+
+function effectOf(message: unknown): Effect | undefined {
+  return isRecord(message) ? find(message.type)?.effect : undefined
 }
 
 function find(type: unknown) {
   return ZOZU_MESSAGES.find(({ shape }) => shape.fields.type.value === type)
 }
 
-/** The rest comes to the same when a bridge gets it twice, as it may after a crash. */
-type Effect = 'starts' | 'acts_once' | 'may_repeat'
-type Acting = Extract<(typeof ZOZU_MESSAGES)[number], { effect: 'starts' | 'acts_once' }>
-type ActingType = Infer<Acting['shape']>['type']
+type Momentary = 'types' | 'answers' | 'interrupts'
+/** What interrupts or may repeat comes to the same when a bridge gets it twice, as it may after a crash. */
+type Effect = 'starts' | 'acts_once' | Momentary | 'may_repeat'
+type TypeOf<Does extends Effect> = Infer<Extract<(typeof ZOZU_MESSAGES)[number], { effect: Does }>['shape']>['type']
+type ActingType = TypeOf<Exclude<Effect, 'interrupts' | 'may_repeat'>>
+type MomentaryType = TypeOf<Momentary>
 
 /** Bridges that are out there know the messages of version 1. Any later one needs a feature that newer ones name. */
 type Since = 'version_1' | BridgeFeature
@@ -119,7 +138,7 @@ function zozuMessages<Level extends string, Mode extends string>(
     /** Someone reads its output now, and the room repeats this for as long as they do. */
     says('terminal_watched', 'may_repeat', 'terminal_watched', { terminalId: text }),
     says('terminal_linked', 'may_repeat', 'version_1', { localRef: text, terminalId: text }),
-    says('input', 'acts_once', 'version_1', { terminalId: text, from: vActorRef, data: text, reply: optionalFlag }),
+    says('input', 'types', 'version_1', { terminalId: text, from: vActorRef, data: text, reply: optionalFlag }),
     says('resize_terminal', 'may_repeat', 'version_1', {
       terminalId: text,
       from: vActorRef,
@@ -129,7 +148,7 @@ function zozuMessages<Level extends string, Mode extends string>(
     says('driver_changed', 'may_repeat', 'version_1', { terminalId: text, driver: optionalActor }),
     says('change_access', 'may_repeat', 'version_1', { terminalId: text, access }),
     says('stop_terminal', 'may_repeat', 'version_1', { terminalId: text }),
-    says('answer_prompt', 'acts_once', 'version_1', {
+    says('answer_prompt', 'answers', 'version_1', {
       source: vRunSource,
       from: vActorRef,
       promptId: text,
@@ -166,8 +185,8 @@ function zozuMessages<Level extends string, Mode extends string>(
       text,
       attachments: v.optional(v.array(vZozuFile)),
     }),
-    says('interrupt_thread', 'may_repeat', 'thread_messages', { threadRef: text, from: vActorRef }),
-    says('answer_question', 'acts_once', 'thread_questions', {
+    says('interrupt_thread', 'interrupts', 'thread_messages', { threadRef: text, from: vActorRef }),
+    says('answer_question', 'answers', 'thread_questions', {
       threadRef: text,
       from: vActorRef,
       promptId: text,
@@ -189,7 +208,7 @@ function zozuMessages<Level extends string, Mode extends string>(
       interactive: v.boolean(),
     }),
     says('close_space_view', 'may_repeat', 'version_1', { spaceId: text, viewId: text }),
-    says('space_action', 'acts_once', 'version_1', {
+    says('space_action', 'types', 'version_1', {
       spaceId: text,
       actionId: text,
       from: vActorRef,

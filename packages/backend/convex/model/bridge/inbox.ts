@@ -22,6 +22,8 @@ export type UnversionedMessage = WithoutVersion<ZozuMessage>
 export interface InboxEntry {
   seq: number
   message: ZozuMessage
+  /** When it was written. */
+  at: number
 }
 
 /** The only way into a bridge's inbox. Gives the message's number, or nothing when that bridge doesn't take it. */
@@ -47,7 +49,8 @@ export async function readInbox(ctx: QueryCtx, machineId: Id<'machines'>, afterS
   const rows = ctx.db
     .query('bridgeInbox')
     .withIndex('by_machine_seq', (q) => q.eq('machineId', machineId).gt('seq', afterSeq))
-  return (await takeFitting(rows, PAGE_MESSAGES, PAGE_BYTES)).map(({ seq, message }) => ({ seq, message }))
+  const page = await takeFitting(rows, PAGE_MESSAGES, PAGE_BYTES)
+  return page.map(({ seq, message, _creationTime: at }) => ({ seq, message, at }))
 }
 
 /** Gives the messages that it deleted. What is too much for one call goes with the next acknowledgement. */
