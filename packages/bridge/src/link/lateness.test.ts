@@ -21,6 +21,9 @@ function bridgeAwayFrom({ isMute = false, isOld = false } = {}) {
     write,
     key: () => write('input'),
     pass: (ms: number) => void vi.advanceTimersByTime(ms),
+    setRoomClock(byMs: number) {
+      roomIsAheadByMs += byMs
+    },
     setClock(byMs: number) {
       vi.setSystemTime(Date.now() + byMs)
       roomIsAheadByMs -= byMs
@@ -90,6 +93,15 @@ it('finds late keys though its clock stood still meanwhile', async () => {
   pass(60_000)
   setClock(-61_000)
   expect(await arrive(typed)).toEqual([true])
+})
+
+it('takes keys again after late ones though the clock of the room was set back', async () => {
+  const { key, pass, setRoomClock, arrive } = bridgeAwayFrom()
+  const typed = [key()]
+  pass(20_000)
+  expect(await arrive(typed)).toEqual([true])
+  setRoomClock(-HOUR_MS)
+  expect(await arrive([key()])).toEqual([false])
 })
 
 it('goes by its own clock while the room gives no time, for which it waits once an update', async () => {

@@ -50,6 +50,8 @@ export class Lateness {
       }
       if (!isTyped(message)) return isLate()
       if (isLate()) this.typedInVainUntil = arrivedInRoom()
+      // One that lies ahead is from a clock that was wrong, and would cost every key until then.
+      else if (this.typedInVainUntil > arrivedInRoom() + LATE_AFTER_MS) this.typedInVainUntil = 0
       return writtenAt <= this.typedInVainUntil
     }
   }
