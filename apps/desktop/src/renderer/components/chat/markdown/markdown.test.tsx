@@ -48,6 +48,9 @@ it.each([
   'Move the <script> to the end of the page, and <b>not</b> into <a name=top>.',
   'git commit -m <summary> <mark of the day>',
   'You forgot the </a>: wrap it in <details>...</details>',
+  'The link is <a href={url} onClick={() => open(url)}>Open</a> now',
+  'It ends with:\n<a href={url} onClick={() => open(url)}>\nOpen\n</a>',
+  '<details class="log"> and <summary class="log"> fold',
   'Put it here:\n<div class="card">\n  <p>Hello</p>\n</div>',
   '<?php echo "1" ?>\n<!-- a note -->\n<!DOCTYPE html>',
 ])('shows %j as it was written', (source) => {
@@ -62,10 +65,14 @@ it('takes the tags that people write in Markdown, but not the words in angle bra
   )
   expect(texts(box, 'summary, kbd, sub, a')).toEqual(['Log', '<Enter>', '2', 'a'])
   expect(box.querySelector('details')?.textContent).toBe('Log\nin <build folder>\n')
-  expect(texts(draw('<details>\n\n<summary>Log</summary>\n\nAll is well\n\n</details>'), 'details > *')).toEqual([
-    'Log',
-    'All is well',
-  ])
+})
+
+it.each([
+  '<details>\n\n<summary>Log</summary>\n\nAll is well\n\n</details>',
+  '<details class="log" open>\n<summary class="title">Log</summary>\n\nAll is well\n\n</details>',
+  '<DETAILS id=log><SUMMARY>Log</SUMMARY>\n\nAll is well\n\n</DETAILS>',
+])('folds %j', (source) => {
+  expect(texts(draw(source), 'details > *').map((text) => text?.trim())).toEqual(['Log', 'All is well'])
 })
 
 it('shows names for tokens as plain text, also in code, and leaves a token that names nobody', () => {
