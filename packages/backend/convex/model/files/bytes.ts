@@ -1,6 +1,7 @@
 import { attachmentKind, uploadType } from '@varlo/protocol/attachmentRules'
 import type { Doc, Id } from '../../_generated/dataModel'
 import type { MutationCtx, QueryCtx } from '../../_generated/server'
+import { numberedName } from '../../lib/fileRules'
 import { refuse } from '../functions/refuse'
 import { requireMessage } from '../messages/access'
 import { dropFile, keepFiles, type UploadedFile } from '../messages/uploads'
@@ -71,6 +72,6 @@ export async function releaseBytes(ctx: MutationCtx, { storageId, fromMessageId 
 
 async function freeName(ctx: QueryCtx, projectId: Id<'projects'>, wanted: string): Promise<string> {
   let name = wanted
-  for (let count = 2; await findByName(ctx, projectId, name); count++) name = wanted.replace(/\.\w+$/, ` (${count})$&`)
+  for (let count = 2; await findByName(ctx, projectId, name); count++) name = numberedName(wanted, count)
   return name
 }

@@ -1,13 +1,13 @@
 import { cutWhole } from '@varlo/protocol/cutWhole'
 import type { Doc, Id } from '../../_generated/dataModel'
 import type { MutationCtx, QueryCtx } from '../../_generated/server'
+import { MAX_FILE_NAME_LENGTH } from '../../lib/fileRules'
 import { byName } from '../../lib/nameOrder'
 import { refuseNotFound } from '../channels/access'
 import { requireName } from '../functions/checks'
 import { refuse } from '../functions/refuse'
 
 const MAX_PROJECT_FILES = 2000
-const MAX_NAME_LENGTH = 200
 const AFTER_ALL_LETTERS = '\u{10FFFF}'
 
 export type FileRow = Doc<'files'>
@@ -33,7 +33,7 @@ export function findByName(ctx: QueryCtx, projectId: Id<'projects'>, name: strin
 
 /** By name. */
 export async function filesOf(ctx: QueryCtx, projectId: Id<'projects'>, prefix = '', limit = MAX_PROJECT_FILES) {
-  const from = cutWhole(prefix, MAX_NAME_LENGTH * 2).toLowerCase()
+  const from = cutWhole(prefix, MAX_FILE_NAME_LENGTH * 2).toLowerCase()
   const files = await ctx.db
     .query('files')
     .withIndex('by_project_nameKey', (q) =>
@@ -47,7 +47,7 @@ export async function filesOf(ctx: QueryCtx, projectId: Id<'projects'>, prefix =
 }
 
 export function requireFileName(typed: string): string {
-  const name = requireName(typed, 'Give the file a name.', MAX_NAME_LENGTH)
+  const name = requireName(typed, 'Give the file a name.', MAX_FILE_NAME_LENGTH)
   return /\p{Cc}/u.test(name) ? refuse('invalid', "A file's name is one line of text.") : name
 }
 

@@ -7,12 +7,22 @@ import { DeletedDoc } from './DeletedDoc'
 
 withTeam()
 
-it('keeps what is written while a deleted Doc is saved again', async () => {
+it.each([
+  ['as it is written on', [], 'notes.md', 'notes.md'],
+  ['beside others of its name', ['Notes.md', 'notes (2).md'], 'notes.md', 'notes (3).md'],
+  [
+    'under a name as long as it may be',
+    [`${'n'.repeat(197)}.md`],
+    `${'n'.repeat(197)}.md`,
+    `${'n'.repeat(193)} (2).md`,
+  ],
+])('saves a deleted Doc again, %s', async (_how, others, name, expected) => {
   const { ana } = await anaWithMachine()
   const projectId = await ana.mutation(api.projects.create, { name: 'Ferry', repos: [] })
-  const { fileId } = await ana.mutation(api.files.save, { projectId, name: 'notes.md', content: '' })
+  const { fileId } = await ana.mutation(api.files.save, { projectId, name, content: '' })
   const file = (await ana.query(api.files.get, { fileId })) ?? expect.fail('There is no file.')
   await ana.mutation(api.files.delete, { fileId })
+  for (const other of others) await ana.mutation(api.files.save, { projectId, name: other, content: 'Another' })
 
   const doc = { content: 'The ferry', save: vi.fn(), forget: vi.fn() }
   const onGone = vi.fn()
@@ -21,5 +31,5 @@ it('keeps what is written while a deleted Doc is saved again', async () => {
   doc.content = 'The ferry leaves at eight.'
   await waitFor(() => expect(onGone).toHaveBeenCalled(), PATIENCE)
   const saved = await ana.query(api.files.get, { fileId: onGone.mock.lastCall?.[0] })
-  expect(saved?.content).toBe('The ferry leaves at eight.')
+  expect(saved).toMatchObject({ name: expected, content: 'The ferry leaves at eight.' })
 })

@@ -1,8 +1,10 @@
 import { api } from '@varlo/backend/api'
+import { numberedName } from '@varlo/backend/lib/fileRules'
+import { refusalReason } from '@varlo/protocol/refusals'
 import { Button } from '../../components/Button'
 import { Notice } from '../../components/Notice'
 import type { FileId, ProjectFile } from '../../lib/room/records'
-import { useAct } from '../../lib/session'
+import { errorMessage, useAct, useToast, useZozuMutation } from '../../lib/session'
 import { useDeleter } from './DeletedFile'
 import type { DocHandle } from './doc/DocViewer'
 
@@ -16,12 +18,26 @@ interface DeletedDocProps {
 /** Over the text that someone was writing, which is nowhere else by now. */
 export function DeletedDoc({ file: { fileId, projectId, name }, doc, onGone }: DeletedDocProps) {
   const deleter = useDeleter(fileId) ?? 'Someone'
-  const save = useAct(api.files.save, { success: 'File created' })
+  const save = useZozuMutation(api.files.save)
   const edit = useAct(api.files.edit)
+  const { show } = useToast()
+
+  /** Whoever deletes a Doc may have made another one of its name, as agents do that write it anew. */
+  async function saveAsNew(content: string, number = 1) {
+    try {
+      const saved = await save({ projectId, name: numberedName(name, number), content, onlyIfNew: true })
+      show('File created', true)
+      return saved
+    } catch (error) {
+      if (refusalReason(error)?.code === 'conflict') return saveAsNew(content, number + 1)
+      show(errorMessage(error))
+      return undefined
+    }
+  }
 
   async function saveAgain() {
     let { content } = doc
-    const saved = await save({ projectId, name, content, onlyIfNew: true })
+    const saved = await saveAsNew(content)
     if (!saved) return
     // Whoever wrote on meanwhile loses none of it.
     for (let { fileId, version } = saved; doc.content !== content; ) {
