@@ -21,10 +21,10 @@ const CellLines = Extension.create({
         handlePaste({ state, dispatch }, { clipboardData }) {
           const html = clipboardData?.getData('text/html') ?? ''
           if (!isInCell(state) || /<t[dhr]\b/i.test(html)) return false
-          const pasted = html
-            ? blocksOf(html, state.schema)
-            : (clipboardData?.getData('text/plain').split(/[\r\n]+/) ?? [])
-          dispatch(state.tr.replaceSelection(linesOf(pasted, state.schema)).scrollIntoView())
+          const lines = html
+            ? linesIn(readHtml(html, state.schema))
+            : joined(clipboardData?.getData('text/plain').split(/[\r\n]+/) ?? [], state.schema)
+          dispatch(state.tr.replaceSelection(new Slice(lines, 0, 0)).scrollIntoView())
           return true
         },
       },
@@ -38,24 +38,29 @@ function isInCell({ selection: { $from, $to } }: EditorState): boolean {
   return $from.sameParent($to) && $from.depth > 1 && /cell/.test($from.node(-1).type.spec.tableRole ?? '')
 }
 
-function blocksOf(html: string, schema: Schema): (readonly Node[])[] {
-  const blocks: (readonly Node[])[] = []
-  const { body } = new DOMParser().parseFromString(html, 'text/html')
-  HtmlReader.fromSchema(schema)
-    .parse(body)
-    .descendants((node) => {
-      if (node.isTextblock) blocks.push(node.children)
-      return !node.isTextblock
-    })
-  return blocks
+function readHtml(html: string, schema: Schema): Node {
+  return HtmlReader.fromSchema(schema).parse(new DOMParser().parseFromString(html, 'text/html').body)
 }
 
-function linesOf(lines: (string | readonly Node[])[], schema: Schema): Slice {
+/** The words and pictures of all blocks, as one cell can hold them. */
+export function linesIn(doc: Node): Fragment {
+  const lines: (string | readonly Node[])[] = []
+  doc.descendants((node) => {
+    // A break at a block's end shows nothing.
+    const end = node.lastChild?.type.name === 'hardBreak' ? -1 : undefined
+    if (node.type.spec.code) lines.push(...node.textContent.split('\n'))
+    else if (node.isTextblock) lines.push(node.children.slice(0, end))
+    return !node.isTextblock
+  })
+  return joined(lines, doc.type.schema)
+}
+
+function joined(lines: (string | readonly Node[])[], schema: Schema): Fragment {
   const content = lines
     .filter((line) => line.length > 0)
     .flatMap((line, index) => [
       ...(index > 0 ? [schema.node('hardBreak')] : []),
       ...(typeof line === 'string' ? [schema.text(line)] : line),
     ])
-  return new Slice(Fragment.fromArray(content), 0, 0)
+  return Fragment.fromArray(content)
 }
