@@ -5,7 +5,7 @@ import { previewOf } from '../messages/alerts'
 import { bodyWithNames, shortened } from '../messages/words'
 import { getRow } from '../rows'
 import { whyNoWorkFrom } from './endpoints'
-import { type A2aRun, findA2aRun } from './records'
+import { type A2aRun, copiesOf, findA2aRun } from './records'
 import { addA2aRun, isBackedUp, sendOverA2a } from './sending'
 
 const TITLE_LENGTH = 80
@@ -36,6 +36,14 @@ export async function sendFromChat(ctx: MutationCtx, agent: Member, posted: Mess
     messageId,
   })
   return undefined
+}
+
+/** An edited message goes out in its new words where it still waits. */
+export async function changeUnsent(ctx: MutationCtx, edited: Message): Promise<void> {
+  const unsent = (await copiesOf(ctx, edited._id)).filter(({ status }) => status === 'pending')
+  if (unsent.length === 0) return
+  const text = await textOf(ctx, edited)
+  for (const { _id: copyId } of unsent) await ctx.db.patch(copyId, { text })
 }
 
 /** The run that follows a finished one, with what was said before. */

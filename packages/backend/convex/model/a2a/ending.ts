@@ -2,12 +2,12 @@ import type { LastRunState } from '@varlo/protocol'
 import type { Doc, Id } from '../../_generated/dataModel'
 import type { MutationCtx } from '../../_generated/server'
 import { updateReach } from '../agents/reach'
-import { getMember, MAX_MEMBERS } from '../members/members'
+import { getMember } from '../members/members'
 import { postRoomLine } from '../messages/roomLines'
 import { getRow } from '../rows'
 import { changeRun, endRun } from '../runs/lifecycle'
 import { findEndpoint } from './endpoints'
-import { type A2aRun, findA2aRun, followedRunsOf, messagesThatAre } from './records'
+import { type A2aRun, copiesOf, findA2aRun, followedRunsOf, messagesThatAre } from './records'
 
 /** The agent may go on. The run ends here as `unknown`, so that people can settle it. */
 export async function stopFollowing(ctx: MutationCtx, row: A2aRun, failReason?: string): Promise<void> {
@@ -35,11 +35,7 @@ export async function disconnectEndpoint(ctx: MutationCtx, { agentId, _id: membe
 
 /** A deleted message leaves no copy of its words, and isn't sent if it still waits. */
 export async function dropA2aCopies(ctx: MutationCtx, messageId: Id<'messages'>): Promise<void> {
-  const copies = await ctx.db
-    .query('a2aMessages')
-    .withIndex('by_message', (q) => q.eq('messageId', messageId))
-    .take(MAX_MEMBERS)
-  for (const { _id: copyId, runId, status } of copies) {
+  for (const { _id: copyId, runId, status } of await copiesOf(ctx, messageId)) {
     if (status === 'pending') await ctx.db.delete(copyId)
     else await ctx.db.patch(copyId, { text: '' })
     const run = await getRow(ctx, runId)

@@ -1,5 +1,6 @@
 import type { Doc, Id } from '../../_generated/dataModel'
 import type { QueryCtx } from '../../_generated/server'
+import { MAX_MEMBERS } from '../members/members'
 import { lastStateOf } from './states'
 
 const MAX_FOLLOWED = 300
@@ -29,6 +30,14 @@ export function messagesThatAre(ctx: QueryCtx, runId: Id<'runs'>, status: A2aMes
     .query('a2aMessages')
     .withIndex('by_run_status', (q) => q.eq('runId', runId).eq('status', status))
     .take(MAX_UNSENT)
+}
+
+/** What was sent, or still waits to be, for one message of a chat. */
+export function copiesOf(ctx: QueryCtx, messageId: Id<'messages'>): Promise<A2aMessage[]> {
+  return ctx.db
+    .query('a2aMessages')
+    .withIndex('by_message', (q) => q.eq('messageId', messageId))
+    .take(MAX_MEMBERS)
 }
 
 export function repliesOf({ following, delivery, externalState }: A2aRun): Replies {

@@ -1,4 +1,5 @@
 import type { MutationCtx } from '../../_generated/server'
+import { changeUnsent } from '../a2a/conversations'
 import { refreshPreviews } from '../previews/previews'
 import { recallRunMessages } from '../runs/waitingMessages'
 import type { Located } from './access'
@@ -27,6 +28,7 @@ export async function editMessage(
   const message = { ...before, ...changes }
   await forgetWords(ctx, messageId)
   await indexWords(ctx, message)
+  await changeUnsent(ctx, message)
   await tellMembersAnew(ctx, { message, channel }, before)
   await recallRunMessages(ctx, messageId)
   await sendToRuns(ctx, writer, message, addressedRuns)
