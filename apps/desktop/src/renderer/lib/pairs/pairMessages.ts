@@ -16,8 +16,3 @@ export function continuesFrom(before: PairMessage | undefined, message: PairMess
 export function isOwnMessage({ people }: Pick<Pair, 'people'>, { from }: PairMessage): boolean {
   return from.kind === 'person' && from.id === people.find(isYou)?.id
 }
-
-/** What stays in the box once `sent` has gone: whatever was typed meanwhile. */
-export function textAfterSending(text: string, sent: string): string {
-  return text.startsWith(sent) ? text.slice(sent.length).trimStart() : text
-}
