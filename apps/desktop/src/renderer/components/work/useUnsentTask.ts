@@ -2,6 +2,7 @@ import type { Id } from '@varlo/backend/dataModel'
 import { isRecord } from '@varlo/protocol/isRecord'
 import { useEffect, useState, useSyncExternalStore } from 'react'
 import { type SentAs, sentAs } from '../../lib/chat/sentAs'
+import { textAfterSending } from '../../lib/chat/unsentWords'
 import { type BoxKind, joinTexts, unsentIn } from '../../lib/preferences/unsent'
 import { useSession } from '../../lib/session'
 
@@ -54,12 +55,17 @@ export function useUnsentTask(given: NewTask) {
   return {
     task,
     change: (fields: Partial<NewTask>) => unsent.write({ ...task, sentAs: undefined, ...fields }),
-    /** Makes the task once, also when its answer is lost. Nothing is kept once it is made. */
+    /** Makes the task once, also when its answer is lost. Only what was typed meanwhile is kept for the next one. */
     async send<Answer>(content: object, make: (idempotencyKey: string) => Promise<Answer>): Promise<Answer> {
       const sent = sentAs(content, task.sentAs)
       unsent.write({ ...task, sentAs: sent })
       const answer = await make(sent.key)
-      if (answer && unsent.read().sentAs?.key === sent.key) unsent.write(TASK.empty)
+      if (answer) {
+        const now = unsent.read()
+        const title = textAfterSending(now.title, task.title)
+        const description = textAfterSending(now.description, task.description)
+        unsent.write(title + description === '' ? TASK.empty : { ...now, title, description })
+      }
       return answer
     },
   }
