@@ -21,7 +21,7 @@ export interface MessageItemProps extends RowLook, RowHandlers {
   everyone?: boolean
   /** The reader's read point in the channel. */
   readSeq?: number
-  /** When its editor closes. */
+  /** The edit is on its way, or its editor closes: whoever wrote there writes on in the message box. */
   onEdited?: () => void
 }
 
@@ -61,6 +61,7 @@ export const MessageItem = memo(function MessageItem(props: MessageItemProps) {
         hasRepliesPastRead={readSeq !== undefined && (message.lastReplySeq ?? 0) > readSeq}
         editedAmong={isEditing ? { members, everyone } : undefined}
         onEditingChange={useSteadyHandler(changeEditing)}
+        onEdited={useSteadyHandler(onEdited)}
         onReply={useSteadyHandler(onReply)}
         onJump={useSteadyHandler(onJump)}
         onMarkUnread={useSteadyHandler(onMarkUnread)}

@@ -54,6 +54,7 @@ function Editor({
   members,
   everyone,
   onEditingChange,
+  onEdited,
 }: RowProps & NonNullable<RowProps['editedAmong']>) {
   const edit = useAct(api.messages.edit)
   const { runs } = useMentionableRuns(message.channelId, true)
@@ -67,6 +68,7 @@ function Editor({
       me={reader.memberId}
       everyone={everyone}
       onSave={async (body) => (await edit({ messageId: message.messageId, body })) !== undefined}
+      onSaving={onEdited}
       onCancel={() => onEditingChange?.(false)}
     />
   )

@@ -38,6 +38,7 @@ export interface RowProps extends RowLook, RowHandlers {
   /** Given while it is being edited. */
   editedAmong?: { members: readonly Mentionable[]; everyone?: boolean }
   onEditingChange?: (isEditing: boolean) => void
+  onEdited?: () => void
 }
 
 /** An id is any word that someone typed, "constructor" too. */
