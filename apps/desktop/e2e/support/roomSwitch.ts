@@ -1,5 +1,9 @@
 import type { Page, WebSocketRoute } from 'playwright-core'
 
+const KEY = 'idempotencyKey'
+const UNKNOWN_KEY = 'keyOfTomorrow'
+const KEYLESS = /"(comments:add|comments:reply|threads:send|runs:reply)"/
+
 /** Takes the room away from a window, from its next reload on. */
 export async function roomSwitch(page: Page) {
   const open = new Set<WebSocketRoute>()
@@ -7,6 +11,10 @@ export async function roomSwitch(page: Page) {
   const room = {
     /** False while what the window sends arrives, but no answer comes back. */
     isHeard: true,
+    /** How long each message is on its way. */
+    delayMs: 0,
+    /** As one that is older than the window, it knows no key for some of what is sent. */
+    isOlder: false,
     leave() {
       isAway = true
       for (const socket of open) void socket.close()
@@ -20,7 +28,16 @@ export async function roomSwitch(page: Page) {
     if (isAway) return void window.close()
     open.add(window)
     const server = window.connectToServer()
-    server.onMessage((message) => room.isHeard && window.send(message))
+    const later = (deliver: () => void) => (room.delayMs > 0 ? void setTimeout(deliver, room.delayMs) : deliver())
+    window.onMessage((message) => {
+      const isRefused = room.isOlder && KEYLESS.test(String(message))
+      const sent = isRefused ? String(message).replaceAll(`"${KEY}":`, `"${UNKNOWN_KEY}":`) : message
+      later(() => server.send(sent))
+    })
+    server.onMessage((message) => {
+      const heard = String(message).replaceAll(`no argument ${UNKNOWN_KEY}`, `no argument ${KEY}`)
+      if (room.isHeard) later(() => window.send(heard))
+    })
   })
   return room
 }
