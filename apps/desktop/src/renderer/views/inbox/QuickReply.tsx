@@ -6,7 +6,8 @@ import { runName } from './rowRules'
 
 /** Answers an outside agent's question without leaving the Inbox. Give it the question as its `key`, too. */
 export function QuickReply({ run }: { run: Run }) {
-  const { box, isBlank, isSending, send } = useReplyDraft(run.runId, run.stateChangedAt)
+  // Words for one question would answer the next one.
+  const { box, isBlank, isSending, send } = useReplyDraft(run.runId, `${run.runId} ${run.stateChangedAt}`)
   const name = `Answer ${runName(run)}`
   return (
     <div className="inbox-reply">

@@ -62,7 +62,7 @@ export function TaskRuns({ task, presence: { isChecking, offlineIds }, onRunAgai
             card(group.run)
           ) : (
             <A2AChat
-              key={group.key}
+              key={group.runs[0]?.runId}
               runs={group.runs}
               clock={clock}
               kept={group.runs.some(({ runId }) => runId === task.keptRunId)}

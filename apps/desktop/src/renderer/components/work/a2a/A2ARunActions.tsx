@@ -25,19 +25,22 @@ function Actions({ run, a2a, onOpenRun, onOpenPlace }: A2ARunActionsProps & { a2
   const { agent, place, replies, following } = a2a
   const isShown = useIsShown()
   const draft = useReplyDraft(runId)
-  const canReply = run.canReply && takesReplyNow(a2a)
+  // Also while a message is on its way: people write the next.
+  const hasBox = run.canReply && replies !== 'none'
+  const canReply = hasBox && takesReplyNow(a2a)
   const openInChat = place && onOpenPlace && <Button onClick={() => onOpenPlace(place)}>Open in chat</Button>
   const mayLeave = following && (run.canReply || run.mayStop)
-  if (!canReply && !openInChat && !mayLeave) return following ? null : <p className="help">{NOT_FOLLOWED}</p>
+  if (!hasBox && !openInChat && !mayLeave) return following ? null : <p className="help">{NOT_FOLLOWED}</p>
 
   async function send() {
+    if (!canReply) return
     const taker = await draft.send()
     if (taker && taker !== runId && isShown.current) onOpenRun?.(taker)
   }
 
   return (
     <div className="a2a-run">
-      {canReply && (
+      {hasBox && (
         <TextArea
           {...draft.box}
           rows={2}
@@ -58,8 +61,8 @@ function Actions({ run, a2a, onOpenRun, onOpenPlace }: A2ARunActionsProps & { a2
         </p>
       )}
       <div className="a2a-buttons">
-        {canReply && (
-          <Button variant="primary" disabled={draft.isBlank} pending={draft.isSending} onClick={send}>
+        {hasBox && (
+          <Button variant="primary" disabled={!canReply || draft.isBlank} pending={draft.isSending} onClick={send}>
             Send reply
           </Button>
         )}

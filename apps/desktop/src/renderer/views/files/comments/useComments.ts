@@ -1,6 +1,6 @@
 import { api } from '@varlo/backend/api'
 import { useEffect, useMemo, useState } from 'react'
-import type { Words } from '../../../lib/chat/unsentWords'
+import { dropSent, type Words } from '../../../lib/chat/unsentWords'
 import { fieldOf } from '../../../lib/react/store'
 import type { CommentPin, CommentThread, FileId } from '../../../lib/room/records'
 import { useAct, useSession, useZozuQuery } from '../../../lib/session'
@@ -50,12 +50,19 @@ export function useComments(fileId: FileId | undefined, saveFile: () => Promise<
     return () => window.removeEventListener('keydown', stop, { capture: true })
   }, [placing])
 
+  /** The new comment's words. */
+  const unsent = { ...written, write: (words: Words) => written.write({ ...words, pin: written.read().pin }) }
+
+  /** Resolves to whether its box is done: whoever has typed on meanwhile writes a further comment there. */
   async function comment(pin: CommentPin, body: string, idempotencyKey: string): Promise<boolean> {
     if (pin.kind === 'text') await saveFile()
     const added = fileId && (await add({ fileId, body, pin, idempotencyKey }))
-    if (added) unsentPin.write(undefined)
-    if (added) change({ status: 'open', selected: added.commentId, draft: undefined })
-    return added !== undefined
+    if (!added) return false
+    await dropSent(unsent, body)
+    if (written.read().text !== '') return false
+    unsentPin.write(undefined)
+    change({ status: 'open', selected: added.commentId, draft: undefined })
+    return true
   }
 
   const select = (commentId: string | undefined) => change({ selected: commentId, draft: undefined })
@@ -84,8 +91,7 @@ export function useComments(fileId: FileId | undefined, saveFile: () => Promise<
       unsentPin.write(undefined)
       change({ placing: false, draft: undefined })
     },
-    /** The new comment's words. */
-    unsent: { ...written, write: (words: Words) => written.write({ ...words, pin: written.read().pin }) },
+    unsent,
   }
 }
 

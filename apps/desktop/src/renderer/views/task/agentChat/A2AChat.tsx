@@ -36,8 +36,9 @@ export function A2AChat({ runs, clock, kept, onKeep }: A2AChatProps) {
     list.current.parentElement?.scrollIntoView({ block: 'nearest' })
   }, [items.length])
 
+  const [first] = runs
   const latest = runs.at(-1)
-  if (!latest) return null
+  if (!first || !latest) return null
   const { a2a, state } = latest
   const { agent, cancel } = a2a
   const { c1, c2 } = colorPair(agent.character?.color)
@@ -74,7 +75,7 @@ export function A2AChat({ runs, clock, kept, onKeep }: A2AChatProps) {
           <ChatItemRow key={item.key} item={item} before={items[index - 1]} isLatest={item.run === latest} />
         ))}
       </ol>
-      <A2AComposer run={latest} />
+      <A2AComposer run={latest} conversation={first.runId} />
     </section>
   )
 }

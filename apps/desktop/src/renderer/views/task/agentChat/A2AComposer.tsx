@@ -3,21 +3,26 @@ import { IconButton } from '../../../components/IconButton'
 import { TextArea } from '../../../components/Input'
 import { LeftWords } from '../../../components/LeftWords'
 import { NOT_FOLLOWED, replyPlaceholder, takesReplyNow } from '../../../components/work/a2a/a2aWords'
-import { isEnter, useReplyDraft } from '../../../components/work/a2a/useReplyDraft'
+import { isEnter, useReplyDraft, useReplyWords } from '../../../components/work/a2a/useReplyDraft'
 import { typingText } from '../../../lib/chat'
-import { unsentWords } from '../../../lib/chat/unsentWords'
 import { useNav } from '../../../lib/navigation/nav'
 import { fieldOf } from '../../../lib/react/store'
-import { useSession } from '../../../lib/session'
 import type { AgentRun } from './runGroups'
 
-export function A2AComposer({ run }: { run: AgentRun }) {
+interface A2AComposerProps {
+  /** The latest. */
+  run: AgentRun
+  /** Its first run. The words in the box belong to all of them, as a reply to a finished run begins the next one. */
+  conversation: string
+}
+
+export function A2AComposer({ run, conversation }: A2AComposerProps) {
   const nav = useNav()
   const { agent, place } = run.a2a
   const isWriting = run.state === 'working'
   return (
     <footer>
-      {run.canReply ? <MessageBox run={run} /> : <NoBox run={run} />}
+      {run.canReply ? <MessageBox {...{ run, conversation }} /> : <NoBox {...{ run, conversation }} />}
       <p className="help">
         <span role="status">
           {isWriting && `${typingText([agent])}…`}
@@ -33,21 +38,22 @@ export function A2AComposer({ run }: { run: AgentRun }) {
   )
 }
 
-function MessageBox({ run: { runId, state, a2a, endedAt } }: { run: AgentRun }) {
-  const { box, isBlank, isSending, send } = useReplyDraft(runId)
+function MessageBox({ run: { runId, state, a2a, endedAt }, conversation }: A2AComposerProps) {
+  const { box, isBlank, isSending, send } = useReplyDraft(runId, conversation)
   const { name } = a2a.agent
   const isOpen = takesReplyNow(a2a)
-  const whenShut = endedAt === undefined ? `Sending to ${name}…` : NOT_FOLLOWED
+  const isShut = !isOpen && endedAt !== undefined
+  const whenShut = isShut ? NOT_FOLLOWED : `Sending to ${name}…`
   return (
     <div className="agent-chat-box">
-      {/* Read-only rather than disabled: every send shuts it for a moment, which must not take the focus. */}
+      {/* While a message is on its way, people write the next. Read-only rather than disabled, which would take the focus. */}
       <TextArea
         {...box}
         rows={1}
         aria-label={`Message ${name}`}
         placeholder={isOpen ? replyPlaceholder(state, a2a) : whenShut}
-        readOnly={!isOpen}
-        aria-disabled={!isOpen || undefined}
+        readOnly={isShut}
+        aria-disabled={isShut || undefined}
         onKeyDown={(event) => {
           if (!isEnter(event) || event.shiftKey) return
           event.preventDefault()
@@ -59,10 +65,10 @@ function MessageBox({ run: { runId, state, a2a, endedAt } }: { run: AgentRun }) 
   )
 }
 
-function NoBox({ run }: { run: AgentRun }) {
+function NoBox({ run, conversation }: A2AComposerProps) {
   return (
     <>
-      <LeftWords unsent={fieldOf(unsentWords(useSession().me.memberId, `run ${run.runId}`), 'text')} />
+      <LeftWords unsent={fieldOf(useReplyWords(conversation), 'text')} />
       <p className="help">{whyNoWriting(run)}</p>
     </>
   )

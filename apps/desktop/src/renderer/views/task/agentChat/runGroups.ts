@@ -3,7 +3,7 @@ import type { A2aRunRecord, GivenRun, WholeRun } from '../../../lib/room/records
 /** A run that went to an outside agent, by whichever way. */
 export type AgentRun = WholeRun & { a2a: A2aRunRecord }
 
-export type RunGroup = { kind: 'card'; run: WholeRun } | { kind: 'chat'; key: string; runs: AgentRun[] }
+export type RunGroup = { kind: 'card'; run: WholeRun } | { kind: 'chat'; runs: AgentRun[] }
 
 /** The runs of one conversation with an agent are one chat, in the place of the first. */
 export function groupRuns(runs: readonly WholeRun[]): RunGroup[] {
@@ -19,7 +19,7 @@ export function groupRuns(runs: readonly WholeRun[]): RunGroup[] {
     const { agent, conversationId } = run.a2a
     const key = conversationId ? `${agent.agentId}:${conversationId}` : `run:${run.runId}`
     const chat = chats.get(key) ?? []
-    if (chat.length === 0) groups.push({ kind: 'chat', key, runs: chat })
+    if (chat.length === 0) groups.push({ kind: 'chat', runs: chat })
     chat.push(run)
     chats.set(key, chat)
   }
