@@ -166,6 +166,13 @@ it('hears sentences in a row one by one from every box, with the room far away, 
   await page.getByRole('group', { name: 'Comment 1' }).click()
   const replies = async () => (await ana.query(api.comments.list, { fileId }))[0]?.replies.map(({ body }) => body) ?? []
   await sendsInARow(page.getByRole('textbox', { name: 'Reply' }), replies, 'Control+Enter')
+  room.delayMs = 100
+  await button(page, 'On the whole file').click()
+  await page.keyboard.type('Cars last')
+  await page.keyboard.press('Control+Enter')
+  await page.keyboard.type('Bikes first')
+  await expect.poll(() => page.getByRole('textbox', { name: 'Write a comment' }).inputValue()).toBe('Bikes first')
+  room.delayMs = 0
 
   const gateway = await startGateway()
   const agentId = await ana.mutation(api.agents.add, { name: 'Atlas', connection: 'a2a' })

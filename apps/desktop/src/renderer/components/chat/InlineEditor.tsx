@@ -67,9 +67,9 @@ export function InlineEditor({
     const kept = addressedRuns.map(({ runId }) => runId)
     onSaving?.()
     const isSaved = await onSave(isMarkdown ? encodeMentions(text, members, picks, { kept }).body : text)
-    // By now the view may have opened another message's editor, which must stay.
+    // By now the view may have opened another message's editor, which must stay, and the person may write elsewhere.
     if (isSaved) dropEdit(me, messageId)
-    if (isSaved && box.current?.matches(':focus')) onCancel()
+    if (isSaved && box.current?.contains(document.activeElement)) onCancel()
   }
 
   return (

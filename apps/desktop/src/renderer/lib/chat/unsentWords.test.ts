@@ -1,5 +1,6 @@
 // @vitest-environment jsdom
 import { expect, it, vi } from 'vitest'
+import { textAfterSending } from './unsentWords'
 
 async function nextWindow() {
   vi.resetModules()
@@ -24,4 +25,8 @@ it('reads the words that an earlier build kept, and sends them under one key unt
   const last = keyFor()
   unsent.write({ text: 'yes' })
   expect(keyFor()).not.toBe(last)
+})
+
+it('keeps what was typed while a message was on its way', () => {
+  expect(['Hi', 'Hi and more', 'Other'].map((text) => textAfterSending(text, 'Hi'))).toEqual(['', 'and more', 'Other'])
 })
