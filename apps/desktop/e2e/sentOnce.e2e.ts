@@ -166,7 +166,8 @@ it('hears sentences in a row one by one from every box, with the room far away, 
   await page.getByRole('group', { name: 'Comment 1' }).click()
   const replies = async () => (await ana.query(api.comments.list, { fileId }))[0]?.replies.map(({ body }) => body) ?? []
   await sendsInARow(page.getByRole('textbox', { name: 'Reply' }), replies, 'Control+Enter')
-  room.delayMs = 100
+  // Its box closes with the answer, unless the next comment has begun.
+  room.delayMs = 500
   await button(page, 'On the whole file').click()
   await page.keyboard.type('Cars last')
   await page.keyboard.press('Control+Enter')

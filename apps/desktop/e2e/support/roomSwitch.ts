@@ -1,3 +1,4 @@
+import { setTimeout as passed } from 'node:timers/promises'
 import type { Page, WebSocketRoute } from 'playwright-core'
 
 const KEY = 'idempotencyKey'
@@ -28,16 +29,24 @@ export async function roomSwitch(page: Page) {
     if (isAway) return void window.close()
     open.add(window)
     const server = window.connectToServer()
-    const later = (deliver: () => void) => (room.delayMs > 0 ? void setTimeout(deliver, room.delayMs) : deliver())
+    const [toServer, toWindow] = [wayOf(room), wayOf(room)]
     window.onMessage((message) => {
       const isRefused = room.isOlder && KEYLESS.test(String(message))
       const sent = isRefused ? String(message).replaceAll(`"${KEY}":`, `"${UNKNOWN_KEY}":`) : message
-      later(() => server.send(sent))
+      toServer(() => server.send(sent))
     })
     server.onMessage((message) => {
       const heard = String(message).replaceAll(`no argument ${UNKNOWN_KEY}`, `no argument ${KEY}`)
-      if (room.isHeard) later(() => window.send(heard))
+      if (room.isHeard) toWindow(() => window.send(heard))
     })
   })
   return room
+}
+
+/** No message overtakes another, also when the way has become shorter meanwhile. */
+function wayOf(room: { delayMs: number }) {
+  let last: Promise<unknown> = Promise.resolve()
+  return (deliver: () => void) => {
+    last = Promise.all([last, room.delayMs > 0 && passed(room.delayMs)]).then(deliver)
+  }
 }
