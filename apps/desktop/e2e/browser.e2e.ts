@@ -51,6 +51,28 @@ it('two people look at one browser, hand its control over and keep its logins', 
   expect(await accessibilityFaults(ana.page)).toEqual([])
   for (const theme of ['light', 'dark'] as const)
     await ana.app.screenshot(`.cache/shots/browser-live-${theme}.png`, { theme })
+  async function notNow() {
+    await requests.getByRole('button', { name: 'Not now' }).click()
+    await requests.waitFor({ state: 'detached' })
+    await ana.page.locator('button:focus').waitFor({ state: 'detached' })
+  }
+  const box = ana.page.getByRole('textbox', { name: 'Message' })
+  await box.click()
+  await ana.page.keyboard.type('Ask')
+  await notNow()
+  await ana.page.keyboard.type(' Ben')
+  expect(await box.inputValue()).toBe('Ask Ben')
+  await press(ben.page, 'Ask for control')
+  await requests.waitFor()
+  // What was begun in the page, such as a password, is for nobody else.
+  await webPage(ana.page).focus()
+  await notNow()
+  await ana.page.keyboard.type(' of the rest\n')
+  expect(await box.inputValue()).toBe('Ask Ben')
+  expect(await ana.page.getByRole('menu').count()).toBe(0)
+  expect(driving()).toEqual(before)
+
+  await press(ben.page, 'Ask for control')
   await requests.getByRole('button', { name: 'Hand off' }).click()
   await expect.poll(driving).toEqual(before.map((was) => !was))
   await webPage(ana.page).click()

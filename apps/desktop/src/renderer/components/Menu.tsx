@@ -11,7 +11,7 @@ import {
   useRef,
   useState,
 } from 'react'
-import { fieldLeftForMenu } from '../lib/navigation/keepWriting'
+import { fieldLeftByMouse } from '../lib/navigation/keepWriting'
 import { classes } from './classes'
 import { onceForDoubleClicks } from './doubleClick'
 import { Icon, type IconName } from './Icon'
@@ -204,7 +204,7 @@ function MenuPopup({
   const ownId = useId()
   const menuId = parentId ?? ownId
   const hasFocusMovedOn = useFocusMovedOn(menuId)
-  const [fieldLeft] = useState(fieldLeftForMenu)
+  const [fieldLeft] = useState(fieldLeftByMouse)
 
   function passFocusOn() {
     if (hasFocusMovedOn()) return false

@@ -1,6 +1,7 @@
 import { Select } from '@base-ui/react/select'
 import { type ReactNode, useState } from 'react'
-import { fieldLeftForMenu } from '../lib/navigation/keepWriting'
+import { fieldLeftByMouse } from '../lib/navigation/keepWriting'
+import { backToField } from './backToField'
 import { classes } from './classes'
 import { useFieldNaming } from './Field'
 import { Icon } from './Icon'
@@ -41,7 +42,7 @@ export function Picker<Value extends string>({
     <Select.Root
       value={value ?? null}
       onValueChange={(next) => next !== null && onChange(next)}
-      onOpenChange={(isOpen) => isOpen && setFieldLeft(fieldLeftForMenu())}
+      onOpenChange={(isOpen) => isOpen && setFieldLeft(fieldLeftByMouse())}
       disabled={disabled}
     >
       <Select.Trigger
@@ -55,11 +56,7 @@ export function Picker<Value extends string>({
       </Select.Trigger>
       <Select.Portal>
         <Select.Positioner {...positionerProps()} alignItemWithTrigger={false}>
-          <Select.Popup
-            className="menu"
-            data-slot="select-content"
-            finalFocus={fieldLeft && (() => (fieldLeft.isConnected ? fieldLeft : true))}
-          >
+          <Select.Popup className="menu" data-slot="select-content" finalFocus={fieldLeft && backToField(fieldLeft)}>
             {options.map((option) => (
               <Select.Item
                 key={option.value}

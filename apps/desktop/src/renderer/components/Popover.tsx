@@ -1,5 +1,7 @@
 import { Popover as Base } from '@base-ui/react/popover'
-import type { FocusEvent, ReactElement } from 'react'
+import { type FocusEvent, type ReactElement, useState } from 'react'
+import { fieldLeftByMouse } from '../lib/navigation/keepWriting'
+import { backToField } from './backToField'
 import { classes } from './classes'
 import { onceForDoubleClicks } from './doubleClick'
 import { type Placement, positionerProps } from './placement'
@@ -36,15 +38,22 @@ export function Popover({
           {...positionerProps({ side, align, offset, anchor })}
           onFocus={trigger ? undefined : keepFocusInside}
         >
-          <Base.Popup
-            {...popup}
-            className={classes('popover', className)}
-            aria-label={label}
-            data-slot="popover-content"
-          />
+          <Panel {...popup} className={classes('popover', className)} aria-label={label} />
         </Base.Positioner>
       </Base.Portal>
     </Base.Root>
+  )
+}
+
+function Panel({ finalFocus, ...popup }: Base.Popup.Props) {
+  // It is drawn as it opens.
+  const [fieldLeft] = useState(fieldLeftByMouse)
+  return (
+    <Base.Popup
+      {...popup}
+      data-slot="popover-content"
+      finalFocus={fieldLeft && finalFocus !== false ? backToField(fieldLeft) : finalFocus}
+    />
   )
 }
 

@@ -1,6 +1,6 @@
 import { type RefObject, useEffect, useEffectEvent, useState } from 'react'
 import { isWriterCutOff, restFocusOn } from '../lib/navigation/keepFocus'
-import { fieldLeftForMenu } from '../lib/navigation/keepWriting'
+import { fieldInUse, fieldLeftByMouse } from '../lib/navigation/keepWriting'
 import { shownView } from '../lib/navigation/shownView'
 
 /** A function is asked at the end. */
@@ -39,9 +39,11 @@ export function useReturnFocus(target?: FocusTarget): void {
   }, [firstOpener, firstView])
 }
 
-// A menu closes under whatever its item opens, so what the menu was opened from counts as the opener.
 function findOpener(): Element | null {
+  // Whoever opened it with the mouse while they wrote goes on in their text: the next space would open it again.
+  const field = fieldInUse() ?? fieldLeftByMouse()
+  if (field) return field
+  // A menu closes under whatever its item opens, so what the menu was opened from counts as the opener.
   const menuId = document.activeElement?.closest('[role="menu"]')?.id
-  const menuOpener = menuId && (fieldLeftForMenu() ?? document.querySelector(`[aria-controls="${menuId}"]`))
-  return menuOpener || document.activeElement
+  return (menuId && document.querySelector(`[aria-controls="${menuId}"]`)) || document.activeElement
 }

@@ -1,5 +1,6 @@
-import { type ComponentProps, useEffect } from 'react'
+import { type ComponentProps, useEffect, useState } from 'react'
 import { Popover } from '../../components/Popover'
+import { fieldLeftByMouse } from '../../lib/navigation/keepWriting'
 import './newConversation.css'
 
 interface AnchoredPopoverProps extends Pick<ComponentProps<typeof Popover>, 'label' | 'children'> {
@@ -9,6 +10,7 @@ interface AnchoredPopoverProps extends Pick<ComponentProps<typeof Popover>, 'lab
 
 /** Open for as long as it is drawn, with the keyboard in its first field. */
 export function AnchoredPopover({ anchor, onClose, ...popover }: AnchoredPopoverProps) {
+  const [opener] = useState(() => fieldLeftByMouse() ?? anchor)
   useEffect(() => {
     window.addEventListener('resize', onClose)
     return () => window.removeEventListener('resize', onClose)
@@ -23,9 +25,10 @@ export function AnchoredPopover({ anchor, onClose, ...popover }: AnchoredPopover
       offset={6}
       className="new-conversation"
       finalFocus={false}
-      onOpenChange={(_open, { reason }) => {
+      onOpenChange={(_open, { reason, event }) => {
         onClose()
-        if (reason === 'escape-key') anchor.focus()
+        const isOwnButton = event.target instanceof Node && anchor.contains(event.target)
+        if (reason === 'escape-key' || isOwnButton) opener.focus()
       }}
     />
   )

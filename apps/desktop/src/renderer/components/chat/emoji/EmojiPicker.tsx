@@ -27,7 +27,9 @@ export function EmojiPicker({ onPick, onClose, anchor, place, above = false }: E
   const isSearching = query.trim() !== ''
   const matches = emojiMatches(query)
   const named = pointed ?? matches[0]
-  useReturnFocus()
+  // Another box can be pressed under it, and gets the focus only after this has closed.
+  const pressedNext = useRef<HTMLElement>(null)
+  useReturnFocus(pressedNext)
   useCloseOnMove(place !== undefined, onClose)
 
   function pick(emoji: string, byKey: boolean) {
@@ -50,6 +52,7 @@ export function EmojiPicker({ onPick, onClose, anchor, place, above = false }: E
 
   function requestClose(_open: boolean, { reason, event }: Base.Root.ChangeEventDetails) {
     const target = event instanceof FocusEvent ? event.relatedTarget : event.target
+    if (event instanceof FocusEvent && target instanceof HTMLElement) pressedNext.current = target
     // The button that opened the picker closes it by its own click, which would otherwise open it again.
     const opener = target instanceof Element && anchor?.contains(target) && target.closest('[aria-expanded="true"]')
     if (!opener || reason === 'escape-key') onClose()

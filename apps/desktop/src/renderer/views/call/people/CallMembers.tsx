@@ -1,11 +1,9 @@
-import { useRef } from 'react'
 import { Face } from '../../../components/Faces'
 import { Icon, type IconName } from '../../../components/Icon'
 import { Popover } from '../../../components/Popover'
 import { Tip } from '../../../components/Tip'
 import { useCall } from '../../../lib/call/callContext'
 import { volumeOf } from '../../../lib/call/media/volumes'
-import { fieldLeftForMenu } from '../../../lib/navigation/keepWriting'
 import type { CallParticipant, LiveCall } from '../../../lib/room/records'
 import { useSession } from '../../../lib/session'
 import { PersonRowWithMenu, type Reach } from './TileMenu'
@@ -35,7 +33,6 @@ export function ChannelCallMembers({
 /** The faces in the call bar, whoever is talking first, and behind them the whole list. */
 export function CallWho({ call: { participants }, here }: { call: LiveCall; here: boolean }) {
   const { speaking } = useCall()
-  const fieldLeft = useRef<HTMLElement>(undefined)
   const talks = ({ memberId }: CallParticipant) => here && speaking.has(memberId)
   const sorted = participants.toSorted((one, other) => Number(talks(other)) - Number(talks(one)))
   const trigger = (
@@ -54,16 +51,7 @@ export function CallWho({ call: { participants }, here }: { call: LiveCall; here
     </Tip>
   )
   return (
-    <Popover
-      trigger={trigger}
-      label="In call"
-      className="call-who-list"
-      offset={10}
-      onOpenChange={(isOpen) => {
-        if (isOpen) fieldLeft.current = fieldLeftForMenu()
-      }}
-      finalFocus={() => fieldLeft.current ?? true}
-    >
+    <Popover trigger={trigger} label="In call" className="call-who-list" offset={10}>
       <h2 className="menu-label">In call</h2>
       <ul className="call-members">
         {sorted.map((who) => (

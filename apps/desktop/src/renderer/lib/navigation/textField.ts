@@ -1,0 +1,2 @@
+export const TEXT_FIELD =
+  'textarea, [contenteditable="true"], input:not([type="checkbox"], [type="radio"], [type="range"])'
