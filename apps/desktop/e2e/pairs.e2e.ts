@@ -28,6 +28,8 @@ it('people of two teams and of none pair by codes, talk, send a file and leave',
   await ana.page.getByRole('heading', { name: 'Pair: Waiting for someone to join' }).waitFor()
   const first = await shownCode(ana.page)
   await look(ana.app, 'pair-code')
+  await ana.page.keyboard.press('Escape')
+  await pairBox(ana.page).and(ana.page.locator(':focus')).waitFor()
   await inShell(bos.page, 'Kelp')
   await joinWith(bos.page, ` ${first.toLowerCase().replaceAll('-', ' _')} `)
   await bos.page.getByRole('heading', { name: 'Pair with Ana' }).waitFor()

@@ -3,8 +3,8 @@ import { isFocusResting } from '../lib/navigation/keepFocus'
 const CLOSING = '[data-slot$="-content"][data-closed]'
 
 /**
- * The `finalFocus` of a panel or list that was opened with the mouse out of this text field: the person goes on there,
- * unless they have pressed something else while it closed.
+ * The `finalFocus` of a panel or list after which the person goes on in this text field, as when they opened it with the
+ * mouse while they wrote. Not if they have pressed something else while it closed.
  */
 export function backToField(field: HTMLElement) {
   return () => {

@@ -1,6 +1,7 @@
 import { api } from '@varlo/backend/api'
 import { useEffect, useEffectEvent, useRef, useState } from 'react'
 import { Button } from '../../components/Button'
+import { backToField } from '../../components/backToField'
 import { Cmd } from '../../components/Cmd'
 import { CopyButton } from '../../components/Copy'
 import { classes } from '../../components/classes'
@@ -19,10 +20,13 @@ interface MadeCode {
 /** Each opening makes one code, and closing forgets it: the room keeps only its hash. */
 export function PairCodePop({
   pairId,
+  isFirst,
   open,
   onOpenChange,
 }: {
   pairId: PairId
+  /** It came with the new Pair, whose box the person goes on in. */
+  isFirst: boolean
   open: boolean
   onOpenChange: (open: boolean) => void
 }) {
@@ -34,6 +38,7 @@ export function PairCodePop({
       offset={6}
       open={open}
       onOpenChange={onOpenChange}
+      finalFocus={isFirst ? toPairBox : undefined}
       trigger={
         <Button variant="quiet" icon="link">
           Make a code
@@ -44,6 +49,11 @@ export function PairCodePop({
       {open && <FreshCode pairId={pairId} />}
     </Popover>
   )
+}
+
+function toPairBox() {
+  const box = document.querySelector<HTMLElement>('.pair-composer textarea')
+  return box ? backToField(box)() : true
 }
 
 function FreshCode({ pairId }: { pairId: PairId }) {

@@ -27,12 +27,18 @@ export function PairConversation({ pairId, showCode = false, onLeft }: PairConve
   // Whoever leaves must not be told that they are no longer in it.
   const [isLeaving, setLeaving] = useState(false)
   const [isCodeOpen, setCodeOpen] = useState(showCode)
+  const [isFirstCode, setFirstCode] = useState(showCode)
   const pair = useSoftAccountQuery(api.pairs.get, isLeaving ? 'skip' : { pairId })
 
   const seat = pair?.people.find(isYou)?.id
   const [me, setMe] = useState(seat)
   if (seat && seat !== me) setMe(seat)
   const left = me && <LeftWords asComposer unsent={fieldOf(unsentInPair(me, pairId), 'text')} />
+
+  function changeCodeOpen(isOpen: boolean) {
+    setCodeOpen(isOpen)
+    if (isOpen) setFirstCode(false)
+  }
 
   if (pair === undefined) return <TitleRow title="Loading…" ruled />
   if (pair === null) {
@@ -58,7 +64,9 @@ export function PairConversation({ pairId, showCode = false, onLeft }: PairConve
         }
         beside={<span className="pair-live small hush">{hasEnded(pair) ? 'Ended' : liveLine(pair)}</span>}
       >
-        {!hasEnded(pair) && <PairCodePop pairId={pairId} open={isCodeOpen} onOpenChange={setCodeOpen} />}
+        {!hasEnded(pair) && (
+          <PairCodePop pairId={pairId} isFirst={isFirstCode} open={isCodeOpen} onOpenChange={changeCodeOpen} />
+        )}
         <PairPeople pair={pair} onLeaving={() => setLeaving(true)} onLeft={onLeft} onStay={() => setLeaving(false)} />
       </TitleRow>
       <PairMessages pair={pair} />
