@@ -94,9 +94,18 @@ it('two people look at one browser, hand its control over and keep its logins', 
   await press(ben.page, 'Back to chat')
   await expect.poll(async () => (await channelNamed(ben)).unread).toBe(0)
 
+  // Nor does the chat get it when the page goes from under the person who types in it.
+  await press(ana.page, 'Reconnect')
+  await webPage(ana.page).waitFor()
+  await box.click()
+  await press(ana.page, 'Mute browser')
+  await webPage(ana.page).click()
   await press(ben.page, 'End')
   await press(ben.page, 'End browser')
   await ana.page.getByText('Ben ended the browser.', { exact: true }).waitFor()
+  await ana.page.waitForTimeout(100)
+  await ana.page.keyboard.type('nor is the end of it')
+  expect(await box.inputValue()).toBe('Ask Ben')
   await press(ana.page, 'Start with these')
   await expect.poll(() => webPage(ana.page).textContent()).toBe('https://docs.example.com/, 0 clicks')
 

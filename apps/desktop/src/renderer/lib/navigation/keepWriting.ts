@@ -19,6 +19,8 @@ export function keepWriting(): () => void {
   window.addEventListener('pointerdown', notePress, options)
   window.addEventListener('keydown', noteKey, options)
   window.addEventListener('mousedown', stayInField, options)
+  // Whoever types in a frame, as in the shared browser's page, sends no keys here.
+  window.addEventListener('blur', forgetField, { signal: life.signal })
   return () => life.abort()
 }
 
@@ -56,6 +58,10 @@ function noteKey(event: KeyboardEvent): void {
   if (typesSign(event) && target.closest('button')) return
   isByMouse = false
   if (!target.closest('[role="menu"]')) fieldLeft = undefined
+}
+
+function forgetField(): void {
+  fieldLeft = undefined
 }
 
 function stayInField(event: MouseEvent): void {
