@@ -1,7 +1,10 @@
+import { cutWhole } from '@varlo/protocol/cutWhole'
+import { onOneLine } from '@varlo/protocol/hiddenCharacters'
 import type { Doc, Id } from '../../_generated/dataModel'
 import type { MutationCtx, QueryCtx } from '../../_generated/server'
 import { DAY_MS } from '../../lib/durations'
 import { isBelowDrive } from '../../lib/machineRules'
+import { isSameName } from '../../lib/plainNames'
 import { logActivity } from '../activity/activity'
 import { refuseNotFound } from '../channels/access'
 import { refuse } from '../functions/refuse'
@@ -10,6 +13,7 @@ import { isAdmin } from '../members/members'
 import { getRow } from '../rows'
 
 export const MAX_MACHINES = 500
+const MAX_HOST_LENGTH = 64
 
 type NewMachine = Pick<Doc<'machines'>, 'name' | 'ownerId' | 'hostname' | 'os'>
 
@@ -17,6 +21,7 @@ type NewMachine = Pick<Doc<'machines'>, 'name' | 'ownerId' | 'hostname' | 'os'>
 export async function addMachine(ctx: MutationCtx, by: Doc<'members'>, fields: NewMachine): Promise<Doc<'machines'>> {
   const machineId = await ctx.db.insert('machines', {
     ...fields,
+    name: await distinctName(ctx, by.teamId, fields),
     teamId: by.teamId,
     linkedBy: by._id,
     tools: [],
@@ -30,6 +35,18 @@ export async function addMachine(ctx: MutationCtx, by: Doc<'members'>, fields: N
   })
   await logActivity(ctx, by, 'machine.linked', machineId)
   return getRow(ctx, machineId)
+}
+
+/** The app names every computer of a person alike, and nobody could tell on which of them a run will start. */
+async function distinctName(ctx: QueryCtx, teamId: Id<'teams'>, { name, ownerId, hostname = '' }: NewMachine) {
+  const others = (await machinesOf(ctx, teamId)).filter((machine) => machine.ownerId === ownerId)
+  const isTaken = (wish: string) => others.some((other) => isSameName(other.name, wish))
+  if (!isTaken(name)) return name
+  const host = cutWhole(onOneLine(hostname), MAX_HOST_LENGTH)
+  const withHost = host ? `${name} (${host})` : name
+  let free = withHost
+  for (let number = 2; isTaken(free); number++) free = `${withHost} ${number}`
+  return free
 }
 
 /** Those that are linked. */
