@@ -154,7 +154,7 @@ it.each([
 it('links a computer again where one looks for it, after another room was put in place and after that one moved', async () => {
   const { host, ana } = await openTeam(['Ana'], { bridge: true })
   const { app } = ana
-  await ana.page.getByText('Linked this computer as ').waitFor()
+  await ana.page.getByText('This computer is linked.').waitFor()
   const other = await openHost()
   await makeTeam(other, ['Ana'])
   const backup = join(temporaryFolder(), 'backup')

@@ -10,7 +10,7 @@ it('links this computer by itself and keeps its bridge running, but links it not
   const { ana } = await openTeam(['Ana'], { bridge: true })
   const machines = () => ana.query(api.machines.list, {})
   const name = process.platform === 'darwin' ? "Ana's Mac" : "Ana's computer"
-  await ana.page.getByText(`Linked this computer as ${name}.`).waitFor()
+  await ana.page.getByText('This computer is linked.').waitFor()
   await expect.poll(machines).toMatchObject([{ name, online: true }])
 
   const started = () => [...ana.app.log().matchAll(/\[bridge] started pid=(\d+)/g)].map(([, pid]) => Number(pid))

@@ -12,8 +12,10 @@ const BOX_TOP = /^─{20,}$/
 const NO_WORK = /^[·✢✳✶✻✽*] |^ {2}Worked for \d|\besc to interrupt\b|^ *[└⎿] +Tip: | to expand\)$/
 const HAS_WORDS = /[\p{L}\p{N}]/u
 
-/** "~/app $", "root#". */
-const PROMPT = /^\S{0,60} ?[$%#>]\s*$/
+/** "~/app $", "root#", "ana@mac app %", also with the command that ended the shell. */
+const PROMPT = /^(?:(?:PS|\S{1,60}@\S{1,60}) )?\S{0,60} ?[$%#>](?: *(?:exit|logout)(?: \d+)?)?$/
+/** The last word of Bash. */
+const FAREWELL = /^(?:exit|logout)$/
 /** A harness's own question. */
 const QUESTION = /^[?✻>]\s/
 /** A prompt with the command that was typed at it. */
@@ -41,7 +43,7 @@ export function screenTail(screen: string, count = 3): string[] {
 /** A working run's last line, unless that only waits for input. */
 export function currentStep(lines: readonly string[] = []): string | undefined {
   const line = lines.at(-1)?.trim()
-  return !line || PROMPT.test(line) || QUESTION.test(line) ? undefined : line
+  return !line || isOnlyShell(line) || QUESTION.test(line) ? undefined : line
 }
 
 /** What a run last said that it does, without the harness's own marks. */
@@ -52,7 +54,11 @@ export function stepLine(lines: readonly string[] = []): string | undefined {
 }
 
 export function dropTrailingPrompts(lines: readonly string[]): string[] {
-  return lines.slice(0, lines.findLastIndex((line) => !PROMPT.test(line.trim())) + 1)
+  return lines.slice(0, lines.findLastIndex((line) => !isOnlyShell(line.trim())) + 1)
+}
+
+function isOnlyShell(line: string): boolean {
+  return PROMPT.test(line) || FAREWELL.test(line)
 }
 
 // What follows a carriage return is written over what came before it.

@@ -143,6 +143,12 @@ it.each([
   [['codex> retrying…', '~/app $ '], undefined, 'retrying…'],
   [['? Allow this'], undefined, undefined],
   [['~/app claude'], '~/app claude', undefined],
+  [['npm: not found', 'ana@mac app %'], undefined, 'npm: not found'],
+  [['npm: not found', 'ana@studio:~/app$', 'exit'], undefined, 'npm: not found'],
+  [['npm: not found', '[ana@studio app]$ exit 3', 'logout'], undefined, 'npm: not found'],
+  [['npm: not found', 'PS C:\\app> exit'], undefined, 'npm: not found'],
+  [['codex> exit code 3'], 'codex> exit code 3', 'exit code 3'],
+  [['Packed 50 %'], 'Packed 50 %', 'Packed 50 %'],
   [[], undefined, undefined],
 ])('after %j the current step is %j and the step line %j', (lines, step, line) => {
   expect([currentStep(lines), stepLine(lines)]).toEqual([step, line])

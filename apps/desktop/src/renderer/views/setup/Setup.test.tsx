@@ -11,26 +11,33 @@ afterEach(cleanup)
 const press = async (name: string) => fireEvent.click(await screen.findByRole('button', { name }))
 const buttons = () => screen.getAllByRole('button').map((button) => button.textContent)
 
+const PAIRED = { status: 'paired', machineId: 'm' } as const
+
 function atLinkStep(current: PairSource['current'], pair: PairSource['pair'] = async () => {}) {
-  const source = { available: true, current, pair, refresh() {} }
-  render(<Setup me="Ana Duarte" team="Tidewater" pair={source} initialStep="pair" onDone={() => {}} />)
+  const source = { available: true, pair, refresh() {} }
+  const setup = (current: PairSource['current']) => (
+    <Setup me="Ana Duarte" team="Tidewater" pair={{ ...source, current }} initialStep="pair" onDone={() => {}} />
+  )
+  const { rerender } = render(setup(current))
+  return { nowLinkedAs: (name: string) => rerender(setup({ ...PAIRED, machine: { name, online: true } })) }
 }
 
 it('replaces a pairing only after the warning, and says why a try failed', async () => {
   const pair = vi.fn().mockRejectedValueOnce(new Error('Pairing failed.')).mockResolvedValue(undefined)
-  atLinkStep({ status: 'paired', machineId: 'm', machine: { name: 'Studio', online: true } }, pair)
+  const { nowLinkedAs } = atLinkStep({ ...PAIRED, machine: { name: 'Studio', online: true } }, pair)
   await press('Replace pairing…')
   expect(buttons()).toEqual(['Keep pairing', 'Replace pairing', 'Back', 'Skip for now'])
   await press('Replace pairing')
   await press('Link this computer')
   await screen.findByText(/^Couldn't link this computer: pairing failed\. Try again/)
   await press('Try again')
-  await screen.findByText("Ana's computer is linked and running.")
-  expect(pair).toHaveBeenLastCalledWith("Ana's computer", { replace: true })
+  await expect.poll(() => pair.mock.lastCall).toEqual(["Ana's computer", { replace: true }])
+  nowLinkedAs("Ana's computer (studio)")
+  await screen.findByText("Ana's computer (studio) is linked and running.")
 })
 
 it('takes no link that the team knows nothing of for its own', async () => {
-  atLinkStep({ status: 'paired', machineId: 'm', machine: null })
+  atLinkStep({ ...PAIRED, machine: null })
   await screen.findByText("This computer's link is for another team or room, or has ended.")
   expect(buttons()).toEqual(['Replace pairing…', 'Back', 'Continue'])
   await press('Continue')

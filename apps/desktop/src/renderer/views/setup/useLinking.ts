@@ -27,5 +27,7 @@ export function useLinking(source: PairSource, me: string) {
   // The pairing is read again at the end of a try; the form stays meanwhile, and with it the focus.
   const found = pairView({ ...source, linkedNow: outcome.linked !== undefined, replace })
   const view = found === 'checking' && (isBusy || outcome.error) ? 'form' : found
-  return { ...outcome, view, current, name, setName, setReplace, isBusy, refresh, submit: () => alone(link) }
+  // The room may have added to the name, since the person's other computers have one too.
+  const linked = outcome.linked && (current?.machine?.name ?? outcome.linked)
+  return { ...outcome, linked, view, current, name, setName, setReplace, isBusy, refresh, submit: () => alone(link) }
 }

@@ -44,7 +44,7 @@ export function useDesktopPair(teams: Team[]): PairSource {
     setLinking(true)
     const name = defaultMachineName(me.name, desktop.platform === 'darwin')
     pair(name, { replace: false })
-      .then(() => show(`Linked this computer as ${name}.`, true))
+      .then(() => show('This computer is linked.', true))
       .catch((error: unknown) =>
         log.warn('pairing', 'linking this computer by itself failed', { error: errorMessage(error) }),
       )

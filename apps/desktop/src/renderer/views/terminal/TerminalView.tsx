@@ -70,7 +70,7 @@ export function TerminalView({ terminalId }: { terminalId: Id<'terminals'> }) {
           isSizedElsewhere={terminal?.inVud !== undefined}
           responderScreenId={terminal?.responderScreenId}
           driverName={terminal?.driver?.name}
-          live={isLive}
+          live={!terminal || isLive}
           offline={isOffline}
         />
         {rail.open && (
