@@ -57,7 +57,7 @@ export const revokeSignIn = accountMutation({
     const ownId = ctx.credential.kind === 'signIn' ? ctx.credential.signIn._id : undefined
     const signIn = await ctx.db.get(args.signInId ?? ownId ?? refuse('invalid', 'Pass signInId: the sign-in to end.'))
     if (signIn?.personId !== ctx.person._id) refuse('not_found', "There's no such sign-in.")
-    await endSignIn(ctx, signIn)
+    return { endedRuns: await endSignIn(ctx, signIn) }
   },
 })
 

@@ -73,7 +73,7 @@ async function login(context: CommandContext, options: LoginOptions): Promise<vo
     // An unset shell variable must not sign this computer out.
     if (!options.key.trim()) throw usageError('--key is empty. Pass the agent key.')
     await refuseOtherKind(context, saved, kindOfKey(options.key))
-    return context.printText(`Saved to ${await saveReplacing(context, saved, { url, key: options.key })}`)
+    return context.printText(await saveReplacing(context, saved, { url, key: options.key }))
   }
 
   await refuseOtherKind(context, saved, 'person')
@@ -92,11 +92,11 @@ async function login(context: CommandContext, options: LoginOptions): Promise<vo
     if (!hasCode(error, 'not_found') || !sessionFromEnv(env)) throw error
     throw new CliError('not_found', `This room has no browser sign-in. ${NEEDS_KEY}`, { cause: error })
   })
-  const path = await saveReplacing(context, saved, { url, signIn: token })
+  const savedTo = await saveReplacing(context, saved, { url, signIn: token })
   await context.print(
     { signInId, expiresAt, person },
     `Signed in as ${nameAndAddress(person)}. This computer's sign-in lasts until ${day(expiresAt)}; ` +
-      `\`varlo logout\` ends it.\nSaved to ${path}`,
+      `\`varlo logout\` ends it.\n${savedTo}`,
   )
 }
 
@@ -118,9 +118,9 @@ async function loginHere(
   // Whoever the room knows keeps their name.
   const signInName = options.name?.trim() || undefined
   const key = await commandLineToken(room, { name: email.split('@')[0] || email, email, signInName })
-  const path = await saveReplacing(context, saved, { url: room.siteUrl, signIn: key })
+  const savedTo = await saveReplacing(context, saved, { url: room.siteUrl, signIn: key })
   const me = await whichPerson(new ZozuClient({ url: room.siteUrl, key, fetch: context.fetch }))
-  await context.print(me, `${personText(me)}\nSaved to ${path}`)
+  await context.print(me, `${personText(me)}\n${savedTo}`)
 }
 
 function siteUrl(raw: string | undefined): string {

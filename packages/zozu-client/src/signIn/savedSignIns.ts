@@ -1,3 +1,4 @@
+import { isRecord } from '@varlo/protocol/isRecord'
 import type { Fetch } from '../client/requests'
 import { isCliSignInToken, ZozuClient } from '../client/zozuClient'
 import { configPath, readSavedConfig, type SavedConfig, type SavedSignIn, saveConfig } from '../config'
@@ -7,27 +8,34 @@ import { plural } from '../plural'
 
 // A sign-in that still works is never forgotten: it stays in `unrevoked` until the room confirms that it is revoked.
 
+const RUNS_ENDED = 'Agent sessions that joined with the earlier one have ended. Run `varlo join` in them again.'
+
 interface Surroundings {
   env: Env
   fetch: Fetch
   err(text: string): unknown
+  json(): boolean
 }
 
-/** Saves a credential, has the sign-in that it replaces revoked, and answers the file's path. */
+/** Saves a credential and has the sign-in that it replaces revoked. Answers what to tell the person. */
 export async function saveReplacing(around: Surroundings, saved: SavedConfig, next: SavedConfig & { url: string }) {
-  const { env, err } = around
+  const { env, err, json } = around
   const earlier = saved.unrevoked ?? []
   const signIn = signInOf(saved)
-  if (!signIn || signIn === next.key) return saveConfig(env, { ...next, unrevoked: earlier })
+  if (!signIn || signIn === next.key) return `Saved to ${await saveConfig(env, { ...next, unrevoked: earlier })}`
   const replaced = { url: saved.url ?? next.url, signIn }
   // Written before the room is told, in case this run is cut short.
-  const path = await saveConfig(env, { ...next, unrevoked: [...earlier, replaced] })
-  if (await revokeSignIn(around, replaced)) return saveConfig(env, { ...next, unrevoked: earlier })
+  const savedTo = `Saved to ${await saveConfig(env, { ...next, unrevoked: [...earlier, replaced] })}`
+  const revoked = await revokeSignIn(around, replaced)
+  if (revoked) {
+    await saveConfig(env, { ...next, unrevoked: earlier })
+    return revoked.hasEndedRuns && !json() ? `${savedTo}\n${RUNS_ENDED}` : savedTo
+  }
   await err(
     `Warning: couldn't revoke the sign-in this one replaces, because ${replaced.url} didn't answer. ` +
       'It still works until it expires (at most 30 days). Run `varlo logout --pending` to revoke it.\n',
   )
-  return path
+  return savedTo
 }
 
 /** Answers what to tell the person. */
@@ -80,12 +88,13 @@ async function revokeAll(around: Surroundings, signIns: SavedSignIn[]): Promise<
   return left
 }
 
-async function revokeSignIn({ fetch }: Surroundings, { url, signIn }: SavedSignIn): Promise<boolean> {
+/** Nothing when the room didn't confirm it. */
+async function revokeSignIn({ fetch }: Surroundings, { url, signIn }: SavedSignIn) {
   try {
-    await new ZozuClient({ url, key: signIn, fetch }).call('people.revokeSignIn')
-    return true
+    const answer = await new ZozuClient({ url, key: signIn, fetch }).call('people.revokeSignIn')
+    return { hasEndedRuns: isRecord(answer) && Number(answer.endedRuns) > 0 }
   } catch (error) {
-    return hasCode(error, 'unauthenticated')
+    return hasCode(error, 'unauthenticated') ? { hasEndedRuns: false } : undefined
   }
 }
 

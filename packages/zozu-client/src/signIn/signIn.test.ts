@@ -126,6 +126,7 @@ it("on this computer's own room takes a person's address, also in place of anoth
   const { code, stdout } = await varlo(env, 'login', '--email', ana.email, '--name', 'Boat')
   expect([code, stdout]).toEqual([0, expect.stringContaining('Tidewater (admin)')])
   expect((await varlo(env, 'whoami')).stdout).toContain(`Ana (${ana.email}), signed in on this computer as "Boat"`)
+  expect((await varlo(env, 'login', '--email', ana.email)).stdout).toMatch(/\nSaved to .*\n$/)
   expect((await varlo(env, 'login', '--email', 'nobody')).stderr).toContain('Give a name and an e-mail address.')
   const elsewhere = await varlo(env, 'login', '--email', ana.email, '--url', 'https://room.example.com')
   expect(elsewhere.stderr).toContain('Sign in to https://room.example.com without it.')
@@ -160,7 +161,10 @@ it('never forgets a sign-in that still works', async () => {
   const works = ({ client }: { client: ZozuClient }) => client.call('people.me').then(Boolean, () => false)
   // To this computer the room is somewhere else, so that it can't start it.
   const env = { ...first.env, VARLO_ROOM_DATA: newComputer().VARLO_ROOM_DATA }
-  await varlo(env, 'login', '--key', second.client.key)
+  await first.client.call('joined.start', { harness: 'codex', sessionRef: 's', hearing: 'none' })
+  expect((await varlo(env, 'login', '--key', second.client.key)).stdout).toMatch(
+    /^Saved to .*\nAgent sessions that joined with the earlier one have ended\. Run `varlo join` in them again\.\n$/,
+  )
   expect(await works(first)).toBe(false)
 
   await host.kill()

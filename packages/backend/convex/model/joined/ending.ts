@@ -26,11 +26,12 @@ export async function stopJoined(ctx: MutationCtx, run: Doc<'runs'>, stopper: Do
   if (joined) await endJoined(ctx, joined, `${stopper.name} stopped this run.`, 'stopped')
 }
 
-export async function endJoinsOfSignIn(ctx: MutationCtx, signIn: Doc<'signIns'>): Promise<void> {
+/** Answers how many there were. */
+export async function endJoinsOfSignIn(ctx: MutationCtx, signIn: Doc<'signIns'>): Promise<number> {
   const why = signIn.expiresAt <= Date.now() ? 'Its sign-in expired.' : 'Its sign-in was revoked.'
-  for (const joined of await liveJoinsOf(ctx, signIn.personId)) {
-    if (joined.signInId === signIn._id) await endJoined(ctx, joined, why)
-  }
+  const joins = (await liveJoinsOf(ctx, signIn.personId)).filter(({ signInId }) => signInId === signIn._id)
+  for (const joined of joins) await endJoined(ctx, joined, why)
+  return joins.length
 }
 
 export async function endJoinsOfMember(ctx: MutationCtx, { personId, teamId, name }: Doc<'members'>): Promise<void> {

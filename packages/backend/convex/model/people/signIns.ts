@@ -49,10 +49,11 @@ export async function workingSignIn(ctx: QueryCtx, token: string): Promise<Doc<'
   return signIn && signIn.revokedAt === undefined ? signIn : null
 }
 
-export async function endSignIn(ctx: MutationCtx, signIn: Doc<'signIns'>): Promise<void> {
-  if (signIn.revokedAt !== undefined) return
+/** Answers how many joined runs ended with it. */
+export async function endSignIn(ctx: MutationCtx, signIn: Doc<'signIns'>): Promise<number> {
+  if (signIn.revokedAt !== undefined) return 0
   await ctx.db.patch(signIn._id, { revokedAt: Date.now() })
-  await endJoinsOfSignIn(ctx, signIn)
+  return endJoinsOfSignIn(ctx, signIn)
 }
 
 export function lastUseOf(ctx: QueryCtx, signInId: Id<'signIns'>): Promise<Doc<'signInUses'> | null> {
