@@ -15,6 +15,7 @@ import {
   openChannel,
   openFiles,
   openTeam,
+  pastePicture,
   REPOSITORY,
   rectangle,
   shapesOnCanvas,
@@ -210,6 +211,8 @@ it('two people who draw at once end with the same canvas, and nothing is fetched
     drawOnCanvas(ana.page, 'r', [260, 200], [400, 280]),
     drawOnCanvas(ben.page, 'o', [300, 240], [440, 380]),
   ])
+  await pastePicture(ben.page.locator('.excalidraw-container'), 'ferry.png', samplePng(40, 30))
+  await ben.page.getByText('Images are disabled.').waitFor()
   await Promise.all([
     drawOnCanvas(ana.page, 'p', [260, 420], [420, 460]),
     drawOnCanvas(ben.page, 'd', [280, 300], [340, 360]),

@@ -1,9 +1,19 @@
 import { api } from '@varlo/backend/api'
 import type { Id } from '@varlo/backend/dataModel'
 import { makeTeam, personCalled, signUp } from '@varlo/backend/testing'
-import type { Locator, Page } from 'playwright-core'
+import type { Page } from 'playwright-core'
 import { expect, it } from 'vitest'
-import { accessibilityFaults, button, dialog, inShell, openApp, openSettings, openTeam, shows } from './support'
+import {
+  accessibilityFaults,
+  button,
+  dialog,
+  inShell,
+  openApp,
+  openSettings,
+  openTeam,
+  pastePicture,
+  shows,
+} from './support'
 import { type PairPerson, pairBox, pairMessages, pairWith } from './support/pairs'
 import { runVarlo } from './support/runVarlo'
 import { samplePng } from './support/sampleFiles'
@@ -31,7 +41,7 @@ it('people of two teams and of none pair by codes, talk, send a file and leave',
   await ana.page.keyboard.press('Escape')
   await pairBox(ana.page).and(ana.page.locator(':focus')).waitFor()
   await inShell(bos.page, 'Kelp')
-  await joinWith(bos.page, ` ${first.toLowerCase().replaceAll('-', ' _')} `)
+  await joinWith(bos.page, `varlo pair ${first.toLowerCase().replaceAll('-', ' _')} `)
   await bos.page.getByRole('heading', { name: 'Pair with Ana' }).waitFor()
 
   await shows(cys.page, 'No Pairs yet')
@@ -60,7 +70,7 @@ it('people of two teams and of none pair by codes, talk, send a file and leave',
   await shows(pairMessages(bos.page), 'tide table')
   await expect.poll(() => pairBox(ana.page).inputValue()).toBe('')
   await asScout('pairs.post', { pairId, text: 'Nearly: two harbours are left.' })
-  await pasteFile(pairBox(cys.page), 'tides.png', samplePng(400, 200))
+  await pastePicture(pairBox(cys.page), 'tides.png', samplePng(400, 200))
   await button(cys.page, 'Send').click()
   const image = pairMessages(ana.page).locator('.attachments img')
   await expect
@@ -153,15 +163,4 @@ async function leave(page: Page): Promise<void> {
   await button(page, /^Who's in this Pair/).click()
   await button(page, 'Leave this Pair').click()
   await button(page, 'Leave').click()
-}
-
-async function pasteFile(box: Locator, name: string, bytes: Buffer): Promise<void> {
-  await box.evaluate(
-    (element, [fileName, content]) => {
-      const clipboardData = new DataTransfer()
-      clipboardData.items.add(new File([new Uint8Array(content)], fileName))
-      element.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true }))
-    },
-    [name, [...bytes]] as const,
-  )
 }

@@ -38,3 +38,14 @@ export function shapesOnCanvas(page: Page): Promise<CanvasShape[]> {
 export function rectangle(id: string, x: number, y: number, more = {}) {
   return { id, type: 'rectangle', x, y, width: 60, height: 40, version: 1, versionNonce: 1, seed: 1, ...more }
 }
+
+export async function pastePicture(box: Locator, name: string, bytes: Buffer): Promise<void> {
+  await box.evaluate(
+    (element, [fileName, content]) => {
+      const clipboardData = new DataTransfer()
+      clipboardData.items.add(new File([new Uint8Array(content)], fileName, { type: 'image/png' }))
+      element.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true }))
+    },
+    [name, [...bytes]] as const,
+  )
+}
