@@ -14,10 +14,12 @@ it('links this computer by itself and keeps its bridge running, but links it not
   await expect.poll(machines).toMatchObject([{ name, online: true }])
 
   const started = () => [...ana.app.log().matchAll(/\[bridge] started pid=(\d+)/g)].map(([, pid]) => Number(pid))
+  const running = () => ana.app.log('bridge.log').match(/Bridge running\./g)?.length
+  await expect.poll(running).toBe(1)
   process.kill(started().at(-1) ?? Number.NaN, 'SIGKILL')
   await ana.page.getByText("This computer's bridge stopped, and its terminals ended. It's starting again.").waitFor()
   await expect.poll(() => started().length).toBe(2)
-  await expect.poll(() => ana.app.log('bridge.log').match(/Bridge running\./g)?.length).toBe(2)
+  await expect.poll(running).toBe(2)
 
   for (const { machineId } of await machines()) await ana.mutation(api.machines.unlink, { machineId })
   await expect.poll(() => ana.page.evaluate(() => globalThis.varlo?.bridgePairing?.())).toEqual({ status: 'unpaired' })
