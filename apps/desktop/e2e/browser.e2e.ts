@@ -92,6 +92,8 @@ it('two people look at one browser, hand its control over and keep its logins', 
   await ben.app.screenshot('.cache/shots/browser-full.png', { theme: 'dark' })
   expect((await channelNamed(ben)).unread).toBe(1)
   await press(ben.page, 'Back to chat')
+  await ben.page.keyboard.type('On my way')
+  expect(await ben.page.getByPlaceholder('Message #general').inputValue()).toBe('On my way')
   await expect.poll(async () => (await channelNamed(ben)).unread).toBe(0)
 
   // Nor does the chat get it when the page goes from under the person who types in it.
@@ -109,7 +111,10 @@ it('two people look at one browser, hand its control over and keep its logins', 
   await press(ana.page, 'Start with these')
   await expect.poll(() => webPage(ana.page).textContent()).toBe('https://docs.example.com/, 0 clicks')
 
-  await press(ana.page, 'Close browser')
+  await press(ana.page, 'Full size')
+  await panelOf(ana.page).getByRole('button', { name: 'Close browser' }).press('Enter')
+  await ana.page.keyboard.type('Me too')
+  expect(await ana.page.getByPlaceholder('Message #general').inputValue()).toBe('Me too')
   await press(ben.page, 'Ask for control')
   const toast = ana.page.getByRole('status').filter({ hasText: "Ben wants control of #general's shared browser" })
   await toast.getByRole('button', { name: 'Open' }).click()

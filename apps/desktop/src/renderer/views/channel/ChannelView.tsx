@@ -1,5 +1,6 @@
 import { api } from '@varlo/backend/api'
 import { useEffect, useLayoutEffect, useRef, useState } from 'react'
+import { flushSync } from 'react-dom'
 import { VellMascot } from '../../characters/VellMascot'
 import { ListPlace } from '../../components/chat/list/listPlace'
 import { openEditor } from '../../components/chat/unsentEdits'
@@ -83,6 +84,12 @@ export function ChannelView({ channelId, channel, focus, visit, search, browserV
 
   const focusBox = () => composer.current?.focus()
 
+  /** A full browser hides the box, which can take the focus only once it shows again. */
+  function uncoverBox(makeWay: () => void) {
+    flushSync(makeWay)
+    focusBox()
+  }
+
   function markAllRead() {
     marks.markAllRead()
     divider.moveAfter()
@@ -98,9 +105,10 @@ export function ChannelView({ channelId, channel, focus, visit, search, browserV
     togglePins: side.togglePins,
     toggleBrowser: () => side.showBrowser(side.browser ? undefined : 'side'),
     showTranscript: side.showTranscript,
-    closeSide() {
-      side.close()
-      focusBox()
+    closeSide: () => uncoverBox(side.close),
+    toggleBrowserSize() {
+      if (side.browser === 'full') uncoverBox(() => side.showBrowser('side'))
+      else side.showBrowser('full')
     },
     toLatest() {
       place.toEnd()
@@ -182,6 +190,7 @@ export function ChannelView({ channelId, channel, focus, visit, search, browserV
           {...{ channelId, channel, focus, side, members, marks }}
           onJump={handlers.onJump}
           onClose={actions.closeSide}
+          onToggleBrowserSize={actions.toggleBrowserSize}
         />
         {drag.isDropping && (
           <div className="channel-drop" aria-hidden>

@@ -24,9 +24,11 @@ interface SideColumnProps {
   marks: ReadMarks
   onJump: (messageId: MessageId) => void
   onClose: () => void
+  onToggleBrowserSize: () => void
 }
 
-export function SideColumn({ channelId, channel, focus, side, members, marks, onJump, onClose }: SideColumnProps) {
+export function SideColumn(props: SideColumnProps) {
+  const { channelId, channel, focus, side, members, marks, onJump, onClose, onToggleBrowserSize } = props
   const nav = useNav()
   const conversation = useConversation(channel)
   const { kind, thread, search } = side
@@ -44,7 +46,7 @@ export function SideColumn({ channelId, channel, focus, side, members, marks, on
           channelId={channelId}
           channelName={channel?.name ?? 'channel'}
           size={side.browser}
-          onToggleSize={() => side.showBrowser(side.browser === 'full' ? 'side' : 'full')}
+          onToggleSize={onToggleBrowserSize}
           onClose={onClose}
         />
       </ViewBoundary>
