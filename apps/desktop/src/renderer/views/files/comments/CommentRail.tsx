@@ -1,4 +1,4 @@
-import { useRef, useState } from 'react'
+import { useEffect, useRef, useState } from 'react'
 import { Button } from '../../../components/Button'
 import { Choice } from '../../../components/Choice'
 import { Icon } from '../../../components/Icon'
@@ -67,6 +67,10 @@ function NewComment({ kind: { pinBy, hint }, comments }: { kind: FileKind; comme
   const { draft, placing } = comments.viewerPins
   const pin = draft ?? (isOnWholeFile ? WHOLE_FILE : undefined)
   const card = useRef<HTMLDivElement>(null)
+  // Else it would stay in the text, where the words would replace the passage that was chosen instead.
+  useEffect(() => {
+    if (draft) card.current?.querySelector('textarea')?.focus()
+  }, [draft])
 
   function cancel() {
     setOnWholeFile(false)
