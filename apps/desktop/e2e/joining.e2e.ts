@@ -1,9 +1,10 @@
 import { api } from '@varlo/backend/api'
 import { personCalled, signUp } from '@varlo/backend/testing'
-import type { Page } from 'playwright-core'
+import type { Locator, Page } from 'playwright-core'
 import { expect, it } from 'vitest'
 import type { Person } from '../src/shared/signIn'
-import { inShell, openApp, openSettings, openTeam } from './support'
+import { inShell, openApp, openChannel, openSettings, openTeam } from './support'
+import { joinVoice, SYNTHETIC_MEDIA, voiceRoom } from './support/calls'
 
 const [maya, tomas] = [personCalled('Maya Lindqvist'), personCalled('Tomas Ferrer')]
 
@@ -67,6 +68,36 @@ it('opens a second team that the person joins, follows links between the two, an
   const { memberId } = await ana.query(api.members.me, { teamId: kelp })
   await ben.mutation(api.members.remove, { memberId })
   await inShell(page, 'Tidewater')
+})
+
+it('neither joins a team nor leaves a call by the next words of whoever writes when the link is opened', async () => {
+  const { host, ana } = await openTeam(['Ana'], { env: SYNTHETIC_MEDIA })
+  const { page } = ana
+  const ben = await signUp(host, 'Ben')
+  await ben.mutation(api.teams.create, { name: 'Kelp' })
+  const { url } = await ben.mutation(api.invites.create, { email: ana.email, role: 'member', sendEmail: false })
+  const invite = `varlo-room://invite/${url.split('#')[1]}`
+  await joinVoice(page)
+  const box = await openChannel(page)
+  await box.fill('See you')
+
+  async function writeOnAt(question: Locator) {
+    await question.waitFor()
+    await page.keyboard.type(' at nine')
+    await page.keyboard.press('Enter')
+    await page.keyboard.press('Escape')
+    await question.waitFor({ state: 'detached' })
+    expect(await box.inputValue()).toBe('See you')
+    expect(await box.evaluate((field) => field === document.activeElement)).toBe(true)
+  }
+  ana.app.launch([invite])
+  await writeOnAt(page.getByRole('dialog', { name: 'Join Kelp?' }))
+  ana.app.launch([invite])
+  await page.getByRole('dialog', { name: 'Join Kelp?' }).waitFor()
+  await page.keyboard.press('Tab')
+  await page.getByRole('button', { name: 'Join team' }).press('Enter')
+  await writeOnAt(page.getByRole('alertdialog', { name: 'Switch to Kelp?' }))
+  await voiceRoom(page).getByText('Connected').waitFor()
 })
 
 async function signInByCard(page: Page, { name, email }: Person): Promise<void> {

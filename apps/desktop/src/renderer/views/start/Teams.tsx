@@ -70,6 +70,7 @@ function TeamsReady({ prefs, teams }: { prefs: Preferences; teams: Team[] }) {
       {screen()}
       {current && asking && (
         <ConfirmDialog
+          comesUnasked
           title={`Switch to ${asking.to?.name ?? 'another team'}?`}
           cancelLabel={`Stay in ${current.name}`}
           confirmLabel="Leave the call and switch"
