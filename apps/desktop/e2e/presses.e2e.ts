@@ -83,6 +83,16 @@ it('unfolds by a double-click, and neither calls nor opens what comes to stand t
   }
   await ana.page.locator('.inbox-says').waitFor()
   expect(await ana.query(api.calls.live, {})).toEqual([])
+
+  // Whoever presses again means what the fold has shown there.
+  await button(ana.page, 'Show less').last().click()
+  const fold = button(ana.page, 'All conversations')
+  await fold.hover()
+  for (const _press of ['unfolds', 'opens']) {
+    await ana.page.mouse.down()
+    await ana.page.mouse.up()
+  }
+  await ana.page.getByPlaceholder(/^Message #dock/).waitFor()
 })
 
 it('allows the command that was read, and never the one that takes its place', async () => {
@@ -306,4 +316,51 @@ it("stays in the call when its Leave comes under a press that was meant for the 
   expect(await button(ana.page, 'Leave the call').count()).toBe(1)
   await button(ana.page, 'Leave the call').click()
   await button(ana.page, 'Join call').waitFor()
+})
+
+it('opens the row of the sidebar that was pointed at, not one that has just come there by itself', async () => {
+  const { ana, ben, cy, dan, eve } = await openTeam(['Ana'], { others: ['Ben', 'Cy', 'Dan', 'Eve'] })
+  const { page } = ana
+  const row = (name: string) => page.locator('.sidebar').getByRole('button', { name: new RegExp(`^${name}`) })
+  const opened = (name: string) => page.getByPlaceholder(`Message ${name}`).waitFor()
+  const press = async () => {
+    await page.mouse.down()
+    await page.mouse.up()
+  }
+  async function write(member: Teammate) {
+    const { channelId } = await member.mutation(api.channels.openDirect, { memberIds: [ana.memberId] })
+    await member.mutation(api.messages.post, { channelId, body: 'Lunch?' })
+    return channelId
+  }
+  /** Rests on a row until another has come there. */
+  async function slideFrom(name: string, act: () => Promise<unknown>) {
+    await page.mouse.move(600, 5)
+    await row(name).hover()
+    const slid = page.evaluate(async () => {
+      await new Promise((done) =>
+        document.querySelector('.sidebar')?.addEventListener('pointerover', done, { once: true }),
+      )
+    })
+    await act()
+    await slid
+  }
+
+  await write(ben)
+  await slideFrom('Ben', () => write(cy))
+  await press()
+  await opened('Ben')
+
+  const ofDan = await write(dan)
+  await row('Dan').waitFor()
+  await page.keyboard.type('See you ')
+  await slideFrom('Dan', () => ana.mutation(api.channels.close, { channelId: ofDan }))
+  await press()
+  await page.keyboard.type('at nine')
+  expect(await page.getByPlaceholder('Message Ben').inputValue()).toBe('See you at nine')
+
+  // Whoever goes to a row means it, however lately it has come there.
+  await slideFrom('Cy', () => write(eve))
+  await row('Eve').hover()
+  await press()
+  await opened('Eve')
 })

@@ -17,6 +17,7 @@ import { Conversations } from './Conversations'
 import { inSidebarOrder } from './conversationRules'
 import { PlaceRow } from './PlaceRow'
 import { Projects } from './Projects'
+import { pressAsAimed } from './pressAsAimed'
 import { Roster } from './Roster'
 import { SidebarFooter } from './SidebarFooter'
 import { type TeamChoice, TeamSwitcher } from './TeamSwitcher'
@@ -31,7 +32,7 @@ export function Sidebar(teamChoice: TeamChoice) {
   const { setDialog } = useShellDialogs()
 
   return (
-    <aside className="sidebar" aria-label="Sidebar">
+    <aside ref={pressAsAimed} className="sidebar" aria-label="Sidebar">
       <div className="sidebar-top">
         <TeamSwitcher {...teamChoice} />
         <span className="grow" />
