@@ -336,13 +336,13 @@ it('opens the row of the sidebar that was pointed at, not one that has just come
   async function slideFrom(name: string, act: () => Promise<unknown>) {
     await page.mouse.move(600, 5)
     await row(name).hover()
-    const slid = page.evaluate(async () => {
-      await new Promise((done) =>
-        document.querySelector('.sidebar')?.addEventListener('pointerover', done, { once: true }),
-      )
-    })
+    const slide = await page.evaluateHandle(() => ({
+      end: new Promise<void>((done) => {
+        document.querySelector('.sidebar')?.addEventListener('pointerover', () => done(), { once: true })
+      }),
+    }))
     await act()
-    await slid
+    await slide.evaluate(({ end }) => end)
   }
 
   await write(ben)

@@ -47,7 +47,9 @@ export function pressAsAimed(list: HTMLElement): () => void {
   }
 
   function leave({ target }: Event): void {
-    if (target === list) under = aimed = undefined
+    if (target !== list) return
+    under = aimed = undefined
+    pressedAt = Number.NEGATIVE_INFINITY
   }
 
   function aimedAt({ timeStamp }: Event): HTMLElement | undefined {
