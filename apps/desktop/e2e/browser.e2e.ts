@@ -113,8 +113,8 @@ it('two people look at one browser, hand its control over and keep its logins', 
 
   await press(ana.page, 'Full size')
   await panelOf(ana.page).getByRole('button', { name: 'Close browser' }).press('Enter')
-  await ana.page.keyboard.type('Me too')
-  expect(await ana.page.getByPlaceholder('Message #general').inputValue()).toBe('Me too')
+  await ana.page.keyboard.type(' too')
+  expect(await box.inputValue()).toBe('Ask Ben too')
   await press(ben.page, 'Ask for control')
   const toast = ana.page.getByRole('status').filter({ hasText: "Ben wants control of #general's shared browser" })
   await toast.getByRole('button', { name: 'Open' }).click()
