@@ -18,6 +18,7 @@ function bridgeAwayFrom({ isMute = false, isOld = false } = {}) {
   const write = (type: string) => ({ seq: 0, message: { v: 1, type }, writtenAt: isOld ? undefined : roomTime() })
   return {
     askTime,
+    lateness,
     write,
     key: () => write('input'),
     pass: (ms: number) => void vi.advanceTimersByTime(ms),
@@ -51,10 +52,11 @@ it('lets all lapse that was typed before the bridge was back once one key is lat
   const onNextPage = [key()]
   pass(7000)
   expect(await arrive(typed)).toEqual([true, true, true, false, false])
-  expect(await arrive([...onNextPage, write('start_terminal')])).toEqual([true, false])
-  pass(1)
-  expect(await arrive([key()])).toEqual([false])
   expect(askTime).toHaveBeenCalledOnce()
+  pass(1)
+  const typedNow = key()
+  pass(8000)
+  expect(await arrive([...onNextPage, write('start_terminal'), typedNow])).toEqual([true, false, false])
 })
 
 it('lets what starts, stops or tells an agent something wait for hours, and answers for 15 seconds', async () => {
@@ -104,12 +106,25 @@ it('takes keys again after late ones though the clock of the room was set back',
   expect(await arrive([key()])).toEqual([false])
 })
 
-it('goes by its own clock while the room gives no time, for which it waits once an update', async () => {
+it('goes by its own clock while the room gives no time, for which it waits once', async () => {
   const { key, pass, arrive, askTime } = bridgeAwayFrom({ isMute: true })
   const typed = [key(), key()]
   pass(20_000)
   expect(await arrive(typed)).toEqual([true, true])
   expect(askTime).toHaveBeenCalledOnce()
+})
+
+it('asks for the time once for all updates that had arrived, and again for the next late one', async () => {
+  const { key, pass, lateness, askTime } = bridgeAwayFrom()
+  const typed = [key(), key(), key()]
+  pass(20_000)
+  const judges = typed.map(() => lateness.judgeArrival())
+  for (const [index, judge] of judges.entries()) expect(await judge(typed[index] ?? expect.unreachable())).toBe(true)
+  expect(askTime).toHaveBeenCalledOnce()
+  const next = key()
+  pass(20_000)
+  expect(await lateness.judgeArrival()(next)).toBe(true)
+  expect(askTime).toHaveBeenCalledTimes(2)
 })
 
 it('takes all that an older room sends', async () => {

@@ -23,6 +23,9 @@ export class Lateness {
   private roomIsAheadByMs: number | undefined
   /** By the room's clock. Half of what was typed is another command, so all that was typed before goes with it. */
   private typedInVainUntil = 0
+  private arrivals = 0
+  /** The last update that had arrived when the time was asked for. */
+  private askedFor = 0
 
   /** `askTime` settles once `learnTime` has got the answer, if there is one. */
   constructor(private readonly askTime: () => Promise<void>) {}
@@ -34,8 +37,8 @@ export class Lateness {
 
   /** To be called as an update arrives: however long its messages then wait here makes none of them late. */
   judgeArrival(): (row: InboxRow) => Promise<boolean> {
+    const arrival = ++this.arrivals
     const arrivedAt = Date.now()
-    let hasAsked = false
     const arrivedInRoom = () => arrivedAt + (this.roomIsAheadByMs ?? 0)
 
     return async ({ message, writtenAt }) => {
@@ -44,14 +47,16 @@ export class Lateness {
       const isLate = () => ageMs() > LATE_AFTER_MS
       // A clock may have been set since, and that of a virtual machine stands still while it is paused.
       const isInDoubt = this.roomIsAheadByMs === undefined || isLate() || ageMs() < -CLOCK_PLAY_MS
-      if (isInDoubt && !hasAsked) {
-        hasAsked = true
+      // One question for all that have arrived: each key typed while this computer was halted is an update of its own.
+      if (isInDoubt && this.askedFor < arrival) {
+        this.askedFor = this.arrivals
         await waitAtMost(this.askTime(), TIME_WAIT_MS)
       }
       if (!isTyped(message)) return isLate()
-      if (isLate()) this.typedInVainUntil = arrivedInRoom()
+      // Not once more for the rest of a long backlog: that comes on later pages, beside what is typed now.
+      if (isLate() && writtenAt > this.typedInVainUntil) this.typedInVainUntil = arrivedInRoom()
       // One that lies ahead is from a clock that was wrong, and would cost every key until then.
-      else if (this.typedInVainUntil > arrivedInRoom() + LATE_AFTER_MS) this.typedInVainUntil = 0
+      if (!isLate() && this.typedInVainUntil > arrivedInRoom() + LATE_AFTER_MS) this.typedInVainUntil = 0
       return writtenAt <= this.typedInVainUntil
     }
   }
