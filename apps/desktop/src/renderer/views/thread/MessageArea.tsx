@@ -59,6 +59,7 @@ function MessageBox({ facts, draft, onEnter }: { facts: ThreadFacts; draft: Draf
   useLayoutEffect(() => caretToEnd(input.current), [])
 
   function press(event: KeyboardEvent) {
+    onEnter()
     const isComposing = event.nativeEvent.isComposing || event.keyCode === COMPOSING_KEY_CODE
     if (event.key !== 'Enter' || event.shiftKey || isComposing) return
     event.preventDefault()
@@ -84,7 +85,7 @@ function MessageBox({ facts, draft, onEnter }: { facts: ThreadFacts; draft: Draf
           aria-label={words.label}
           placeholder={words.placeholder}
           value={draft.text}
-          onFocus={onEnter}
+          onPointerDown={onEnter}
           onChange={(event) => draft.type(event.target.value)}
           onKeyDown={press}
           onPaste={uploads && filePaste(uploads.addFiles)}
