@@ -1,6 +1,7 @@
 // @vitest-environment jsdom
 import { expect, it, vi } from 'vitest'
-import { textAfterSending } from './unsentWords'
+import { createStore } from '../react/store'
+import { sendFrom, type Words } from './unsentWords'
 
 async function nextWindow() {
   vi.resetModules()
@@ -27,6 +28,16 @@ it('reads the words that an earlier build kept, and sends them under one key unt
   expect(keyFor()).not.toBe(last)
 })
 
-it('keeps what was typed while a message was on its way', () => {
-  expect(['Hi', 'Hi and more', 'Other'].map((text) => textAfterSending(text, 'Hi'))).toEqual(['', 'and more', 'Other'])
+it.each([
+  ['nothing', [], ''],
+  ['what was typed behind it', ['Hi and more'], 'and more'],
+  ['other words', ['Other'], 'Other'],
+  ['all that was typed anew', ['H', 'Hi and more'], 'Hi and more'],
+])('leaves in the box, once a message has arrived, %s', async (_what, typed, left) => {
+  const unsent = createStore<Words>({ text: 'Hi' })
+  await sendFrom(unsent, 'Hi', async () => {
+    for (const text of typed) unsent.write({ text })
+    return true
+  })
+  expect(unsent.read().text).toBe(left)
 })

@@ -1,6 +1,6 @@
 import { api } from '@varlo/backend/api'
 import { useEffect, useMemo, useState } from 'react'
-import { dropSent, type Words } from '../../../lib/chat/unsentWords'
+import { sendFrom, type Words } from '../../../lib/chat/unsentWords'
 import { fieldOf } from '../../../lib/react/store'
 import type { CommentPin, CommentThread, FileId } from '../../../lib/room/records'
 import { useAct, useSession, useZozuQuery } from '../../../lib/session'
@@ -55,11 +55,11 @@ export function useComments(fileId: FileId | undefined, saveFile: () => Promise<
 
   /** Resolves to whether its box is done: whoever has typed on meanwhile writes a further comment there. */
   async function comment(pin: CommentPin, body: string, idempotencyKey: string): Promise<boolean> {
-    if (pin.kind === 'text') await saveFile()
-    const added = fileId && (await add({ fileId, body, pin, idempotencyKey }))
-    if (!added) return false
-    await dropSent(unsent, body)
-    if (written.read().text !== '') return false
+    const added = await sendFrom(unsent, body, async () => {
+      if (pin.kind === 'text') await saveFile()
+      return fileId && add({ fileId, body, pin, idempotencyKey })
+    })
+    if (!added || written.read().text !== '') return false
     unsentPin.write(undefined)
     change({ status: 'open', selected: added.commentId, draft: undefined })
     return true
