@@ -60,11 +60,14 @@ export function useUnsentTask(given: NewTask) {
       const sent = sentAs(content, task.sentAs)
       unsent.write({ ...task, sentAs: sent })
       const answer = await make(sent.key)
-      if (answer) {
-        const now = unsent.read()
+      const now = unsent.read()
+      // By now the dialog may have begun with other words.
+      if (answer && now.from === first.from) {
         const title = textAfterSending(now.title, task.title)
         const description = textAfterSending(now.description, task.description)
-        unsent.write(title + description === '' ? TASK.empty : { ...now, title, description })
+        // The same words given again are meant whole.
+        const isDone = first.from !== '' || title + description === ''
+        unsent.write(isDone ? TASK.empty : { ...now, title, description })
       }
       return answer
     },

@@ -145,14 +145,19 @@ it.each([
 
 it('makes a task whose dialog was closed meanwhile, but opens nothing', async () => {
   const onCreated = vi.fn()
-  const { rerender } = render(<NewTaskDialog firstTitle="Late" onClose={() => {}} onCreated={onCreated} />, { wrapper })
+  const dialog = <NewTaskDialog firstTitle="Late" onClose={() => {}} onCreated={onCreated} />
+  const { rerender } = render(dialog, { wrapper })
   fireEvent.click(await screen.findByRole('button', { name: 'Create task' }, PATIENCE))
+  fireEvent.change(screen.getByLabelText('Title'), { target: { value: 'Late and more' } })
   rerender(null)
   // One client's calls are answered in order.
   await act(() => room.client.mutation(api.tasks.create, { teamId: room.team.teamId, title: 'Later' }))
   const tasks = await room.client.query(api.tasks.openChoices, { teamId: room.team.teamId })
   expect(tasks.map(({ title }) => title)).toContain('Late')
   expect(onCreated).not.toHaveBeenCalled()
+
+  rerender(dialog)
+  expect(await screen.findByLabelText('Title', {}, PATIENCE)).toHaveProperty('value', 'Late')
 })
 
 it('picks a task or one of its runs, asks to close at Tab and Escape, and leaves the focus to its owner', async () => {
