@@ -225,7 +225,7 @@ it("starts a run on the profile that was chosen among the machine's ready ones",
   const from = { harness: 'claude-code' as const, machineId: machine.machineId }
   render(<StartRunDialog taskId={taskId} from={from} onClose={onClose} />, { wrapper })
 
-  await screen.findByText('Re-runs Claude Code on Studio.', {}, PATIENCE)
+  await screen.findByText(/^Re-runs Claude Code on Studio/, {}, PATIENCE)
   fireEvent.click(screen.getByRole('combobox', { name: 'Logins and settings' }))
   const option = await screen.findByRole('option', { name: 'My profile: Work' }, PATIENCE)
   expect(screen.getAllByRole('option')).toHaveLength(2)
