@@ -7,6 +7,7 @@ import {
   button,
   channelNamed,
   dialog,
+  docText,
   inShell,
   openChannel,
   openFiles,
@@ -166,13 +167,20 @@ it('hears sentences in a row one by one from every box, with the room far away, 
   await page.getByRole('group', { name: 'Comment 1' }).click()
   const replies = async () => (await ana.query(api.comments.list, { fileId }))[0]?.replies.map(({ body }) => body) ?? []
   await sendsInARow(page.getByRole('textbox', { name: 'Reply' }), replies, 'Control+Enter')
-  // Its box closes with the answer, unless the next comment has begun.
+  // Its box closes with the answer, unless the next comment has begun, or has its place.
+  const written = () => page.getByRole('textbox', { name: 'Write a comment' }).inputValue()
   room.delayMs = 500
   await button(page, 'On the whole file').click()
   await page.keyboard.type('Cars last')
   await page.keyboard.press('Control+Enter')
   await page.keyboard.type('Bikes first')
-  await expect.poll(() => page.getByRole('textbox', { name: 'Write a comment' }).inputValue()).toBe('Bikes first')
+  await expect.poll(written).toBe('Bikes first')
+  await page.keyboard.press('Control+Enter')
+  await docText(page).getByText('Cars').dblclick()
+  await page.locator('.doc-bubble').click()
+  await expect.poll(written).toBe('')
+  await page.keyboard.type('All cars?')
+  expect(await written()).toBe('All cars?')
   room.delayMs = 0
 
   const gateway = await startGateway()

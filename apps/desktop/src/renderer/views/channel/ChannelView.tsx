@@ -8,6 +8,7 @@ import { Composer, type ComposerHandle } from '../../components/composer/Compose
 import { Icon } from '../../components/Icon'
 import { lastEditable } from '../../lib/chat'
 import { useSaidMessages } from '../../lib/chat/useSaidArrivals'
+import { fieldLeftByMouse } from '../../lib/navigation/keepWriting'
 import { useCovered, useNav } from '../../lib/navigation/nav'
 import type { SearchSpec } from '../../lib/navigation/routes'
 import { useSteadyHandlers, useSteadyValue } from '../../lib/react/useSteady'
@@ -105,7 +106,11 @@ export function ChannelView({ channelId, channel, focus, visit, search, browserV
     togglePins: side.togglePins,
     toggleBrowser: () => side.showBrowser(side.browser ? undefined : 'side'),
     showTranscript: side.showTranscript,
-    closeSide: () => uncoverBox(side.close),
+    closeSide() {
+      uncoverBox(side.close)
+      // Whoever closed it with the mouse while they corrected a message goes on there.
+      fieldLeftByMouse()?.focus()
+    },
     toggleBrowserSize() {
       if (side.browser === 'full') uncoverBox(() => side.showBrowser('side'))
       else side.showBrowser('full')
