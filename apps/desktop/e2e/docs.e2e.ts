@@ -221,6 +221,9 @@ it('writes a comment on the passage that was chosen last, also after a look at a
   await expect
     .poll(async () => (await ana.query(api.comments.list, { fileId })).at(-1))
     .toMatchObject({ body: 'Is it these?', pin: { quote: 'Bikes' } })
+  await written.waitFor({ state: 'detached' })
+  await page.keyboard.type('Or those?')
+  expect(await written.count()).toBe(0)
   expect((await ana.query(api.files.get, { fileId }))?.content).toBe('Cars\n\nBikes\n')
 })
 

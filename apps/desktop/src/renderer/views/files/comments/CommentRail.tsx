@@ -2,7 +2,7 @@ import { useEffect, useRef, useState } from 'react'
 import { Button } from '../../../components/Button'
 import { Choice } from '../../../components/Choice'
 import { Icon } from '../../../components/Icon'
-import { restFocusOn } from '../../../lib/navigation/keepFocus'
+import { isFocusResting, restFocusOn } from '../../../lib/navigation/keepFocus'
 import { useNow } from '../../../lib/react/useNow'
 import { useSteadyHandler } from '../../../lib/react/useSteady'
 import type { CommentPin, CommentThread } from '../../../lib/room/records'
@@ -78,11 +78,11 @@ function NewComment({ kind: { pinBy, hint }, comments }: { kind: FileKind; comme
   }
 
   async function send(onPin: CommentPin, body: string, idempotencyKey: string) {
+    const rail = card.current?.closest('aside')
     const isSaved = await comments.comment(onPin, body, idempotencyKey)
     if (!isSaved) return false
-    // The button that takes the box's place would make a further comment of the next words.
-    const rail = card.current?.closest('aside')
-    if (rail && card.current?.contains(document.activeElement)) restFocusOn(rail)
+    // The button that takes the box's place, or has just taken it, would make a further comment of the next words.
+    if (rail && (isFocusResting() || card.current?.contains(document.activeElement))) restFocusOn(rail)
     setOnWholeFile(false)
     return true
   }
