@@ -120,9 +120,16 @@ it('leaves the writer in their text while the mouse presses what belongs to a ca
       await page.getByRole('menuitemradio', { name: 'Mentions and replies' }).waitFor()
       await button(page, 'Notifications for this channel').click()
     },
-    person: async () => {
-      await page.getByRole('option', { name: 'Ben' }).click()
-      await page.getByRole('dialog', { name: 'Ben' }).waitFor()
+    'menu of the box twice': async () => {
+      await button(page, /^More: attach files/).click()
+      await page.getByRole('menuitem', { name: 'Attach files' }).waitFor()
+      await button(page, /^More: attach files/).click()
+    },
+    'two people': async () => {
+      for (const name of ['Ana', 'Ben']) {
+        await page.getByRole('option', { name }).click()
+        await page.getByRole('dialog', { name }).waitFor()
+      }
       await page.keyboard.press('Escape')
     },
   })

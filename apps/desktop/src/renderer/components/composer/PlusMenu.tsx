@@ -25,8 +25,8 @@ export function PlusMenu({ isMarkdown, onFiles, onMention, onSwitchFormat, input
   }
 
   function focusAfterMenu() {
-    if (closedBy.current === 'item-press' && !isPickingTask) return input.current
-    return closedBy.current === 'escape-key'
+    if (closedBy.current !== 'item-press') return true
+    return !isPickingTask && input.current
   }
 
   function closeTasks() {
