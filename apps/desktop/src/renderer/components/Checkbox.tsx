@@ -4,7 +4,7 @@ import { classes } from './classes'
 import { Icon } from './Icon'
 import './Checkbox.css'
 
-interface CheckboxProps extends Pick<ComponentProps<'label'>, 'onPointerUp'> {
+interface CheckboxProps extends Pick<ComponentProps<'label'>, 'onFocus'> {
   checked: boolean
   onChange: (checked: boolean) => void
   disabled?: boolean

@@ -1,6 +1,7 @@
 import { type MouseEvent, memo, type Ref, useEffect, useImperativeHandle, useRef, useSyncExternalStore } from 'react'
 import { flushSync } from 'react-dom'
 import { shiftPicks } from '../../lib/chat'
+import { pressedByMouse } from '../../lib/navigation/keepWriting'
 import { useSession } from '../../lib/session'
 import { Checkbox } from '../Checkbox'
 import { Chip } from '../Chip'
@@ -163,8 +164,8 @@ export const Composer = memo(function Composer({
         <Checkbox
           checked={draft.alsoSend}
           onChange={(alsoSend) => change({ alsoSend })}
-          // Only after the click, which gives the focus to the checkbox.
-          onPointerUp={() => setTimeout(focus)}
+          // By the mouse people only tick it, and write on.
+          onFocus={() => pressedByMouse() && focus()}
         >
           Also send to {alsoSendTo}
         </Checkbox>
