@@ -146,7 +146,10 @@ it('two people look at one browser, hand its control over and keep its logins', 
   expect([...ana.app.pageErrors, ...ben.app.pageErrors]).toEqual([])
 }, 240_000)
 
-/** As whoever sends their words at once does: the key comes when the pressed button has gone, and nothing else has the focus yet. */
+/**
+ * As whoever sends their words at once does: the key comes when the pressed button has gone, and nothing else has the focus
+ * yet.
+ */
 function pressEnterAsItGoes(pressed: Locator): Promise<void> {
   return pressed.evaluate((button) => {
     const watcher = new MutationObserver(() => {

@@ -53,7 +53,10 @@ export function useComments(fileId: FileId | undefined, saveFile: () => Promise<
   /** The new comment's words. */
   const unsent = { ...written, write: (words: Words) => written.write({ ...words, pin: written.read().pin }) }
 
-  /** Resolves to whether its box is done: whoever has typed on or chosen another place meanwhile writes a further comment there. */
+  /**
+   * Resolves to whether its box is done: whoever has typed on or chosen another place meanwhile writes a further comment
+   * there.
+   */
   async function comment(pin: CommentPin, body: string, idempotencyKey: string): Promise<boolean> {
     const placedAt = unsentPin.read()
     const added = await sendFrom(unsent, body, async () => {
