@@ -36,9 +36,9 @@ export const CLIENT_TOOLS = [
       'shell shows its prompt again, the output has been quiet for idleMs, or waitMs passes: stopped says which, and ' +
       'finished is true for the first two. It reads at most 50,000 characters of output per call, and past that ' +
       'stops with stopped "limit" and truncated; waitMs holds however fast the command prints. When finished is ' +
-      'false the command may still run: read the rest with terminals_read {terminalId, afterSeq: cursor, ' +
-      'afterOffset: cursorOffset}, as hint says. gap is true when output was dropped before it could be read. Needs ' +
-      'the zozu.read and terminals.drive scopes.',
+      'false the command may still run, or never run if text is empty: read the rest with terminals_read {terminalId, ' +
+      'afterSeq: cursor, afterOffset: cursorOffset}, as hint says. gap is true when output was dropped before it ' +
+      'could be read. Needs the zozu.read and terminals.drive scopes.',
     inputSchema: schema(['terminalId', 'command'], {
       terminalId,
       command: text('One command line, such as npm test'),

@@ -45,7 +45,10 @@ export async function runInTerminal(
   const { reader, typed, prompt } = await typeCommand(client, options)
   const startedAt = clock.now()
   const stop = (how: TerminalStop, hint?: string) => reader.result(how, clock.now() - startedAt, hint)
-  const next = () => `the command may still be running. ${readOnHint(reader)} until the shell's prompt comes back.`
+  const next = () =>
+    reader.text.length > 0
+      ? `the command may still be running. ${readOnHint(reader)} until the shell's prompt comes back.`
+      : `not even the command shows. If the machine is out of reach, it may never run. ${readOnHint(reader)} before you run it again.`
   let lastOutputAt = startedAt
   while (true) {
     await clock.sleep(COMMAND_CYCLE_MS)

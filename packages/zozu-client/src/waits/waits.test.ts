@@ -42,8 +42,18 @@ describe('a command in a terminal', () => {
       '',
       { stopped: 'prompt', waitedMs: 400 },
     ],
-    ['it is quiet, without a prompt to know', () => ['ls\r\n\r\n'], '', { stopped: 'quiet', waitedMs: 2400 }],
-    ['the time is up, if it never printed', () => [], '$ ', { stopped: 'quiet', waitedMs: 5200 }],
+    [
+      'it is quiet, without a prompt to know',
+      () => ['ls\r\n\r\n'],
+      '',
+      { stopped: 'quiet', waitedMs: 2400, hint: expect.stringContaining('may still be running') },
+    ],
+    [
+      'the time is up, and may never run, if not even its echo came',
+      () => [],
+      '$ ',
+      { stopped: 'quiet', waitedMs: 5200, hint: expect.stringMatching(/may never run.* before you run it again\.$/) },
+    ],
     ['the time is up', (now: number) => Array(now / 400).fill('.'), '$ ', { stopped: 'timeout', finished: false }],
     [
       'enough was read',
