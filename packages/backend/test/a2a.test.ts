@@ -31,11 +31,19 @@ async function connected(options?: GatewayOptions) {
     await room.advance(2_000)
     return messageId
   }
+  const goAway = async () => {
+    await ben.mutation(api.a2a.update, { agentId, cardUrl: await serveRoutes({}, () => ({ json: [] })) })
+    await room.advance(0)
+    return async () => {
+      await ben.mutation(api.a2a.update, { agentId, cardUrl: gateway.url })
+      await room.advance(2_000)
+    }
+  }
   const chat = async () =>
     [await cy.query(api.messages.list, { channelId: team.general })].flatMap((list) =>
       Array.isArray(list) ? list : [],
     )
-  return { ...team, gateway, agentId, memberId, taskId, give, runOf, endpoint, mention, chat }
+  return { ...team, gateway, agentId, memberId, taskId, give, runOf, endpoint, mention, goAway, chat }
 }
 
 it.each([
@@ -234,6 +242,59 @@ describe('in a chat', () => {
     expect(await chat()).toMatchObject([{ replyCount }, { a2a: { proposal: { status } } }, ...inChannel])
     expect(await refusalOf(cy.mutation(api.messages.answerProposal, { messageId, open: true }))).toBe('conflict')
   })
+
+  it.each(['Ben, ship it', '@everyone Lunch'])(
+    'an agent whose name is taken out of a message that still waits for it is not sent "%s" until it is named again',
+    async (words) => {
+      const { room, cy, gateway, agentId, memberId, mention, goAway } = await connected()
+      const comeBack = await goAway()
+      const messageId = await mention('finish')
+      await cy.mutation(api.messages.edit, { messageId, body: words })
+      await comeBack()
+      expect(gateway.heard).toEqual([])
+      expect(await cy.query(api.a2a.runs, { agentId })).toMatchObject([{ state: 'stopped', a2a: { messages: [] } }])
+      await cy.mutation(api.messages.edit, { messageId, body: `${words} <@${memberId}>` })
+      await room.advance(2_000)
+      expect(gateway.heard.map(({ text }) => text)).toEqual([`${words} @Atlas`])
+    },
+  )
+
+  it('an agent that gets only the second of two messages opens its thread under that', async () => {
+    const { room, cy, gateway, mention, goAway, chat } = await connected()
+    const comeBack = await goAway()
+    const messageId = await mention('finish')
+    await mention('propose Release then wait then finish Out.')
+    await cy.mutation(api.messages.edit, { messageId, body: 'Ben, ship it' })
+    await comeBack()
+    gateway.goOn()
+    await room.advance(60_000)
+    expect(await chat()).toMatchObject([{ replyCount: 0 }, { replyCount: 1 }, { body: 'Release' }])
+  })
+
+  it.each(['in a direct message', 'in a thread in which it wrote', 'below its question'] as const)(
+    'a message that still waits for an agent reaches it without its name, too, %s',
+    async (place) => {
+      const { cy, gateway, memberId, post, mention, goAway } = await connected()
+      const choose = {
+        'in a direct message': async () => {
+          const { channelId } = await cy.mutation(api.channels.openDirect, { memberIds: memberId ? [memberId] : [] })
+          return { channelId }
+        },
+        'in a thread in which it wrote': async () => {
+          const replyTo = await post(cy, 'Topic')
+          await mention('finish Hello.', replyTo)
+          return { replyTo }
+        },
+        'below its question': async () => void (await mention('ask Which build?')),
+      }
+      const choices = await choose[place]()
+      const comeBack = await goAway()
+      const messageId = await post(cy, `<@${memberId}> The oldest`, choices)
+      await cy.mutation(api.messages.edit, { messageId, body: 'The newest' })
+      await comeBack()
+      expect(gateway.heard.at(-1)).toMatchObject({ text: 'The newest' })
+    },
+  )
 
   it('two gateways in one thread do not answer each other', async () => {
     const { room, ben, cy, gateway, memberId, post } = await connected()

@@ -17,6 +17,8 @@ export function A2ARunDetails({ run: { a2a, state, failReason }, now, inAgent = 
   if (!a2a) return null
   const { externalState, observedAt, following, lastMessage, artifacts, lastError } = a2a
   const reason = state === 'unknown' || state === 'failed' ? failReason : undefined
+  // What was taken back before it was sent counts as failed, too, but the agent never saw it.
+  const delivery = reason || state === 'stopped' ? undefined : deliveryNote(a2a)
   return (
     <div className="a2a-run">
       <dl className="a2a-facts">
@@ -42,7 +44,7 @@ export function A2ARunDetails({ run: { a2a, state, failReason }, now, inAgent = 
       {artifacts.map((artifact) => (
         <Result key={artifact.artifactId} {...artifact} />
       ))}
-      <Note text={reason ? undefined : deliveryNote(a2a)} isLine={inAgent} />
+      <Note text={delivery} isLine={inAgent} />
       <Note text={cancelNote(a2a)} isLine={inAgent} />
       <Note text={reason} isLine={inAgent} hasFailed={state === 'failed'} />
       {following && lastError && <p className="help">Last problem: {lastError}</p>}
