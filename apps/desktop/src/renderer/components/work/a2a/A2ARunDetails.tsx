@@ -18,7 +18,7 @@ export function A2ARunDetails({ run: { a2a, state, failReason }, now, inAgent = 
   const { externalState, observedAt, following, lastMessage, artifacts, lastError } = a2a
   const reason = state === 'unknown' || state === 'failed' ? failReason : undefined
   // What was taken back before it was sent counts as failed, too, but the agent never saw it.
-  const delivery = reason || state === 'stopped' ? undefined : deliveryNote(a2a)
+  const wasTakenBack = state === 'stopped' && a2a.delivery === 'failed'
   return (
     <div className="a2a-run">
       <dl className="a2a-facts">
@@ -44,7 +44,7 @@ export function A2ARunDetails({ run: { a2a, state, failReason }, now, inAgent = 
       {artifacts.map((artifact) => (
         <Result key={artifact.artifactId} {...artifact} />
       ))}
-      <Note text={delivery} isLine={inAgent} />
+      <Note text={reason || wasTakenBack ? undefined : deliveryNote(a2a)} isLine={inAgent} />
       <Note text={cancelNote(a2a)} isLine={inAgent} />
       <Note text={reason} isLine={inAgent} hasFailed={state === 'failed'} />
       {following && lastError && <p className="help">Last problem: {lastError}</p>}
