@@ -105,6 +105,7 @@ it('a message to it waits until it reads that message, and its adder may delete 
   const messageId = await post(ana, `<@${memberId}> status?`)
   const sent = await ana.watch(api.messages.get, { messageId })
   await call('messages.get', { messageId: toAll })
+  await ana.mutation(api.messages.edit, { messageId: toAll, body: `@everyone <@${memberId}>` })
   expect(sent.value?.deliveries).toEqual([{ to: { memberId, name: 'Lookout' }, via: 'checks_in', status: 'waiting' }])
   expect((await ana.query(api.messages.get, { messageId: toAll }))?.deliveries).toBeUndefined()
   const [{ channelId }] = await call('messages.addressed')

@@ -58,10 +58,10 @@ export async function tellMembersAnew(ctx: MutationCtx, edited: Located, before:
   const preview = await previewOf(ctx, message)
   for (const alert of await alertsAbout(ctx, message._id)) await ctx.db.patch(alert._id, { preview })
   const toldBefore = await namedBy(ctx, { ...edited, message: before })
-  const namedBefore = idsOf(toldBefore.filter(({ why }) => why === 'mention'))
-  if (message.a2aRuns) await takeBackUnsent(ctx, message._id, await unaddressedAmong(ctx, namedBefore, edited))
-  // "@everyone" gives an agent no work, so its own name beside that is news to it.
-  const heardBefore = { mention: namedBefore, everyone: idsOf(toldBefore) }
+  const namedBefore = toldBefore.filter(({ why }) => why === 'mention')
+  if (message.a2aRuns) await takeBackUnsent(ctx, message._id, await unaddressedAmong(ctx, idsOf(namedBefore), edited))
+  // An agent that lost the message to "@everyone" is sent it once it is named again. Others have heard of it by then.
+  const heardBefore = { mention: idsOf(message.a2aRuns ? namedBefore : toldBefore), everyone: idsOf(toldBefore) }
   const newcomers = mentioned.filter(
     ({ memberId, why }) => (why === 'mention' || why === 'everyone') && !heardBefore[why].has(memberId),
   )
