@@ -214,16 +214,20 @@ it('gives way to the form of a question, and hears each message beside an approv
   }
 
   await write(his, 'Suggest a message to Ana', 'Keep it short')
-  await write(hers, 'Message Claude Code', 'question then ask echo allowed then question')
+  await write(hers, 'Message Claude Code', 'say Set')
+  await shows(conversation(hers), 'Set')
+  const chooser = hers.waitForEvent('filechooser')
+  await button(hers, 'Attach images or files').click()
+  await ana.mutation(api.threads.send, { runId, text: 'question then ask echo allowed then question' })
   const instead = button(hers, 'Message Claude Code instead')
   await instead.waitFor()
   await hers.keyboard.type('Redis')
   await hers.keyboard.press('Enter')
-  // Chosen only now, since its dialog was open when the question came.
-  const file = { name: 'fares.txt', mimeType: 'text/plain', buffer: Buffer.from('Car: 12') }
-  await hers.getByLabel('Attach files', { exact: true }).setInputFiles(file)
-  await button(hers, 'Remove fares.txt').click()
-  await instead.waitFor()
+  await (await chooser).setFiles({ name: 'fares.txt', mimeType: 'text/plain', buffer: Buffer.from('Car: 12') })
+  await shows(hers, '7 B')
+  await hers.keyboard.type('say Fares')
+  await button(hers, 'Queue').click()
+  await shows(hers, 'Queued: say Fares')
   await shows(his, "Only the person in control, the task's owner or an admin can answer it.")
   await writeTwo(his, 'Use Redis ', 'And lint')
   const suggested = (await ana.query(api.threads.suggestions, { runId })).map(({ text }) => text)
@@ -239,8 +243,8 @@ it('gives way to the form of a question, and hears each message beside an approv
   await writeTwo(hers, 'say Three', 'say Four')
   await answer()
   await shows(conversation(hers), 'Four')
-  const [, , ...heard] = t3.thread(`varlo-room-${runId}`).heard.map(({ text }) => text)
-  expect(heard).toEqual(['say One', 'say Two', 'say Three', 'say Four'])
+  const [, , , ...heard] = t3.thread(`varlo-room-${runId}`).heard.map(({ text }) => text)
+  expect(heard).toEqual(['say Fares', 'say One', 'say Two', 'say Three', 'say Four'])
 })
 
 it("shares one of this computer's threads from Settings, and says when T3 Code is gone or refuses its pairing", async () => {

@@ -3,7 +3,6 @@ import { flushSync } from 'react-dom'
 import { caretToEnd } from '../../components/chat/caretToEnd'
 import { fileDrop, filePaste } from '../../components/composer/fileDrop'
 import { PendingFileChips, PendingFileErrors } from '../../components/composer/PendingFiles'
-import type { Uploads } from '../../components/composer/useUploads'
 import { IconButton } from '../../components/IconButton'
 import { LeftWords } from '../../components/LeftWords'
 import { fieldOf } from '../../lib/react/store'
@@ -51,6 +50,11 @@ export function MessageArea({ facts }: { facts: ThreadFacts }) {
     area.current?.querySelector('textarea')?.focus()
   }
 
+  function attach(files: File[]) {
+    draft.uploads?.addFiles(files)
+    writeAnyway()
+  }
+
   return (
     <div ref={area}>
       {run.state === 'waiting' && run.prompt && !writesAnyway && isEmpty ? (
@@ -60,7 +64,7 @@ export function MessageArea({ facts }: { facts: ThreadFacts }) {
       ) : (
         <MessageBox facts={facts} draft={draft} onEnter={noteWriting} onAttach={() => chooser.current?.click()} />
       )}
-      {draft.uploads && <FileChooser ref={chooser} uploads={draft.uploads} />}
+      {draft.uploads && <FileChooser ref={chooser} onChoose={attach} />}
     </div>
   )
 }
@@ -138,7 +142,7 @@ function MessageBox({ facts, draft, onEnter, onAttach }: BoxProps) {
 }
 
 /** Outside the box, which may give way to a question while its files are being chosen. */
-function FileChooser({ ref, uploads }: { ref: Ref<HTMLInputElement>; uploads: Uploads }) {
+function FileChooser({ ref, onChoose }: { ref: Ref<HTMLInputElement>; onChoose: (files: File[]) => void }) {
   return (
     <input
       ref={ref}
@@ -147,7 +151,7 @@ function FileChooser({ ref, uploads }: { ref: Ref<HTMLInputElement>; uploads: Up
       hidden
       aria-label="Attach files"
       onChange={({ target }) => {
-        uploads.addFiles(target.files ?? [])
+        onChoose([...(target.files ?? [])])
         // Or the same file couldn't be chosen again.
         target.value = ''
       }}
