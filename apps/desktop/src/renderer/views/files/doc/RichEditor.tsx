@@ -115,7 +115,13 @@ export function RichEditor({
 
   return (
     <div ref={scroller} className="doc-scroller">
-      <div ref={page} className="doc-page" />
+      <div
+        ref={page}
+        className="doc-page"
+        onPointerDown={({ currentTarget, pointerType }) => {
+          currentTarget.dataset.pointer = pointerType
+        }}
+      />
       {bubble && (
         <Button
           className="doc-bubble"
