@@ -259,8 +259,9 @@ it('goes to the end of a long Doc, and pastes a table there with its values unde
     '<td>Cole<td>12',
   ]
   await pasteHtml(page, `<table><tr>${rows.join('<tr>')}</table>`)
+  await page.keyboard.type('Paid on board')
   const table = '| Who |  | Fare |\n| --- | --- | --- |\n| Ana | Bay | With:<br>car<br>dog |\n|  | Cole | 12 |'
-  await expect.poll(rule).toBe(`The last words\n\n---\n\nFares\n\n${table}\n`)
+  await expect.poll(rule).toBe(`The last words\n\n---\n\nFares\n\n${table}\n\nPaid on board\n`)
   expect(ana.app.pageErrors).toEqual([])
 })
 
