@@ -254,13 +254,18 @@ it('goes to the end of a long Doc, and pastes a table there with its values unde
   await page.keyboard.type('Fares')
   await page.keyboard.press('Enter')
   const rows = [
-    '<th colspan=2>Who<th>Fare',
-    '<td rowspan=2>Ana<td>Bay<td>With:<ul><li>car<li>dog</ul>',
-    '<td>Cole<td>12',
+    '<th colspan=2>Who<th class=a>Fare',
+    '<td rowspan=2>Ana<td>Bay<td>With:<ul><li>car<li class=b>dog</ul>',
+    '<td style="font-weight:700">Cole<td class=c><a href="https://example.com">12</a>',
   ]
-  await pasteHtml(page, `<table><tr>${rows.join('<tr>')}</table>`)
+  const styles = [
+    'td{font-weight:400;text-decoration:none}',
+    '.a{font-weight:700}.b{font-style:italic}.c{text-decoration:underline line-through}',
+  ]
+  await pasteHtml(page, `<style><!--${styles.join('')}--></style><table><tr>${rows.join('<tr>')}</table>`)
   await page.keyboard.type('Paid on board')
-  const table = '| Who |  | Fare |\n| --- | --- | --- |\n| Ana | Bay | With:<br>car<br>dog |\n|  | Cole | 12 |'
+  const table =
+    '| Who |  | **Fare** |\n| --- | --- | --- |\n| Ana | Bay | With:<br>car<br>*dog* |\n|  | **Cole** | ~~[12](https://example.com)~~ |'
   await expect.poll(rule).toBe(`The last words\n\n---\n\nFares\n\n${table}\n\nPaid on board\n`)
   expect(ana.app.pageErrors).toEqual([])
 })
