@@ -254,13 +254,13 @@ it('goes to the end of a long Doc, and pastes a table there with its values unde
   await page.keyboard.type('Fares')
   await page.keyboard.press('Enter')
   const rows = [
-    '<th colspan=2>Who<th class=a>Fare',
-    '<td rowspan=2>Ana<td>Bay<td>With:<ul><li>car<li class=b>dog</ul>',
+    '<th colspan=2><h2>Who</h2><td class=a>Fare',
+    '<td rowspan=2>Ana<td>Bay<td>With:<ul><li>car<li><font class=b>dog</font></ul>',
     '<td style="font-weight:700">Cole<td class=c><a href="https://example.com">12</a>',
   ]
   const styles = [
     'td{font-weight:400;text-decoration:none}',
-    '.a{font-weight:700}.b{font-style:italic}.c{text-decoration:underline line-through}',
+    'h2,.a{font-weight:700}.b{font-style:italic}.c{text-decoration:underline line-through}',
   ]
   await pasteHtml(page, `<style><!--${styles.join('')}--></style><table><tr>${rows.join('<tr>')}</table>`)
   await page.keyboard.type('Paid on board')

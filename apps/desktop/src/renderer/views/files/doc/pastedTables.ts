@@ -25,14 +25,14 @@ export function plainTables(html: string, { state }: EditorView): string {
 }
 
 /**
- * Spreadsheets say in a style sheet what is bold, italic or struck through, and the editor reads it from the cells. What
- * they say themselves counts first, then the last rule.
+ * Spreadsheets say in a style sheet which cells, or words in them, are bold, italic or struck through, and the editor
+ * reads it from these. What they say themselves counts first, then the last rule. A heading's own weight is no mark.
  */
 function styleCells(body: HTMLElement, rules: CSSRuleList): void {
   for (const rule of [...rules].toReversed()) {
     if (!(rule instanceof CSSStyleRule)) continue
     const { fontWeight, fontStyle, textDecoration } = rule.style
-    for (const { style } of body.querySelectorAll<HTMLElement>(`table :is(${rule.selectorText})`)) {
+    for (const { style } of body.querySelectorAll<HTMLElement>(`:is(td, td font):is(${rule.selectorText})`)) {
       style.fontWeight ||= fontWeight
       style.fontStyle ||= fontStyle
       // Links have an underline without it.
