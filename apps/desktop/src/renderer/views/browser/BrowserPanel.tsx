@@ -9,6 +9,8 @@ import type { BrowserSize, PanelProps } from './panelData'
 import { StartBrowser } from './StartBrowser'
 import './browser.css'
 
+const TYPED_IN = '.browser-panel :is(iframe, input)'
+
 export interface PanelFrameProps {
   size: BrowserSize
   onToggleSize: () => void
@@ -36,6 +38,8 @@ export function BrowserPanel({ data, actions, size, onToggleSize, onClose }: Pan
             small
             icon={isFull ? 'shrink' : 'expand'}
             label={isFull ? 'Back to chat' : 'Full size'}
+            // Whoever types in the page goes on there: a space would lead back to the chat, and the rest into it.
+            onMouseDown={(event) => document.activeElement?.matches(TYPED_IN) && event.preventDefault()}
             onClick={onToggleSize}
           />
         )}
