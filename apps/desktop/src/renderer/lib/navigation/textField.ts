@@ -1,2 +1,3 @@
+// A picker has a hidden one.
 export const TEXT_FIELD =
-  'textarea, [contenteditable="true"], input:not([type="checkbox"], [type="radio"], [type="range"])'
+  'textarea, [contenteditable="true"], input:not([type="checkbox"], [type="radio"], [type="range"], [aria-hidden="true"])'
