@@ -156,7 +156,6 @@ export function FilesView({ projectId, initialFileId }: { projectId: Id<'project
       {isMaking && (
         <NewFileDialog
           projectId={projectId}
-          newButton={newButton}
           view={view}
           onClose={() => setMaking(false)}
           onCreated={(fileId) => {
