@@ -43,6 +43,8 @@ function Actions({ run, a2a, onOpenRun, onOpenPlace }: A2ARunActionsProps & { a2
       {hasBox && (
         <TextArea
           {...draft.box}
+          // Only in the run's own drawer, where the next words are for its agent.
+          data-focus-heir={Boolean(onOpenRun) || undefined}
           rows={2}
           aria-label={`Reply to ${agent.name}`}
           placeholder={replyPlaceholder(state, a2a)}
