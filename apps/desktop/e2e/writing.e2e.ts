@@ -269,12 +269,16 @@ it('presses nothing by the next words in a panel that the mouse has opened out o
   await joinVoice(page)
   await ben.mutation(api.calls.join, { channelId: await ben.mutation(api.channels.create, { name: 'pier' }) })
   const box = await openChannel(page, 'pier')
-  const openers = { Ben: page.getByRole('option', { name: /^Ben/ }), 'Call settings': button(page, 'Call settings') }
-  for (const [name, opener] of Object.entries(openers)) {
+  const card = page.getByRole('option', { name: /^Ben/ })
+  for (const [name, opener, clickCount] of [
+    ['Ben', card, 1],
+    ['Ben', card, 2],
+    ['Call settings', button(page, 'Call settings'), 1],
+  ] as const) {
     const panel = page.getByRole('dialog', { name })
     await box.fill('')
     await box.pressSequentially('See you')
-    await opener.click()
+    await opener.click({ clickCount })
     await panel.and(page.locator(':focus')).waitFor()
     await page.keyboard.type(' now ben yes\n')
     await page.keyboard.press('Escape')
