@@ -162,7 +162,7 @@ it('keeps out of the chat what is typed for the browser', async () => {
   expect(await box.inputValue()).toBe('')
 
   await webPage(page).click()
-  await press(page, 'Full size')
+  await panelOf(page).getByRole('button', { name: 'Full size' }).dblclick()
   await page.keyboard.type(' \n')
   await expect.poll(() => webPage(page).textContent()).toContain('3 clicks')
   await press(page, 'Back to chat')

@@ -1,5 +1,6 @@
 import { Cmd } from '../../components/Cmd'
 import { classes } from '../../components/classes'
+import { onFirstClick } from '../../components/doubleClick'
 import { Icon } from '../../components/Icon'
 import { IconButton } from '../../components/IconButton'
 import { NO_CAPTURE } from '../../lib/reports/analytics'
@@ -40,7 +41,7 @@ export function BrowserPanel({ data, actions, size, onToggleSize, onClose }: Pan
             label={isFull ? 'Back to chat' : 'Full size'}
             // Whoever types in the page goes on there: a space would lead back to the chat, and the rest into it.
             onMouseDown={(event) => document.activeElement?.matches(TYPED_IN) && event.preventDefault()}
-            onClick={onToggleSize}
+            onClick={onFirstClick(onToggleSize)}
           />
         )}
         <IconButton small icon="close" label="Close browser" onClick={onClose} />
