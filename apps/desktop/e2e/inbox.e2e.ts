@@ -150,6 +150,22 @@ it('answers only the approval that is marked, once for each press', async () => 
   expect((await ben.query(api.inbox.get, {})).needsYou).toMatchObject([{ title: 'Fourth' }])
 })
 
+it('names in full who asks, beside a short title and also in a zoomed window', async () => {
+  const { ana, host } = await openTeam(['Ana'])
+  await (await startTask(await pairMachine(host, ana), ana, 'Fares')).ask('ls')
+  const isCut = () =>
+    inboxRow(ana.page, 'Fares')
+      .locator('.inbox-title > *')
+      .evaluateAll((parts) => parts.map((part) => [part.textContent, part.scrollWidth > part.clientWidth]))
+  for (const width of [1280, 480]) {
+    await ana.page.setViewportSize({ width, height: 840 })
+    await expect.poll(isCut).toEqual([
+      ['Claude Code', false],
+      ['Fares', false],
+    ])
+  }
+})
+
 it('walks a new team through its first steps, then filters, groups and shows the whole team', async () => {
   const { ana, ben, host } = await openTeam(['Ana'], { others: ['Ben'] })
   const { page } = ana
