@@ -319,7 +319,7 @@ it("stays in the call when its Leave comes under a press that was meant for the 
 })
 
 it('opens the row of the sidebar that was pointed at, not one that has just come there by itself', async () => {
-  const { ana, ben, cy, dan, eve } = await openTeam(['Ana'], { others: ['Ben', 'Cy', 'Dan', 'Eve'] })
+  const { ana, ben, cy, dan, eve, flo } = await openTeam(['Ana'], { others: ['Ben', 'Cy', 'Dan', 'Eve', 'Flo'] })
   const { page } = ana
   const row = (name: string) => page.locator('.sidebar').getByRole('button', { name: new RegExp(`^${name}`) })
   const opened = (name: string) => page.getByPlaceholder(`Message ${name}`).waitFor()
@@ -332,17 +332,26 @@ it('opens the row of the sidebar that was pointed at, not one that has just come
     await member.mutation(api.messages.post, { channelId, body: 'Lunch?' })
     return channelId
   }
-  /** Rests on a row until another has come there. */
-  async function slideFrom(name: string, act: () => Promise<unknown>) {
+  /** Rests on a row, or still settles there by less than a pixel, until another has come there. */
+  async function slideFrom(name: string, act: () => Promise<unknown>, isSettling = false) {
     await page.mouse.move(600, 5)
     await row(name).hover()
+    const { x, y, width, height } = (await row(name).boundingBox()) ?? expect.fail()
     const slide = await page.evaluateHandle(() => ({
       end: new Promise<void>((done) => {
         document.querySelector('.sidebar')?.addEventListener('pointerover', () => done(), { once: true })
       }),
     }))
-    await act()
-    await slide.evaluate(({ end }) => end)
+    let hasSlid = false
+    const sliding = act()
+      .then(() => slide.evaluate(({ end }) => end))
+      .finally(() => {
+        hasSlid = true
+      })
+    for (let step = 0.4; isSettling && !hasSlid; step = -step) {
+      await page.mouse.move(x + width / 2 + step, y + height / 2)
+    }
+    await sliding
   }
 
   await write(ben)
@@ -363,4 +372,8 @@ it('opens the row of the sidebar that was pointed at, not one that has just come
   await row('Eve').hover()
   await press()
   await opened('Eve')
+
+  await slideFrom('Cy', () => write(flo), true)
+  await press()
+  await opened('Cy')
 })
