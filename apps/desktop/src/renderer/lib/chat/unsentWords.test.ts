@@ -1,7 +1,7 @@
 // @vitest-environment jsdom
 import { expect, it, vi } from 'vitest'
 import { createStore } from '../react/store'
-import { sendFrom, type Words } from './unsentWords'
+import { keepUntilTaken, type Words } from './unsentWords'
 
 async function nextWindow() {
   vi.resetModules()
@@ -35,7 +35,7 @@ it.each([
   ['all that was typed anew', ['H', 'Hi and more'], 'Hi and more'],
 ])('leaves in the box, once a message has arrived, %s', async (_what, typed, left) => {
   const unsent = createStore<Words>({ text: 'Hi' })
-  await sendFrom(unsent, 'Hi', async () => {
+  await keepUntilTaken(unsent, 'Hi', async () => {
     for (const text of typed) unsent.write({ text })
     return true
   })

@@ -1,7 +1,7 @@
 import { api } from '@varlo/backend/api'
 import { useSyncExternalStore } from 'react'
 import { useFileUploads } from '../../components/composer/useUploads'
-import { keyToSend, sendFrom, unsentWords } from '../../lib/chat/unsentWords'
+import { keepUntilTaken, keyToSend, unsentWords } from '../../lib/chat/unsentWords'
 import { useOneAtATime } from '../../lib/react/oneAtATime'
 import { useAct, useSession } from '../../lib/session'
 import type { ThreadFacts } from './threadFacts'
@@ -28,7 +28,7 @@ export function useDraft({ run: { runId }, thread, isDriver, isReachable }: Thre
       isDriver
         ? send({ runId, text, attachments, idempotencyKey: keyToSend(unsent, text, attachments) })
         : suggest({ runId, text })
-    if (!isReady || !(await alone(() => sendFrom(unsent, written, call)))) return
+    if (!isReady || !(await alone(() => keepUntilTaken(unsent, written, call)))) return
     uploads.dropThumbs(files)
     uploads.setPending((all) =>
       all.filter(({ key, status }) => status !== 'failed' && !files.some((file) => file.key === key)),

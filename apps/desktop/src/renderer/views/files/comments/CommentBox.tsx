@@ -2,7 +2,7 @@ import { type KeyboardEvent, useSyncExternalStore } from 'react'
 import { Button } from '../../../components/Button'
 import { caretToEnd } from '../../../components/chat/caretToEnd'
 import { TextArea } from '../../../components/Input'
-import { keyToSend, NO_WORDS, sendFrom, type Words } from '../../../lib/chat/unsentWords'
+import { keepUntilTaken, keyToSend, NO_WORDS, type Words } from '../../../lib/chat/unsentWords'
 import { useOneAtATime } from '../../../lib/react/oneAtATime'
 import type { Store } from '../../../lib/react/store'
 
@@ -23,7 +23,7 @@ export function CommentBox({ unsent, label, sendLabel, autoFocus, onSend, onCanc
   const isBlank = text.trim() === ''
 
   async function send() {
-    if (!isBlank) await alone(() => sendFrom(unsent, text, () => onSend(text, keyToSend(unsent, text))))
+    if (!isBlank) await alone(() => keepUntilTaken(unsent, text, () => onSend(text, keyToSend(unsent, text))))
   }
 
   const cancel =

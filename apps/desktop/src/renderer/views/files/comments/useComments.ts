@@ -1,6 +1,6 @@
 import { api } from '@varlo/backend/api'
 import { useEffect, useMemo, useState } from 'react'
-import { sendFrom, type Words } from '../../../lib/chat/unsentWords'
+import { keepUntilTaken, type Words } from '../../../lib/chat/unsentWords'
 import { fieldOf } from '../../../lib/react/store'
 import type { CommentPin, CommentThread, FileId } from '../../../lib/room/records'
 import { useAct, useSession, useZozuQuery } from '../../../lib/session'
@@ -59,7 +59,7 @@ export function useComments(fileId: FileId | undefined, saveFile: () => Promise<
    */
   async function comment(pin: CommentPin, body: string, idempotencyKey: string): Promise<boolean> {
     const placedAt = unsentPin.read()
-    const added = await sendFrom(unsent, body, async () => {
+    const added = await keepUntilTaken(unsent, body, async () => {
       if (pin.kind === 'text') await saveFile()
       return fileId && add({ fileId, body, pin, idempotencyKey })
     })
