@@ -150,19 +150,26 @@ it('answers only the approval that is marked, once for each press', async () => 
   expect((await ben.query(api.inbox.get, {})).needsYou).toMatchObject([{ title: 'Fourth' }])
 })
 
-it('names in full who asks, beside a short title and also in a zoomed window', async () => {
+it('names in full who asks, beside a short title or a tag and also in a zoomed window', async () => {
   const { ana, host } = await openTeam(['Ana'])
-  await (await startTask(await pairMachine(host, ana), ana, 'Fares')).ask('ls')
-  const isCut = () =>
-    inboxRow(ana.page, 'Fares')
+  const machine = await pairMachine(host, ana)
+  await (await startTask(machine, ana, 'Fares')).ask('ls')
+  await (await machine.start(ana, { title: 'Seat map' })).ask('ls')
+  const cutParts = () =>
+    ana.page
       .locator('.inbox-title > *')
-      .evaluateAll((parts) => parts.map((part) => [part.textContent, part.scrollWidth > part.clientWidth]))
-  for (const width of [1280, 480]) {
+      .evaluateAll((parts) =>
+        parts.filter((part) => part.scrollWidth > part.clientWidth).map((part) => part.textContent),
+      )
+  await inboxRow(ana.page, 'Fares').waitFor()
+  await inboxRow(ana.page, 'Seat map').waitFor()
+  for (const [width, cut] of [
+    [1280, []],
+    [800, ['Seat map']],
+    [480, []],
+  ] as const) {
     await ana.page.setViewportSize({ width, height: 840 })
-    await expect.poll(isCut).toEqual([
-      ['Claude Code', false],
-      ['Fares', false],
-    ])
+    await expect.poll(cutParts).toEqual(cut)
   }
 })
 
