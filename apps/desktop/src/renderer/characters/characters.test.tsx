@@ -59,8 +59,8 @@ it('a new look replaces the rig, and a view that goes leaves nothing running', (
   expect(toolOpacity('notetaker')).toBe('1')
   expect(view.container.querySelectorAll('svg')).toHaveLength(1)
 
+  pass(1000)
   view.unmount()
-  pass(100)
   expect([Char.all.size, vi.getTimerCount()]).toEqual([0, 0])
 })
 

@@ -14,6 +14,7 @@ export interface Stepped {
 const awake = new Set<Stepped>()
 let isRunning = false
 let pause: ReturnType<typeof setTimeout> | undefined
+let nextFrame = 0
 let lastFrameAt = 0
 
 /** Steps the rig until it rests. While all rest, the page is asked for no frames at all. */
@@ -27,12 +28,17 @@ export function wake(rig: Stepped): void {
 
 export function forget(rig: Stepped): void {
   awake.delete(rig)
+  if (awake.size > 0) return
+  clearTimeout(pause)
+  pause = undefined
+  cancelAnimationFrame(nextFrame)
+  isRunning = false
 }
 
 function askForFrame(): void {
   clearTimeout(pause)
   pause = undefined
-  requestAnimationFrame(frame)
+  nextFrame = requestAnimationFrame(frame)
 }
 
 function frame(now: number): void {
