@@ -9,9 +9,12 @@ import { ADA, openFixtureRoom, tickLabels } from './fixtureRoom'
 
 const HOUR_MS = 60 * 60_000
 
+// Other threads count for the processor's time, so that it may have passed before the clock's.
 vi.stubGlobal('keepProcessorBusy', (ms: number) => {
   const start = process.cpuUsage()
-  while (process.cpuUsage(start).user < ms * 1000) createHash('sha256').update(new Uint8Array(1e6)).digest()
+  const end = performance.now() + ms
+  while (process.cpuUsage(start).user < ms * 1000 || performance.now() < end)
+    createHash('sha256').update(new Uint8Array(1e6)).digest()
 })
 
 describe('a mutation that fails keeps nothing, and spoils nothing for those committed with it', () => {
