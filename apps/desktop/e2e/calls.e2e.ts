@@ -156,7 +156,8 @@ it('whoever loses the network is marked within seconds, out after half a minute 
   const wake = cutNetworkOf(ben)
   await ownBar.getByText('Reconnecting').waitFor()
   await leave()
-  await button(ana.page, 'Leave the call').click()
+  // By key: as Ben goes, the button moves, and a click wouldn't count.
+  await button(ana.page, 'Leave the call').press('Enter')
   await joinVoice(ana.page)
   await passMinutes(ben.page, 2)
   wake()
