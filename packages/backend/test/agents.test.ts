@@ -119,6 +119,16 @@ it('a message to it waits until it reads that message, and its adder may delete 
   expect(await refusalOf(ben.mutation(api.messages.delete, answer))).toBe('accepted')
 })
 
+it('an agent that came after "@everyone" hears of the message once it is named there', async () => {
+  const { room, ana, ben, post } = await talkingTeam()
+  const messageId = await post(ana, '@everyone Lunch')
+  const { memberId, call } = await addAgentWithKey(room, ben, 'Lookout', ['zozu.read'])
+  for (const names of [`<@${memberId}>`, `@everyone <@${memberId}>`]) {
+    await ana.mutation(api.messages.edit, { messageId, body: `${names} Lunch` })
+  }
+  expect(await call('messages.addressed')).toMatchObject([{ messageId, reason: 'mention' }])
+})
+
 it('has read a message only where an answer holds its words', () => {
   const refersTo = { messageId: 'm1', channel: { name: 'general' }, threadOf: { messageId: 'm2', excerpt: 'Ferry' } }
   expect(

@@ -43,6 +43,11 @@ export async function sendGivenToAgent(
   if (agent.reach === 'webhook') await sendToWebhook(ctx, agent, { runId, saidId })
 }
 
+/** Other agents read of it by themselves, or are pushed their alerts. */
+export function hearsBySending({ reach }: Member): boolean {
+  return reach === 'a2a' || reach === 'webhook'
+}
+
 /** Also an agent whose key nobody has used yet: once someone does, it finds what waits for it. */
 async function canBeReached(ctx: MutationCtx, { reach, agentId }: Member): Promise<boolean> {
   return reach !== undefined || (agentId !== undefined && (await workingGrantsOf(ctx, agentId)).length > 0)
