@@ -105,6 +105,17 @@ describe('a Pair', () => {
     expect((await anasRun.take()).messages).toMatchObject([{ text: 'Ana' }])
   })
 
+  it("keeps what still waits from the run of a person who has left, and not from the others", async () => {
+    const { ana, bo, anasRun, bosRun, pairId } = await paired()
+    for (const person of [ana, bo]) await person.mutation(api.pairs.post, { pairId, text: `From ${person.name}` })
+    const listed = async () => JSON.stringify(await ana.query(api.runs.inbox, { runId: anasRun.runId }))
+    expect(await listed()).toContain('From Bo')
+    await ana.mutation(api.pairs.leave, { pairId })
+    expect(await listed()).not.toMatch(/From|the Pair/)
+    expect((await anasRun.take()).messages).toEqual([])
+    expect((await bosRun.take()).messages).toMatchObject([{ text: 'From Ana' }, { text: 'From Bo' }])
+  })
+
   it('names the runs whose inbox is full', async () => {
     const { bo, anasRun, pairId } = await paired()
     for (let count = 0; count < 200; count++) await anasRun.call('joined.say', { in: 'pair', text: 'more' })
