@@ -50,10 +50,10 @@ export const takeSend = internalMutation({
 })
 
 export const poll = internalMutation({
-  args: { runId, turn, stepMs: v.number() },
-  handler: async (ctx, { runId, turn, stepMs }): Promise<void> => {
+  args: { runId, turn, stepMs: v.number(), dueAt: v.optional(v.number()) },
+  handler: async (ctx, { runId, turn, stepMs, dueAt }): Promise<void> => {
     const row = await findA2aRun(ctx, runId)
-    if (row?.following && row.turn === turn) await pollGateway(ctx, row, stepMs)
+    if (row?.following && row.turn === turn) await pollGateway(ctx, row, stepMs, dueAt)
   },
 })
 
@@ -61,7 +61,8 @@ export const takePoll = internalMutation({
   args: { runId, turn, askedAt: v.number(), answer: vAnswer },
   handler: async (ctx, { runId, turn, askedAt, answer }): Promise<void> => {
     const row = await findA2aRun(ctx, runId)
-    if (row?.following && row.turn === turn && askedAt >= (row.statusAt ?? 0)) await takePollAnswer(ctx, row, answer)
+    if (!row?.following || row.turn !== turn || askedAt < (row.statusAt ?? 0)) return
+    await takePollAnswer(ctx, row, answer, askedAt)
   },
 })
 

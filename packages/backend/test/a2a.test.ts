@@ -4,10 +4,10 @@ import { type GatewayOptions, startGateway } from '../../../stand-ins/gateway/te
 import { serveRoutes } from '../../../stand-ins/shared/jsonServer'
 import { api } from '../convex/_generated/api'
 import type { Id } from '../convex/_generated/dataModel'
+import { HOUR_MS, MINUTE_MS } from '../convex/lib/durations'
 import { makeTeam, refusalOf, talkingTeam, uploadTo } from '.'
 
 const TOKEN = 'gateway-token-4711'
-const HOUR_MS = 3_600_000
 
 async function connected(options?: GatewayOptions) {
   const team = await talkingTeam()
@@ -118,6 +118,25 @@ it('a gateway that goes away leaves its run unknown after an hour, until it is b
   gateway.goOn()
   await room.advance(30_000)
   expect(await runOf(runId)).toMatchObject({ state: 'done' })
+})
+
+it('a gateway that is out of reach as the room falls asleep and as it wakes is still followed, for a day', async () => {
+  const { room, gateway, give, runOf } = await connected()
+  const runId = await give('work Building then wait then finish')
+  gateway.behaviour.isAway = true
+  await room.advance(MINUTE_MS)
+  await room.sleep(60 * HOUR_MS)
+  await room.advance(10 * MINUTE_MS)
+  expect(await runOf(runId)).toMatchObject({ state: 'working', a2a: { lastError: "Couldn't connect" } })
+
+  const silentSince = room.now() - 25 * HOUR_MS
+  await room.run(async ({ db }) => {
+    for (const row of await db.query('a2aRuns').collect()) await db.patch(row._id, { silentSince })
+  })
+  await room.advance(MINUTE_MS)
+  expect(await runOf(runId)).toMatchObject({
+    ...{ state: 'unknown', failReason: "Its gateway couldn't be reached for a day.", a2a: { following: false } },
+  })
 })
 
 it('a stop is a request; a run that is no longer followed can be settled', async () => {

@@ -20,16 +20,20 @@ export class TestClock implements Clock {
     return true
   }
 
+  /** What was due meanwhile runs late. */
+  async jump(ms: number, scheduler: Scheduler): Promise<void> {
+    await scheduler.finished()
+    this.time += Math.ceil(ms)
+    scheduler.wake()
+    await scheduler.finished()
+  }
+
   /** Stops at each scheduled function's own time on the way. */
   async advance(ms: number, scheduler: Scheduler): Promise<void> {
+    // Somebody set it back.
+    if (ms < 0) return this.jump(ms, scheduler)
     const target = this.time + Math.ceil(ms)
     await scheduler.finished()
-    if (ms < 0) {
-      // Somebody set it back.
-      this.time = target
-      scheduler.wake()
-      return scheduler.finished()
-    }
     while (this.time < target) {
       const nextCronAt = Math.max(scheduler.nextCronAt, this.time + Math.ceil(ms / MAX_CRON_STOPS))
       this.time = Math.max(this.time, Math.min(scheduler.nextJobAt, nextCronAt, target))

@@ -42,10 +42,12 @@ export interface TestRoom<DataModel extends GenericDataModel = GenericDataModel>
   signIn(person: Person): Promise<string>
   /** Seeds or reads tables in one mutation without limits. Inside, call the room only through `ctx`. */
   run<T>(work: (ctx: GenericMutationCtx<DataModel>) => T | Promise<T>): Promise<T>
-  /** The room's clock, which moves only by `advance`. */
+  /** The room's clock, which moves only by `advance` and `sleep`. */
   now(): number
   /** Runs the scheduled functions and crons on the way, and waits for them; with 0, for those that are running. */
   advance(ms: number): Promise<void>
+  /** The computer sleeps for so long: what was due meanwhile runs late, once it wakes. */
+  sleep(ms: number): Promise<void>
   /** What `work` costs the room, with the watches that it wakes, by the names of the functions. */
   usageOf(work: () => Promise<unknown>): Promise<Map<string, Usage>>
   setEnv(changes: EnvironmentChanges): Promise<void>
@@ -85,6 +87,7 @@ export async function openTestRoom<DataModel extends GenericDataModel = GenericD
     run: (work) => whenSettled(runAsMutation(room, work)),
     now: () => clock.now(),
     advance: (ms) => whenSettled(clock.advance(ms, room.scheduler)),
+    sleep: (ms) => whenSettled(clock.jump(ms, room.scheduler)),
     usageOf: (work) => usageOf(room, work),
     setEnv: (changes) => whenSettled(room.changeEnvironment(changes)),
     close() {

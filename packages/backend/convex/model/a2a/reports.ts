@@ -24,6 +24,7 @@ export async function takeReport(ctx: MutationCtx, row: A2aRun, report: Report):
     taskId: row.taskId ?? report.taskId,
     conversationId: row.conversationId ?? report.conversationId,
     lastError: undefined,
+    silentSince: undefined,
   }
   if (differs(row, said)) await ctx.db.patch(row._id, { ...said, statusAt: now, observedAt: now })
   else if (now - (row.observedAt ?? 0) >= MINUTE_MS) await ctx.db.patch(row._id, { observedAt: now })
