@@ -14,6 +14,8 @@ import { renewalDelayMs, subscribeRemoteMcpWebhook } from './subscription'
 
 vi.setConfig({ testTimeout: 60_000 })
 
+const MINUTE_MS = 60_000
+const HOUR_MS = 60 * MINUTE_MS
 const URL = 'https://events.example.com/mcp'
 
 it('discovers and lists the events of the room, and never sends it the saved key by itself', async () => {
@@ -109,20 +111,15 @@ it('a subscription ends within 5 seconds, also when its server has fallen silent
   expect(Date.now() - stoppedAt).toBeLessThan(5000)
 })
 
-it('a gap is filled by polling, without handling anything twice or moving the cursor back', async () => {
-  const event = (number: number) => ({ eventId: `e${number}`, name: 'n', cursor: `ev1:${number}` })
-  const pages: Record<string, object> = {
-    'ev1:0': { events: [event(1)], cursor: 'ev1:1', hasMore: true, truncated: true },
-    'ev1:1': { events: [event(2), event(3)], cursor: 'ev1:3' },
-    stuck: { events: [], cursor: 'stuck', hasMore: true },
-  }
+/** With a server of this test's own. `heard` is all that the subscription tells of. */
+async function subscribed(answers: { subscribe: () => object; poll?: (cursor: string) => object | undefined }) {
   let secret = ''
   const client = new McpRemoteEventsClient({
     url: URL,
     async fetch(_url, request) {
       const { params } = JSON.parse(String(request?.body))
       secret = params.delivery?.secret ?? secret
-      return Response.json({ result: params.delivery ? { id: 's' } : pages[params.cursor] })
+      return Response.json({ result: params.delivery ? answers.subscribe() : answers.poll?.(params.cursor) })
     },
   })
   const receiver = await startMcpWebhookReceiver()
@@ -135,9 +132,23 @@ it('a gap is filled by polling, without handling anything twice or moving the cu
     ...{ onGap: note, onRenewed: note, onTerminated: note, onError: note },
     onEvent: ({ eventId }, { source }) => note(`${eventId} ${source}`),
   })
+  return { subscription, heard, secret: () => secret }
+}
+
+it('a gap is filled by polling, without handling anything twice or moving the cursor back', async () => {
+  const event = (number: number) => ({ eventId: `e${number}`, name: 'n', cursor: `ev1:${number}` })
+  const pages: Record<string, object> = {
+    'ev1:0': { events: [event(1)], cursor: 'ev1:1', hasMore: true, truncated: true },
+    'ev1:1': { events: [event(2), event(3)], cursor: 'ev1:3' },
+    stuck: { events: [], cursor: 'stuck', hasMore: true },
+  }
+  const { subscription, heard, secret } = await subscribed({
+    subscribe: () => ({ id: 's' }),
+    poll: (cursor) => pages[cursor],
+  })
   async function push(id: string, content: object) {
     const body = JSON.stringify(content)
-    return (await fetch(subscription.callbackUrl, { method: 'POST', headers: signedHeaders(secret, id, body), body }))
+    return (await fetch(subscription.callbackUrl, { method: 'POST', headers: signedHeaders(secret(), id, body), body }))
       .status
   }
   await push('a', event(3))
@@ -149,6 +160,22 @@ it('a gap is filled by polling, without handling anything twice or moving the cu
     { cursor: 'ev1:0', recovered: 2, truncated: true },
   ])
   expect(await push('c', { type: 'gap', cursor: 'stuck' })).toBe(503)
+})
+
+it.each([
+  ['as soon as the computer wakes', 8 * HOUR_MS, 10_000],
+  ['in time when its clock was set back', -8 * HOUR_MS, 59 * MINUTE_MS],
+])('renews a subscription of an hour %s', async (_when, jumpMs, waitMs) => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'Date'] })
+  onTestFinished(() => void vi.useRealTimers())
+  const subscribe = () => ({ id: 's', refreshBefore: new Date(Date.now() + HOUR_MS).toISOString() })
+  const { subscription, heard } = await subscribed({ subscribe })
+  vi.setSystemTime(Date.now() + jumpMs)
+  await vi.advanceTimersByTimeAsync(waitMs - 1)
+  expect(heard).toEqual([])
+  await vi.advanceTimersByTimeAsync(1)
+  await expect.poll(() => heard).toMatchObject([{ id: 's' }])
+  await subscription.close()
 })
 
 it('renews a minute early, or halfway when there is less time', () => {

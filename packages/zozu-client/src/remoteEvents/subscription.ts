@@ -15,6 +15,8 @@ import { SigningSecrets } from './signingSecrets'
 
 const RENEW_LEAD_MS = 60_000
 const SOONEST_RENEWAL_MS = 250
+// Timers stand still while the computer sleeps, so a long one would come far too late.
+const LONGEST_WAIT_MS = 10_000
 const FIRST_RETRY_MS = 1000
 const LONGEST_RETRY_MS = 60_000
 // Together they end well within 5 seconds, also when the server is silent.
@@ -153,9 +155,20 @@ export class RemoteSubscription {
       if (error instanceof McpJsonRpcError && FINAL_CODES.includes(error.code)) return
       this.#renewIn(retryDelay(failureCount, FIRST_RETRY_MS, LONGEST_RETRY_MS), failureCount + 1)
     }
-    this.#timer = setTimeout(() => {
+    this.#wait(delayMs, () => {
       this.#renewal = this.#renew().catch(onFailure)
-    }, delayMs).unref()
+    })
+  }
+
+  /** In steps, each of which takes at least its own time: the clock may have been set back meanwhile. */
+  #wait(delayMs: number, then: () => void): void {
+    const startedAt = Date.now()
+    const stepMs = Math.min(delayMs, LONGEST_WAIT_MS)
+    this.#timer = setTimeout(() => {
+      const leftMs = delayMs - Math.max(stepMs, Date.now() - startedAt)
+      if (leftMs > 0) this.#wait(leftMs, then)
+      else then()
+    }, stepMs).unref()
   }
 
   async #renew(): Promise<void> {
