@@ -353,6 +353,16 @@ describe('search', () => {
     expect(await Promise.all(queries.map(found))).toEqual([1, 1, 1, 0])
   })
 
+  it.each([
+    ['Japanese', '東京タワーで行います', '東京', 'タワー'],
+    ['Thai, whose vowels are marks', 'การประชุมพรุ่งนี้ที่กรุงเทพ', 'การประชุม', 'กรุงเทพ'],
+  ])('finds a line without blanks from its start, in %s', async (_language, line, start, later) => {
+    const { ana, post } = await talkingTeam()
+    await post(ana, line)
+    const found = async (query: string) => (await ana.query(api.messages.search, { query })).results.length
+    expect([await found(start), await found(later)]).toEqual([1, 0])
+  })
+
   it('for megabytes is no fault', async () => {
     const { ana, post } = await talkingTeam()
     await post(ana, 'a start')

@@ -105,7 +105,7 @@ describe('a Pair', () => {
     expect((await anasRun.take()).messages).toMatchObject([{ text: 'Ana' }])
   })
 
-  it("keeps what still waits from the run of a person who has left, and not from the others", async () => {
+  it('keeps what still waits from the run of a person who has left, and not from the others', async () => {
     const { ana, bo, anasRun, bosRun, pairId } = await paired()
     for (const person of [ana, bo]) await person.mutation(api.pairs.post, { pairId, text: `From ${person.name}` })
     const listed = async () => JSON.stringify(await ana.query(api.runs.inbox, { runId: anasRun.runId }))

@@ -24,7 +24,7 @@ const ALLOWANCE = { rows: 8_000, bytes: 8_000_000 }
 const MAX_QUERY_LENGTH = 1_000
 // It passes over words from about 32 bytes on, so a commit hash or a line of Chinese goes by its start.
 const MAX_WORD_BYTES = 30
-const WORD = /[\p{L}\p{N}]+/gu
+const WORD = /[\p{L}\p{N}][\p{L}\p{N}\p{M}]*/gu
 
 export const searchChoice = {
   query: v.string(),
