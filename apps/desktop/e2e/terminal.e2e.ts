@@ -113,6 +113,11 @@ it('passes suggestions and control between two windows as far as the access leve
   await suggested('ls').getByRole('button', { name: 'Send' }).click()
   await suggested('make').getByRole('button', { name: 'Edit' }).click()
   await editor.waitFor()
+  // On a Mac, the Escape that drops a half-composed word tells the page so, too.
+  const keyboard = await ana.page.context().newCDPSession(ana.page)
+  await keyboard.send('Input.imeSetComposition', { text: 'て', selectionStart: 1, selectionEnd: 1 })
+  await ana.page.keyboard.press('Escape')
+  await keyboard.send('Input.imeSetComposition', { text: '', selectionStart: 0, selectionEnd: 0 })
   await ana.page.keyboard.type(' te')
   await suggested('rm -r').getByRole('button', { name: 'Dismiss' }).click()
   await editor.and(ana.page.locator(':focus')).waitFor()
