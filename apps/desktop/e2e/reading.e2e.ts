@@ -199,7 +199,12 @@ it('opens a long thread at its first new reply, follows it only at its end, and 
     dragged.items.add(new File(['5:40'], 'times.txt'))
     return dragged
   })
-  await thread.dispatchEvent('dragenter', { dataTransfer })
+  const isRefused = await thread.evaluate(
+    (list, dragged) => list.dispatchEvent(new DragEvent('dragenter', { ...dragged, bubbles: true, cancelable: true })),
+    { dataTransfer },
+  )
+  // A file that is let go before the next movement would never come.
+  expect(isRefused).toBe(false)
   await page.getByText('Drop to attach to #general').waitFor()
   await panel.getByRole('textbox').dispatchEvent('drop', { dataTransfer })
   await panel.getByText('times.txt').waitFor()
