@@ -15,7 +15,8 @@ function pasted(html: string, { content = '', caret = 1, words = '' } = {}): str
   const element = document.createElement('div')
   const editor = new Editor({ element, extensions: DOC_EXTENSIONS, editorProps, content })
   editor.commands.setTextSelection(caret)
-  editor.view.pasteHTML(html, new Event('paste') as ClipboardEvent)
+  const clipboardData = { getData: (type: string) => (type === 'text/html' ? html : '') }
+  editor.view.pasteHTML(html, Object.assign(new Event('paste'), { clipboardData }) as unknown as ClipboardEvent)
   editor.view.dispatch(editor.state.tr.insertText(words))
   const markdown = writeMarkdown(editor.state.doc)
   editor.destroy()
@@ -78,6 +79,8 @@ it.each([
     'OneFares\n\n| Car | Dog |\n\n, and',
   ],
   ['behind a word out of a cell', copied((doc) => TextSelection.create(doc, 18, 21)), 'OneDog, and'],
+  ['behind one cell of a spreadsheet', '<table><tr><td>12</table>', 'One12, and'],
+  ['below one cell with its heading', '<h2>Fare</h2><table><tr><td>12</table>', 'OneFare\n\n| 12 |\n\n, and'],
   ['behind a heading', copied((doc) => TextSelection.create(doc, 1, 6)), 'OneFares, and'],
 ])('writes on %s, pasted at the end of a line', (_where, html, expected) => {
   expect(pasted(html, { content: '<p>One</p><p>Two</p>', caret: 4, words: ', and' })).toBe(`${expected}\n\nTwo`)
@@ -85,4 +88,13 @@ it.each([
 
 it('adds no line below a table that is pasted within one', () => {
   expect(pasted(CELLS, { content: '<p>One</p>', caret: 2 })).toBe('O\n\n| Car | Dog |\n\nne')
+})
+
+it.each([
+  ['several cells', '<table><tr><td>8<td>4</table>', '| 8 | 4, and |'],
+  ['one cell', '<table><tr><td>8</table>', '| 78, and | 3 |'],
+  ['one cell of several lines', '<table><tr><td><p>8</p><p>9</p></table>', '| 78<br>9, and | 3 |'],
+])('writes on behind %s, pasted into a table', (_what, html, expected) => {
+  const content = '<table><tr><th>Car<th>Dog<tr><td>7<td>3</table>'
+  expect(pasted(html, { content, caret: 21, words: ', and' })).toBe(`| Car | Dog |\n${expected}`)
 })
