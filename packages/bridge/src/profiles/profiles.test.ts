@@ -105,6 +105,20 @@ describe('a login profile', () => {
     answer()
   })
 
+  it.each([
+    ['also when the computer slept', DAY_MS, 60_000],
+    ['also when the clock was set back', -1000, DAY_MS + 1000],
+  ])('goes at its expiry, %s', async (_case, clockChange, waitMs) => {
+    const { tell, sentOf } = await bridgeInProcess()
+    vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'Date'] })
+    onTestFinished(() => void vi.useRealTimers())
+    await tell('create_profile', profile(Date.now() + DAY_MS))
+    vi.setSystemTime(Date.now() + clockChange)
+    await vi.advanceTimersByTimeAsync(waitMs)
+    vi.useRealTimers()
+    await expect.poll(() => sentOf('profile_expired'), PATIENTLY).toMatchObject([{ profileId: 'p' }])
+  })
+
   it('outlasts a program that no signal ends, which is killed again until it has gone', async () => {
     const signals: unknown[] = []
     const terminalHost: TerminalHost = {
