@@ -64,6 +64,17 @@ describe('a start', () => {
     expect(bridge.terminals.proven('t', secret)).toBeUndefined()
   })
 
+  it('has a shell take letters of every language, also under a bridge without a locale', async () => {
+    const env = { LC_ALL: '', LC_CTYPE: undefined, LANG: undefined, PS1: 'ready> ' }
+    const { start, tell, printed } = await bridgeInProcess({ env })
+    await start('t', 'bash --norc -i')
+    await printed('t', 'ready> ')
+    await tell('input', { terminalId: 't', from: OWNER, data: 'printf "<%s>" ' })
+    await printed('t', '" ')
+    await tell('input', { terminalId: 't', from: OWNER, data: '日本語\r' })
+    await printed('t', '<日本語>')
+  })
+
   it("runs a plain shell's one command in the person's login shell", async () => {
     const { start, printed } = await bridgeInProcess({ env: { SHELL: '/bin/echo' } })
     await start('t', 'make test', { harness: 'shell' })
