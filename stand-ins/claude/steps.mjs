@@ -3,6 +3,7 @@ import { ESCAPE } from '../shared/keyboard.mjs'
 import { runProgram } from '../shared/programs.mjs'
 
 const WORK_PAUSE_MS = 100
+const CONTROL_KEY = /^[\x01-\x1a]/
 
 /** Does what a prompt says, step by step. Answers `failed` when it was told to fail, and `interrupted` after Escape. */
 export async function takeSteps(session, prompt) {
@@ -123,7 +124,8 @@ async function dialog(session, call, command, isLast = true) {
     call.life.abort()
     return ESCAPE
   }
-  behavior ??= typed?.trim() === 'y' ? 'allow' : 'deny'
+  // Behind a control key, a Return counts by itself, and takes the first choice.
+  behavior ??= typed?.trim() === 'y' || CONTROL_KEY.test(typed) ? 'allow' : 'deny'
   if (isLast) session.status.set('working')
   session.note({ type: 'decision', command, behavior }, `${behavior === 'allow' ? 'Allowed' : 'Denied'}: ${command}`)
   return behavior

@@ -293,7 +293,9 @@ it('sends a suggestion as the driver edited it, and takes none that hides a seco
   expect(await refusalOf(ana.mutation(api.terminals.sendSuggestion, { suggestionId }))).toBe('forbidden')
   await cleo.mutation(api.terminals.sendSuggestion, { suggestionId, command: `${suggestion.command} -u` })
 
-  expect(await machine.take()).toMatchObject([{ data: ' npm test -u\r', from: { name: 'Cleo' } }])
+  const from = expect.objectContaining({ name: 'Cleo' })
+  // Not marked as a whole line: this is Claude Code, no shell.
+  expect(await machine.take()).toEqual([{ v: 1, type: 'input', terminalId, from, data: ' npm test -u\r' }])
   await room.advance(1000)
   const { page } = await ana.query(api.terminals.inputLog, { terminalId, paginationOpts: firstPage })
   expect(page).toMatchObject([{ by: { name: 'Cleo' }, suggestedBy: { name: 'Ana' } }])

@@ -11,6 +11,7 @@ import { killAppServerOf, teamWithAgent } from '../testing/teamWithAgent'
 
 const ESCAPE = '\x1b'
 const UP = '\x1b[A'
+const CTRL_Z = '\x1a'
 /** Between quotes, a shell would make the file, leave out the price, and end at the single word. */
 const MARKDOWN = 'Run `touch ran` first, it\'s $5:\n\n```sh\ncat <<EOF\n"$HOME"\nEOF\n```\nEOF'
 const LONG_PROMPT = 'Please look at the tide tables for the next fortnight, and tell me what stands out in them.'
@@ -29,10 +30,8 @@ async function start(harness: RealHarness, { asksInRoom = true, isTrusted = true
 
 describe.each(['claude-code', 'codex'] as const)('%s', (harness) => {
   it('hears a message mid-turn, when idle and after Escape, once each', async () => {
-    const { ana, ben, terminalId, model, shell, becomes, write, press, deliveries } = await start(harness)
-    await ben.mutation(api.terminals.suggest, { terminalId, command: LONG_PROMPT })
-    const [suggestion] = await ana.query(api.terminals.suggestions, { terminalId })
-    if (suggestion) await ana.mutation(api.terminals.sendSuggestion, { suggestionId: suggestion.suggestionId })
+    const { model, shell, becomes, write, press, send, deliveries } = await start(harness)
+    await send(LONG_PROMPT)
     let request = await model.next()
     expect(request.count(LONG_PROMPT)).toBe(1)
     await becomes('working')
@@ -223,6 +222,33 @@ describe('Claude Code', () => {
     ;(await model.next()).answer('Done.')
     await becomes('done')
     expect(existsSync(join(workspace, 'made'))).toBe(true)
+  })
+
+  it('is allowed nothing by a suggestion to the shell that it was started in, and hears it after Escape', async () => {
+    const { model, shell, workspace, ...agent } = await realAgent('claude-code')
+    // On a full screen, other signs would give it away too.
+    const env = { ...agent.env, SHELL: '/bin/bash', CLAUDE_CODE_DISABLE_ALTERNATE_SCREEN: '1' }
+    const { type, press, send, screen } = await teamWithAgent('shell', workspace, { env, hasEmptiedEnv: true })
+    await type('claude')
+    await expect.poll(screen).toContain(agent.readySign)
+    for (const suggestion of ['ls build', LONG_PROMPT.repeat(3)]) {
+      await sleep(1500)
+      await type('Make it')
+      ;(await model.next()).answer(shell('touch made'))
+      await sleep(3000)
+      await send(suggestion)
+      await sleep(2000)
+      expect([existsSync(join(workspace, 'made')), model.waiting]).toEqual([false, []])
+      await press(ESCAPE)
+      const request = await model.next()
+      expect(request.count(suggestion)).toBe(1)
+      request.answer('Seen.')
+      // It doesn't introduce itself again when it returns from the background.
+      await sleep(1500)
+      await press(CTRL_Z)
+      await sleep(1500)
+      await type('fg')
+    }
   })
 
   it('ends in print mode', async () => {

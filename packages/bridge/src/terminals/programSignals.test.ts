@@ -2,6 +2,7 @@ import { expect, it } from 'vitest'
 import { ProgramSignals, STATUS_QUESTION } from './programSignals'
 
 const [PASTE_ON, PASTE_OFF] = ['\x1b[?2004h', '\x1b[?2004l']
+const CLEARED_STATUS = '\x1b]7501;state=clear\x1b\\'
 const LONG = `${'x'.repeat(70)}\r`
 
 it.each([1, 3, 1000])('reads a status that comes in pieces of %i, once', (size) => {
@@ -37,4 +38,21 @@ it.each([
   signals.takesTypingForPastes = true
   signals.read(PASTE_ON)
   expect(signals.keysFor(marked(input))).toBe(marked(expected))
+})
+
+it.each([
+  ['empties the line at a prompt', ['$ '], true],
+  ['empties the line at a prompt that takes pastes', [PASTE_ON], true],
+  ['empties the line after a full screen', ['\x1b[?1049h', '\x1b[?1049l'], true],
+  ['empties the line after Claude Code', [PASTE_ON, STATUS_QUESTION, PASTE_OFF, CLEARED_STATUS, PASTE_ON], true],
+  ['leaves a full screen alone', ['\x1b[?10', '49h'], false],
+  ['leaves one alone that was on before its tab was shared', ['\x1b[5;1Hfares.ts'], false],
+  ['leaves a program without a cursor alone', ['\x1b[?25l'], false],
+  ['leaves Claude Code alone', [PASTE_ON, STATUS_QUESTION], false],
+  ['leaves it alone after its editor', [PASTE_ON, STATUS_QUESTION, PASTE_OFF, PASTE_ON, '\x1b[?2031h'], false],
+  ['leaves it alone that was on before its tab was shared', ['\x1b]7501;state=blocked\x1b\\'], false],
+])('%s', (_case, output, isEmptied) => {
+  const signals = new ProgramSignals()
+  for (const piece of output) signals.read(piece)
+  expect(signals.lineClearing !== '').toBe(isEmptied)
 })

@@ -27,6 +27,12 @@ export async function teamWithAgent(harness: HarnessId, cwd: string, options: Te
     becomes,
     press,
     type: (line: string) => press(`${line}\r`),
+    /** As Ben's suggestion, which Ana sends. */
+    async send(command: string) {
+      await ben.mutation(api.terminals.suggest, { terminalId, command })
+      const [suggestion] = await ana.query(api.terminals.suggestions, { terminalId })
+      if (suggestion) await ana.mutation(api.terminals.sendSuggestion, { suggestionId: suggestion.suggestionId })
+    },
     /** Raw: what a full-screen program draws makes no plain text. */
     screen: async () =>
       (await ana.query(api.terminals.output, { terminalId, afterSeq: 0 })).chunks.map(({ data }) => data).join(''),
