@@ -2,7 +2,7 @@ import { startTestHost } from '@varlo/room-host/testing'
 import { describe, expect, it, onTestFinished, vi } from 'vitest'
 import { type GatewayOptions, startGateway } from '../../../stand-ins/gateway/testing'
 import { serveRoutes } from '../../../stand-ins/shared/jsonServer'
-import { api } from '../convex/_generated/api'
+import { api, internal } from '../convex/_generated/api'
 import type { Id } from '../convex/_generated/dataModel'
 import { HOUR_MS, MINUTE_MS } from '../convex/lib/durations'
 import { makeTeam, refusalOf, talkingTeam, uploadTo } from '.'
@@ -137,6 +137,19 @@ it('a gateway that is out of reach as the room falls asleep and as it wakes is s
   expect(await runOf(runId)).toMatchObject({
     ...{ state: 'unknown', failReason: "Its gateway couldn't be reached for a day.", a2a: { following: false } },
   })
+})
+
+it('a gateway whose silence began as the room woke is unknown an hour later, however long the room had slept', async () => {
+  const { room, gateway, give, runOf } = await connected()
+  const runId = await give('work Building then wait then finish')
+  gateway.behaviour.isAway = true
+  await room.advance(MINUTE_MS)
+  // Asked before the sleep, the last look has failed just before the next one, which comes late.
+  const { turn = 0 } = (await room.run(({ db }) => db.query('a2aRuns').first())) ?? {}
+  const dueAt = room.now() - 60 * HOUR_MS
+  await room.internal.mutation(internal.a2aJobs.poll, { runId, turn, stepMs: MINUTE_MS, dueAt })
+  await room.advance(HOUR_MS + MINUTE_MS)
+  expect(await runOf(runId)).toMatchObject({ state: 'unknown', a2a: { following: true } })
 })
 
 it('a stop is a request; a run that is no longer followed can be settled', async () => {
