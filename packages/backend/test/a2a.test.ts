@@ -301,16 +301,25 @@ describe('in a chat', () => {
     expect(gateway.heard.map(({ text }) => text)).toEqual(['@Atlas Lunch'])
   })
 
-  it('an agent that was taken out of a private channel is not sent what is corrected there', async () => {
-    const { cy, gateway, memberId = expect.fail(), goAway } = await connected()
-    const channelId = await cy.mutation(api.channels.createPrivate, { name: 'plans', memberIds: [memberId] })
-    const comeBack = await goAway()
-    const messageId = await cy.mutation(api.messages.post, { channelId, body: `<@${memberId}> Lunch` })
-    await cy.mutation(api.channels.removeMember, { channelId, memberId })
-    await cy.mutation(api.messages.edit, { messageId, body: `<@${memberId}> Lunch, and our salaries` })
-    await comeBack()
-    expect(gateway.heard).toEqual([])
-  })
+  it.each(['by its name', 'in a thread in which it wrote'])(
+    'an agent that was taken out of a private channel is not sent what is corrected there, addressed %s',
+    async (how) => {
+      const { room, cy, gateway, memberId = expect.fail(), goAway } = await connected()
+      const channelId = await cy.mutation(api.channels.createPrivate, { name: 'plans', memberIds: [memberId] })
+      const say = (body: string, replyTo?: Id<'messages'>) =>
+        cy.mutation(api.messages.post, { channelId, body, replyTo })
+      const name = how === 'by its name' ? `<@${memberId}> ` : ''
+      const replyTo = await say('Topic')
+      await say(`<@${memberId}> Hello`, replyTo)
+      await room.advance(2_000)
+      const comeBack = await goAway()
+      const messageId = await say(`${name}Lunch`, replyTo)
+      await cy.mutation(api.channels.removeMember, { channelId, memberId })
+      await cy.mutation(api.messages.edit, { messageId, body: `${name}Lunch, and our salaries` })
+      await comeBack()
+      expect(gateway.heard.map(({ text }) => text)).toEqual(['@Atlas Hello'])
+    },
+  )
 
   it('an agent that gets only the second of two messages opens its thread under that', async () => {
     const { room, cy, gateway, mention, goAway, chat } = await connected()
