@@ -9,7 +9,9 @@ describe('a channel', () => {
   it.each([
     [' #Q3  launch ', 'Q3-launch'],
     ['Größe_1', 'Größe_1'],
+    ['हिन्दी ทั่วไป', 'हिन्दी-ทั่วไป'],
     ['GENERAL', 'conflict'],
+    ['general\u034f', 'conflict'],
     ['--', 'invalid'],
     ['a/b', 'invalid'],
     ['x'.repeat(81), 'invalid'],

@@ -24,6 +24,16 @@ it('makes a project with a channel of its own, and keeps its repositories in one
   )
 })
 
+it.each([
+  ['தமிழ்/বাংলা', 'தமிழ்-বাংলা'],
+  ['⚙️ Infra', 'Infra'],
+  ['1️⃣ Plan', '1-Plan'],
+])('gives the project %s the channel #%s', async (name, channel) => {
+  const { ana } = await openWorkshop()
+  await ana.mutation(api.projects.create, { name, repos: [] })
+  expect((await ana.query(api.channels.list, {})).map((one) => one.name)).toContain(channel)
+})
+
 it('lists projects, their channels and their files in the order in which people count', async () => {
   const { ana } = await openWorkshop()
   const names = ['Port 1', 'port 2', 'Port 10']

@@ -9,7 +9,12 @@ const NAMES = new Map([
   ['run00000', 'Codex'],
 ])
 const nameOf = (id: string) => NAMES.get(id)
-const mentions = { nameOf, runName: nameOf, me: 'ana00000', channels: new Map([['general', 'general-id']]) }
+// The room keeps names in their normalized form, in which this Bengali letter is two.
+const CHANNELS = new Map([
+  ['general', 'general-id'],
+  ['বাড়ি'.normalize(), 'home-id'],
+])
+const mentions = { nameOf, runName: nameOf, me: 'ana00000', channels: CHANNELS }
 
 afterEach(cleanup)
 
@@ -86,10 +91,10 @@ it('shows names for tokens as plain text, also in code, and leaves a token that 
 it('opens the channels and runs that it names', () => {
   const [onChannel, onRun] = [vi.fn(), vi.fn()]
   const source =
-    'In #General <@run:run00000>, not #nosuch C#general a/#general `#general` [#general](https://a.example)'
-  expect(texts(draw(source, { onChannel, onRun }), 'button')).toEqual(['#General', '@Codex'])
+    'In #General #বা\u09dcি <@run:run00000>, not #nosuch C#general a/#general `#general` [#general](https://a.example)'
+  expect(texts(draw(source, { onChannel, onRun }), 'button')).toEqual(['#General', '#বা\u09dcি', '@Codex'])
   for (const button of screen.getAllByRole('button')) fireEvent.click(button)
-  expect([onChannel.mock.calls, onRun.mock.calls]).toEqual([[['general-id']], [['run00000']]])
+  expect([onChannel.mock.calls, onRun.mock.calls]).toEqual([[['general-id'], ['home-id']], [['run00000']]])
 })
 
 it('leaves an address that opens nothing as text, which still tells it', () => {
