@@ -30,6 +30,13 @@ describe('what was typed becomes a body', () => {
       [],
       'https://a.example/@Ops/x b.example/@Ops (<@member01>)',
     ],
+    [
+      'no blank is needed where a language has none',
+      '请@Ops看，ขอให้@Ops ל@Ops ＠ops (@Ops.ok',
+      [],
+      '请<@member01>看，ขอให้<@member01> ל<@member01> <@member01> (<@member01>.ok',
+    ],
+    ['but an address is one in any language', 'josé@Ops 王@ops.example', [], 'josé@Ops 王@ops.example'],
     ['a package is no name', 'npm i @Ops/kit, @Ops', [], 'npm i @Ops/kit, <@member01>'],
     [
       'code calls nobody',
@@ -58,7 +65,7 @@ describe('what was typed becomes a body', () => {
       '~~~\n@everyone',
       '@everyone/kit',
     ]
-    expect(quiet.filter(mentionsEveryone)).toEqual([])
+    expect([...quiet, '大家好＠everyone'].filter(mentionsEveryone)).toEqual(['大家好＠everyone'])
   })
 
   it('and comes back for editing, or after a refusal, with its picks in place', () => {

@@ -10,7 +10,12 @@ export type MessageFormat = 'markdown' | 'html'
 export type MentionToken = { id: string; run: boolean; start: number; text: string }
 
 const TOKEN = /<@(run:)?([a-z0-9]{8,64})>/g
-const EVERYONE = /(?<![A-Za-z0-9_@/])@everyone\b(?!\/\w)/gi
+const EVERYONE = /(?<![A-Za-z0-9_@/])[@＠]everyone\b(?!\/\w)/gi
+
+/** Chinese and Japanese keyboards type a wide "＠". */
+export function hasMentionSign(text: string): boolean {
+  return /[@＠]/.test(text)
+}
 
 export function memberToken(memberId: string): string {
   return `<@${memberId}>`

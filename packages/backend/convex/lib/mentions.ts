@@ -1,4 +1,4 @@
-import { memberToken, mentionsEveryone, mentionTokens, namedIn, runToken } from './mentionTokens'
+import { hasMentionSign, memberToken, mentionsEveryone, mentionTokens, namedIn, runToken } from './mentionTokens'
 import { quotedStretches, type Stretch } from './quotedText'
 
 /** One candidate for a mention in a place. A run's id stands in `memberId`. */
@@ -22,11 +22,14 @@ export type NameOf = (id: string) => string | null | undefined
 /** A stretch of the text whose wording is settled. */
 type Written = Stretch & { text: string }
 
-const BEFORE_MENTION = /^[\s([{"']?$/
+// Chinese, Japanese and Thai have no blanks between words, and Hebrew writes "to" as one letter at the name. Letters with
+// upper and lower case stand before the "@" of an e-mail address.
+const BEFORE_MENTION = /[\s([{"']$|[^\p{ASCII}\p{LC}\p{M}]\p{M}*$/u
+const MOST_BEFORE = 8
 
 /** Whether an "@" there begins a name: where the list of suggestions opens. */
 export function mayMentionAt(text: string, start: number): boolean {
-  return BEFORE_MENTION.test(text.charAt(start - 1))
+  return start === 0 || BEFORE_MENTION.test(text.slice(Math.max(0, start - MOST_BEFORE), start))
 }
 
 /** Turns what a person typed into the body to post. `kept`: the runs that an edited message already addresses. */
@@ -37,7 +40,7 @@ export function encodeMentions(
   { kept = [] }: { kept?: readonly string[] } = {},
 ): EncodedMentions {
   const written = writePicks(text, candidates, picks, kept)
-  const quoted = text.includes('@') ? quotedStretches(text) : []
+  const quoted = hasMentionSign(text) ? quotedStretches(text) : []
   for (const candidate of unmistakable(candidates)) writeName(text, candidate, written, quoted)
   const body = rewrite(text, written)
   const named = namedIn(body, 'markdown')
@@ -106,13 +109,18 @@ function unmistakable(candidates: readonly Mentionable[]): Mentionable[] {
 
 function writeName(text: string, { memberId, name, kind }: Mentionable, written: Written[], quoted: Stretch[]): void {
   // "@name/kit" is a package, and "@everyone" is the team, whatever an agent of old is called.
-  const label = new RegExp(`@${name.replace(/[\\^$.*+?()[\]{}|]/g, '\\$&')}(?![A-Za-z0-9_]|/[A-Za-z0-9_])`, 'gi')
+  const label = new RegExp(`[@＠]${name.replace(/[\\^$.*+?()[\]{}|]/g, '\\$&')}(?![A-Za-z0-9_]|/[A-Za-z0-9_])`, 'gi')
   for (const { 0: found, index: start } of text.matchAll(label)) {
     const end = start + found.length
-    if (!mayMentionAt(text, start) || /^@everyone\b/i.test(found)) continue
+    if (!mayMentionAt(text, start) || /^.everyone\b/i.test(found) || isInAddress(text, start, end)) continue
     if (overlaps(quoted, start, end) || overlaps(written, start, end)) continue
     written.push({ start, end, text: tokenOf(memberId, kind === 'run') })
   }
+}
+
+/** As in 王@example.com. */
+function isInAddress(text: string, start: number, end: number): boolean {
+  return /[\p{L}\p{M}]/u.test(text.charAt(start - 1)) && /^\.[a-z]/i.test(text.slice(end, end + 2))
 }
 
 function rewrite(text: string, written: Written[]): string {

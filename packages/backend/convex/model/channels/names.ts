@@ -2,6 +2,8 @@ import { cutWhole } from '@varlo/protocol/cutWhole'
 import { refuse } from '../functions/refuse'
 
 const MAX_NAME_LENGTH = 80
+// Marks that can't be seen, and the one that makes an emoji of a digit.
+const NOT_WRITTEN = /(?=\p{Default_Ignorable_Code_Point})\p{M}|\u20e3/gu
 
 /** Only such names can be written as "#name" in a message or on a command line. Hindi and Thai write vowels as marks. */
 export function requireChannelName(typed: string): string {
@@ -29,8 +31,7 @@ function tidied(typed: string): string {
     .trim()
     .slice(0, 10 * MAX_NAME_LENGTH)
     .normalize()
-    // Marks, too: that of a key makes an emoji of a digit, and the others can't be seen.
-    .replace(/\u20e3|(?=\p{Default_Ignorable_Code_Point})\p{M}/gu, '')
+    .replace(NOT_WRITTEN, '')
     .replace(/^#\s*/, '')
     .replace(/\s+/g, '-')
 }

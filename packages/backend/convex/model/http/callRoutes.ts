@@ -2,6 +2,7 @@ import { isRecord } from '@varlo/protocol/isRecord'
 import { internal } from '../../_generated/api'
 import type { Id } from '../../_generated/dataModel'
 import type { ActionCtx } from '../../_generated/server'
+import { hasMentionSign } from '../../lib/mentionTokens'
 import { readIn } from '../agents/deliveries'
 import { catalogue, type Registry } from '../functions/catalogue'
 import { AGENT_KEY_PREFIX, type Bearer } from '../functions/credentials'
@@ -57,7 +58,7 @@ async function ifPossible(noting: Promise<unknown>): Promise<void> {
 
 /** What a caller outside the window should know of a call that worked. Never fails, or the caller would post again. */
 export async function noteOn(ctx: ActionCtx, fn: string, args: Record<string, unknown>, result: unknown) {
-  if (fn !== 'messages.post' || !String(args.body).includes('@')) return undefined
+  if (fn !== 'messages.post' || !hasMentionSign(String(args.body))) return undefined
   const noting = ctx.runQuery(internal.messageJobs.noteOnPost, { messageId: result as Id<'messages'> })
   return (await noting.catch(() => undefined)) ?? undefined
 }

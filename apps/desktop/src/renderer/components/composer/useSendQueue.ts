@@ -1,5 +1,6 @@
 import { api } from '@varlo/backend/api'
 import { encodeMentions, type Mentionable } from '@varlo/backend/lib/mentions'
+import { hasMentionSign } from '@varlo/backend/lib/mentionTokens'
 import { useLayoutEffect, useRef, useSyncExternalStore } from 'react'
 import { sentAs } from '../../lib/chat/sentAs'
 import type { ChannelId, MessageId } from '../../lib/room/records'
@@ -40,7 +41,7 @@ export function useSendQueue(box: Box, sending: Sending, uploads: Uploads) {
     if (!canSend || hasJustSent.current) return
     hasJustSent.current = true
     const files = uploads.ready
-    const mentionableRuns = draft.body.includes('@') ? fetchRuns() : []
+    const mentionableRuns = hasMentionSign(draft.body) ? fetchRuns() : []
     const { sentAs: before, ...content } = draft
     const uploaded = files.map((file) => file.uploaded)
     const sent = { ...content, sentAs: sentAs(content, before, uploaded) }

@@ -1,8 +1,8 @@
-import { type MentionToken, mentionTokens } from '@varlo/backend/lib/mentionTokens'
+import { hasMentionSign, type MentionToken, mentionTokens } from '@varlo/backend/lib/mentionTokens'
 import type { NameOf } from '../../../lib/chat'
 import { element, matchesIn, replaceInText } from './textNodes'
 
-const EVERYONE = /(?<=^|[\s>(])@everyone\b(?!\/\w)/g
+const EVERYONE = /(?<=^|[\s>(]|[^\p{ASCII}\p{LC}])[@＠]everyone\b(?!\/\w)/gu
 
 export interface MentionNames {
   nameOf: NameOf
@@ -15,7 +15,7 @@ export interface MentionNames {
 /** A token that can't be named stays as it is, so that nothing of the body is lost. */
 export function markMentions(root: DocumentFragment, names: MentionNames): void {
   replaceInText(root, (text) => {
-    if (!text.data.includes('@')) return []
+    if (!hasMentionSign(text.data)) return []
     const named = mentionTokens(text.data).flatMap((token) => {
       const node = markFor(token, names)
       return node ? [{ start: token.start, length: token.text.length, node }] : []

@@ -81,10 +81,12 @@ it.each([
 })
 
 it('shows names for tokens as plain text, also in code, and leaves a token that names nobody', () => {
-  const box = draw('<@ana00000> `<@evil0000>` <@gone0000> **@everyone** (@everyone `@everyone` a@everyone @Everyone')
+  const box = draw(
+    '<@ana00000> `<@evil0000>` <@gone0000> **@everyone** (@everyone `@everyone` a@everyone @Everyone 请@everyone',
+  )
   expect(box.textContent).toContain(`@Ana @${NAMES.get('evil0000')} <@gone0000> @everyone`)
   const marks = [...box.querySelectorAll('mark')].map((mark) => mark.dataset.mention)
-  expect(marks).toEqual(['me', 'member', 'everyone', 'everyone'])
+  expect(marks).toEqual(['me', 'member', 'everyone', 'everyone', 'everyone'])
   expect(box.querySelector('img')).toBeNull()
 })
 
