@@ -37,6 +37,9 @@ it('sends a settle once its time is up, also across a restart, and never after U
   await ana.page.clock.fastForward(3000)
   await ana.page.getByRole('button', { name: 'Undo', exact: true }).click()
   await inboxRow(ana.page, 'Undone').waitFor()
+  await ana.page.keyboard.press('z')
+  await ana.page.getByRole('menuitem', { name: 'Tomorrow morning' }).waitFor()
+  await ana.page.keyboard.press('Escape')
 
   const settle = async (title: string) => inboxRow(ana.page, title).locator('.inbox-settle').click()
   await settle('Changed')

@@ -12,6 +12,7 @@ import {
   shows,
 } from './support'
 import { inboxRow, unfoldInbox } from './support/inboxView'
+import { pressControlInRussian } from './support/russianKeyboard'
 
 it('a sentence becomes a task with a running thread, and a refused one stays in the box', async () => {
   const { ana, host } = await openTeam(['Ana'])
@@ -47,6 +48,11 @@ it('a sentence becomes a task with a running thread, and a refused one stays in 
   await page.keyboard.press('Escape')
   expect(await box.inputValue()).toBe('')
   expect(await redrawnDuring(page, '.inbox-row', () => box.pressSequentially('jasz'))).toEqual([])
+
+  for (const keys of ['Control+a', 'Control+x']) await box.press(keys)
+  await box.blur()
+  await pressControlInRussian(page, 'v')
+  await expect.poll(() => box.inputValue()).toBe('jasz')
 })
 
 it('a chosen Vell answers above the box, and what is written to it goes nowhere else unasked', async () => {

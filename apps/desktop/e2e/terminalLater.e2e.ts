@@ -4,6 +4,7 @@ import { temporaryFolder } from '@varlo/bridge/testing'
 import type { Page } from 'playwright-core'
 import { expect, it } from 'vitest'
 import { button, onScreen, openTeam, openUnfiledTerminal, runOnRealBridge, shows, typeLine } from './support'
+import { pressControlInRussian } from './support/russianKeyboard'
 
 /** Redraws its three long lines in place, as builds do, and ends. */
 const BUILD = String.raw`
@@ -84,7 +85,7 @@ it("copies what the driver selects in a program, and gives a watcher's pointer t
   await box.press('Control+v')
   expect(await box.inputValue()).toBe('')
   await dragOver(ben.page, 'drag here')
-  await ben.page.keyboard.press('Control+c')
+  await pressControlInRussian(ben.page, 'c')
   await box.press('Control+v')
   expect(await box.inputValue()).toBe('drag here')
 })

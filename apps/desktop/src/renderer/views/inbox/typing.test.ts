@@ -1,11 +1,13 @@
 import { expect, it } from 'vitest'
 import { AT_ROWS, readKey, type Typing, WRITING } from './typing'
 
+const KEYS: Partial<Record<string, string>> = { '⏎': 'Enter', '´': 'Dead' }
+
 /** Types until a word has begun, whose rest the box gets by itself. */
 function type(signs: string, pauseMs: number, start: Typing, fitting: string) {
   let [typing, keys, now] = [start, '', 5000]
   for (const [index, sign] of [...signs].entries()) {
-    const read = readKey(sign === '⏎' ? 'Enter' : sign, now, typing, fitting)
+    const read = readKey(KEYS[sign] ?? sign, now, typing, fitting)
     if (read.meaning === 'word') return [keys, read.before + signs.slice(index)]
     if (read.meaning === 'key') keys += sign
     typing = read.typing
@@ -29,6 +31,10 @@ it.each([
   ['zhsa', AT_ROWS, 30, 'ha', ''],
   ['Ask Ben', AT_ROWS, 300, 'Ak', 'Ask Ben'],
   ['Tell Ben', AT_ROWS, 300, '', 'Tell Ben'],
+  // The browser puts an accent together with its letter, of which the key tells nothing.
+  ['´Angel', WRITING, 300, '', 'Angel'],
+  ['J´a', WRITING, 300, 'J', 'Ja'],
+  ['´h', AT_ROWS, 1500, '', 'h'],
 ])('takes “%s” apart, from %j at one sign in %i ms', (signs, start, pauseMs, keys, written) => {
   expect(type(signs, pauseMs, start, 'ah')).toEqual([keys, written])
 })

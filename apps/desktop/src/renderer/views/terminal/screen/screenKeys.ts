@@ -1,3 +1,5 @@
+import { isLetterKey } from '../../../lib/navigation/isLetterKey'
+
 const CONTROLS = 'button, input, textarea, select, a[href], [tabindex]'
 
 export const KEYS_DESCRIPTION =
@@ -7,7 +9,7 @@ export const KEYS_DESCRIPTION =
 export function takeScreenKey(event: KeyboardEvent, isKeyboardOn: boolean): boolean {
   if (!event.ctrlKey || event.altKey || event.metaKey) return false
   // For the driver, plain Control+C interrupts.
-  const isCopy = event.key.toLowerCase() === 'c' && (event.shiftKey || !isKeyboardOn)
+  const isCopy = isLetterKey(event, 'c') && (event.shiftKey || !isKeyboardOn)
   if (!isCopy && event.key !== 'Tab') return false
   if (event.type !== 'keydown') return true
 

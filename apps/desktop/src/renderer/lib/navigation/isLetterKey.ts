@@ -1,0 +1,4 @@
+/** Whether this is the key of a Latin letter, which on a Russian, Greek or Hebrew keyboard types another one. */
+export function isLetterKey({ keyCode }: KeyboardEvent, letter: string): boolean {
+  return keyCode === letter.toUpperCase().charCodeAt(0)
+}
