@@ -31,6 +31,7 @@ const LISTENING = `<!doctype html><body style="margin: 0"><div style="height: 20
 const PAGES: [string, number][] = [
   ['<!doctype html><body style="margin: 0"><div style="height: 300px">Three hundred', 300],
   ['<body style="margin: 0"><div style="height: 60px">Without a doctype', 60],
+  ['<body style="margin: 0"><div style="height: 60px; margin: 40px 0">With a gap</div><script></script>', 140],
   ['<!doctype html><body style="margin: 0"><div style="height: 5000px">Long', 718],
   ['<!doctype html><body style="margin: 0"><div style="height: 100vh">A map', 480],
   ['<!doctype html><body style="margin: 8px"><div style="height: 100vh">A map with a margin', 496],

@@ -160,6 +160,12 @@ it('passes suggestions and control between two windows as far as the access leve
   expect(await editor.inputValue()).toBe('pwd')
   expect((await machine.take()).filter(({ type }) => type === 'input')).toEqual([])
 
+  const moved = { terminalId: run.terminalId, data: '\x1b[<35;1;1M' }
+  for (let times = 0; times < 61; times++) await ana.mutation(api.terminals.input, moved)
+  await openUnfiledTerminal(ben.page, 'Fares')
+  await button(ben.page, 'Show earlier').waitFor()
+  expect(await ben.page.getByText('Nothing typed yet.').count()).toBe(0)
+
   await run.exit(1)
   await button(ana.page, 'Settle').click()
   await shows(ben.page.locator('.terminal-note'), 'Settled')

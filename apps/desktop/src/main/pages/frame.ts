@@ -56,7 +56,9 @@ const FRAME_SCRIPT = `{
     }
     const { display, paddingBottom, marginBottom } = getComputedStyle(body)
     const bodyEnd = body.getBoundingClientRect().bottom + pixels(marginBottom)
-    const onlyFillsWindow = Math.abs(bodyEnd - visualViewport.height) < 1
+    // Without a doctype it always does, up to the margin of its last block, unless the page gives it a height.
+    const isStretched = document.compatMode === 'BackCompat' && body.computedStyleMap().get('height').value === 'auto'
+    const onlyFillsWindow = isStretched || Math.abs(bodyEnd - visualViewport.height) < 1
     let needed = lowest + pixels(paddingBottom) + pixels(marginBottom)
     // A flexible body may place its content in the middle of the window, and then needs the whole of it.
     if (!onlyFillsWindow || /flex|grid/.test(display)) needed = Math.max(needed, bodyEnd)

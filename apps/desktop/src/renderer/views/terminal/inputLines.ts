@@ -1,6 +1,8 @@
 import { groupInput, type InputEntry, showReply, showTyped } from '../../lib/states'
 
 const SHOWN_CHARS = 120
+// Programs may ask for every movement of the mouse and its wheel, which have the numbers from 32 to 127.
+const MOUSE_MOVES = /\x1b\[<(?:3[2-9]|[4-9]\d|1[01]\d|12[0-7]);\d+;\d+M/g
 
 interface LoggedInput extends InputEntry {
   by: { memberId: string; name: string }
@@ -17,7 +19,8 @@ export interface InputLine {
 
 /** The input log, which comes newest first, as the lines of "Who typed what", oldest first. */
 export function inputLines(entries: readonly LoggedInput[], me: string): InputLine[] {
-  return groupInput(entries)
+  const typed = entries.map((entry) => ({ ...entry, data: entry.data.replace(MOUSE_MOVES, '') }))
+  return groupInput(typed.filter(({ data }) => data !== ''))
     .reverse()
     .flatMap(({ at, by, data, kind, suggestedBy }) => {
       const isReply = kind === 'reply'

@@ -63,9 +63,11 @@ it('says how a terminal ended', async () => {
   expect(howItEnded({ ...terminal, status: 'failed' }, undefined)).toBe('didnt_start')
 })
 
-it('lists who typed what, oldest first, without old entries that hold only replies', () => {
+it('lists who typed what, oldest first, without old entries that hold only replies, nor where the mouse went', () => {
   const by = { memberId: 'ben', name: 'Ben' }
   const log = [
+    { at: 5, by, data: '\x1b[<35;8;2M\x1b[<0;9;2M\x1b[<32;9;3M\x1b[<0;9;3m', kind: 'typed' },
+    { at: 4, by, data: '\x1b[<64;9;3M', kind: 'typed' },
     { at: 3, by, data: '\x1b[I', kind: 'reply' },
     { at: 2, by: { memberId: 'ana', name: 'Ana' }, data: '🐙'.repeat(130), kind: 'typed' },
     { at: 1, by, data: '\x1b[O' },
@@ -73,5 +75,6 @@ it('lists who typed what, oldest first, without old entries that hold only repli
   expect(inputLines(log, 'ana')).toMatchObject([
     { who: 'You', what: '🐙'.repeat(120) },
     { who: "Ben's screen", what: '⎋[I', isReply: true },
+    { who: 'Ben', what: '⎋[<0;9;2M⎋[<0;9;3m' },
   ])
 })
