@@ -138,6 +138,85 @@ it.each([
   expect([box.textContent?.includes('x'), box.querySelector(oversized)]).toEqual([true, null])
 })
 
+describe('an answer that is still being written', () => {
+  const answer = `See [the plan](https://a.example/plan), <@ana00000> and #general: ![map](https://a.example/map)
+
+<details><summary>Log</summary>all well</details>
+
+<img src="https://a.example/vast">
+
+\`\`\`
+const fare = 12
+const pass = 3
+\`\`\`
+
+| Who | When |
+|---|---|
+| Ana | 8:00 |
+| Ben | 9:30 |
+
+1. **First** of all
+2. Then
+   > this
+
+The end of it.`
+
+  function grow() {
+    const view = render(<Markdown source="" mentions={mentions} onChannel={() => {}} />)
+    const box = view.container.firstElementChild ?? expect.fail()
+    const write = (source: string, props?: Partial<MarkdownProps>) =>
+      view.rerender(<Markdown source={source} mentions={mentions} onChannel={() => {}} {...props} />)
+    return { box, write }
+  }
+
+  it('reads at every step as if it were drawn anew, also once it is edited', () => {
+    const { box, write } = grow()
+    const steps = Array.from({ length: answer.length / 5 }, (_, index) => answer.slice(0, 5 * index))
+    for (const source of [...steps, answer.replace('| Ana | 8:00 |\n', ''), 'Gone', answer, '']) {
+      write(source)
+      expect(box.innerHTML).toBe(draw(source).innerHTML)
+    }
+  })
+
+  it('leaves what stands there to its reader: a selection, a press, what is unfolded or shown', async () => {
+    vi.stubGlobal('navigator', { clipboard: { writeText: async () => {} } })
+    const { box, write } = grow()
+    const half = answer.slice(0, answer.indexOf(' = 3'))
+    write(half)
+    const standing = [...box.querySelectorAll('a, mark, button, img, details, pre')]
+    for (const picture of box.querySelectorAll('img')) {
+      Object.defineProperties(picture, { naturalWidth: { value: 200_000 }, naturalHeight: { value: 200_000 } })
+      fireEvent.load(picture)
+    }
+    box.querySelector('details')?.setAttribute('open', '')
+    fireEvent.click(screen.getByText('Copy'))
+    await screen.findByText('Copied')
+    const code = box.querySelector('code')?.firstChild ?? expect.fail()
+    getSelection()?.setBaseAndExtent(code, 6, code, half.length - half.indexOf('const'))
+
+    for (let end = half.length; end <= answer.length; end++) write(answer.slice(0, end))
+    expect(String(getSelection())).toBe('fare = 12\nconst pass')
+    expect(standing.filter((one) => !one.isConnected).map(({ localName }) => localName)).toEqual(['img', 'img'])
+    expect(texts(box, 'details[open] > summary, .code-copy, a')).toEqual([
+      ...['the plan', 'map', 'Log', 'https://a.example/vast', 'Copied'],
+    ])
+    write('Gone')
+    expect(box.innerHTML).toBe(draw('Gone').innerHTML)
+  })
+
+  it('draws only its last piece again, however long it is', async () => {
+    const { box, write } = grow()
+    const lines = Array.from({ length: 600 }, (_, index) => `line ${index}\n`)
+    const source = `before\n\n\`\`\`\n${lines.join('')}`
+    write(source)
+    await waitFor(() => expect(box.textContent).toContain('line 599'))
+    const standing = [...box.querySelectorAll('code')]
+    write(`${source}the last\n\`\`\`\nafter`)
+    expect(standing.filter((one) => !one.isConnected)).toEqual([])
+    expect(texts(box, 'pre, p')).toEqual(['before', `${lines.join('')}the last\n`, 'after'])
+  })
+})
+
 describe('a text of many pieces', () => {
   const numbers = Array.from({ length: 1500 }, (_, index) => `line ${index} of many`)
 
