@@ -1,4 +1,5 @@
 import type { RunCardClock } from '../../lib/react/useNow'
+import { useToday } from '../../lib/react/useToday'
 import type { Run } from '../../lib/room/records'
 import { agoText, formatTime } from '../../lib/words/format'
 import { Cmd } from '../Cmd'
@@ -27,5 +28,6 @@ export function whoAnswered({ by, answer }: AnswerProps['answer'], me: string): 
 }
 
 export function AnswerAge({ answer: { at }, clock }: Omit<AnswerProps, 'me'>) {
+  useToday()
   return <span title={formatTime(at)}>{useClockText(clock, (now) => agoText(at, now))}</span>
 }

@@ -1,5 +1,6 @@
 import { MODE_META, modeBlock } from '@varlo/backend/lib/permissionModes'
 import { RUNTIME_MODES, type RuntimeMode } from '@varlo/protocol/scales'
+import { useToday } from '../../lib/react/useToday'
 import { formatTime } from '../../lib/words/format'
 import { Chip } from '../Chip'
 import { Field } from '../Field'
@@ -53,6 +54,7 @@ interface ModeChipProps {
 
 /** Names the mode in effect, never one that is only asked for: it must not show less than the agent may do. */
 export function ModeChip(props: ModeChipProps) {
+  useToday()
   const { mode, loweredFrom, pending, overCap } = props
   const { icon, label, line } = MODE_META[mode]
   const change = pending && pending !== mode && `Changing to ${MODE_META[pending].label} once T3 Code confirms it.`

@@ -5,6 +5,7 @@ import { Chip } from '../../components/Chip'
 import { Icon } from '../../components/Icon'
 import { Input } from '../../components/Input'
 import { Picker } from '../../components/Picker'
+import { useToday } from '../../lib/react/useToday'
 import type { MemberId } from '../../lib/room/records'
 import { FORGET_FACTS, forgottenText, KEEP_LABEL, keptText, loginFacts } from './browserWords'
 import type { LoginsActions, SavedLogin, SavedLoginId, SharedBrowser } from './panelData'
@@ -27,6 +28,7 @@ interface SavedLoginsListProps extends Changer {
 }
 
 export function SavedLoginsList({ channelName, rows, me, isAdmin, actions, onStart }: SavedLoginsListProps) {
+  useToday()
   if (rows.length === 0) return null
   const title = `Saved logins in #${channelName}`
   const kept = rows.filter(({ status }) => status === 'kept')
@@ -71,6 +73,7 @@ interface LiveLoginsProps extends Changer {
 }
 
 export function LiveLogins({ savedLogin, row, me, isAdmin, actions }: LiveLoginsProps) {
+  useToday()
   if (savedLogin?.status === 'forgotten') {
     return (
       <p className="browser-row small" data-warns>

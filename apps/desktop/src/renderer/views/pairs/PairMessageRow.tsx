@@ -2,11 +2,10 @@ import { api } from '@varlo/backend/api'
 import { memo } from 'react'
 import { Tag } from '../../components/Chip'
 import { Attachments } from '../../components/chat/attachments/Attachments'
+import { MessageTime } from '../../components/chat/message/MessageHead'
 import { Face, HarnessMark } from '../../components/Faces'
 import { MessageBody } from '../../components/MessageBody'
 import { PersonFace } from '../../components/pairs/PairFaces'
-import { TimeText } from '../../components/TimeText'
-import { fullTime } from '../../lib/chat/messageTimes'
 import { isOwnMessage } from '../../lib/pairs/pairMessages'
 import { harnessOfLabel } from '../../lib/pairs/pairWords'
 import type { Pair, PairMessage } from '../../lib/room/records'
@@ -40,9 +39,7 @@ export const PairMessageRow = memo(function PairMessageRow({ pair, message, cont
           <header className="message-head">
             {!isMine && <b className="cut">{from.name}</b>}
             <AuthorTag {...from} />
-            <time title={fullTime(at)}>
-              <TimeText at={at} />
-            </time>
+            <MessageTime at={at} />
           </header>
         )}
         {body.trim() !== '' && (

@@ -3,6 +3,7 @@ import type { FunctionReturnType } from 'convex/server'
 import { Button } from '../../components/Button'
 import { CopyButton } from '../../components/Copy'
 import { Dialog } from '../../components/Dialog'
+import { useToday } from '../../lib/react/useToday'
 import { isRoomHere } from '../../lib/room/room'
 import { useSession, useSoftZozuQuery } from '../../lib/session'
 import { formatDay } from '../../lib/words/format'
@@ -28,6 +29,7 @@ export function NewTokenDialog({ made, onClose }: Pick<InviteResultProps, 'made'
 /** An invite's link and token, to pass on. */
 export function InviteResultDialog({ title, made, replaced, onClose }: InviteResultProps) {
   const { team } = useSession()
+  useToday()
   const done = (
     <Button variant="primary" onClick={onClose}>
       Done

@@ -2,6 +2,7 @@ import type { Id } from '@varlo/backend/dataModel'
 import { type MouseEvent, useLayoutEffect, useRef } from 'react'
 import { copyText } from '../../../lib/app/clipboard'
 import { openHere } from '../../../lib/navigation/deepLinks'
+import { useToday } from '../../../lib/react/useToday'
 import { drawMarkdown } from './drawMarkdown'
 import { judgePictures } from './judgePictures'
 import type { MentionNames } from './markMentions'
@@ -23,12 +24,15 @@ export interface MarkdownProps {
 export function Markdown({ source, mentions, editedAt, onChannel, onRun, wrapLongWords }: MarkdownProps) {
   const box = useRef<HTMLDivElement>(null)
   const channels = onChannel && mentions?.channels
+  // The mark tells when that was, by the clock of this place.
+  const today = useToday()
+  const editedBy = editedAt && today
 
   useLayoutEffect(() => (box.current ? judgePictures(box.current) : undefined), [])
   useLayoutEffect(
     () =>
       box.current ? drawMarkdown(box.current, source, { mentions, channels, editedAt, wrapLongWords }) : undefined,
-    [source, mentions, channels, editedAt, wrapLongWords],
+    [source, mentions, channels, editedAt, editedBy, wrapLongWords],
   )
 
   // Every button in here is one of ours: the sanitiser lets none through.

@@ -1,11 +1,12 @@
 import { decodeMentions } from '../../../lib/chat'
 import { fullTime, gutterTime, timeOfDay } from '../../../lib/chat/messageTimes'
 import { useNav } from '../../../lib/navigation/nav'
+import { useToday } from '../../../lib/react/useToday'
 import type { Message } from '../../../lib/room/records'
+import { formatTime } from '../../../lib/words/format'
 import { Tag } from '../../Chip'
 import { HarnessMark } from '../../Faces'
 import { Icon } from '../../Icon'
-import { TimeText } from '../../TimeText'
 import { ConversationFace } from '../ConversationFace'
 import { lookUpIn, type RowProps } from './row'
 
@@ -56,8 +57,9 @@ export function MessageHead({ message, runTask, dayShown, inPins, isOnRight }: R
   )
 }
 
-export function MessageTime({ at, format }: { at: number; format?: (at: number) => string }) {
-  return <time title={fullTime(at)}>{format ? format(at) : <TimeText at={at} />}</time>
+export function MessageTime({ at, format = formatTime }: { at: number; format?: (at: number) => string }) {
+  useToday()
+  return <time title={fullTime(at)}>{format(at)}</time>
 }
 
 type RunNameProps = { run: NonNullable<Message['asRun']>; author: Message['author']; task?: string }

@@ -5,6 +5,7 @@ import { Choice } from '../../../components/Choice'
 import { IconButton } from '../../../components/IconButton'
 import { useNav } from '../../../lib/navigation/nav'
 import type { SearchSpec } from '../../../lib/navigation/routes'
+import { useToday } from '../../../lib/react/useToday'
 import type { Conversation, Member, MessageId, SearchResult } from '../../../lib/room/records'
 import { useSession, useZozuQuery } from '../../../lib/session'
 import { formatDay } from '../../../lib/words/format'
@@ -28,6 +29,7 @@ interface SearchPanelProps {
 export function SearchPanel({ spec, current, onChange, onOpen, onClose }: SearchPanelProps) {
   const nav = useNav()
   const { members } = useSession()
+  useToday()
   const channels = useZozuQuery(api.channels.conversations, {}) ?? []
   return (
     <SidePanel

@@ -1,5 +1,6 @@
 import { api } from '@varlo/backend/api'
 import { Button } from '../../../components/Button'
+import { useToday } from '../../../lib/react/useToday'
 import { useAct, useZozuQuery } from '../../../lib/session'
 import { keptText } from '../../browser/browserWords'
 
@@ -8,6 +9,7 @@ export function BrowserLogins() {
   const saved = useZozuQuery(api.savedLogins.mine, {})
   const forget = useAct(api.savedLogins.forget, { success: 'Saved logins forgotten' })
   const end = useAct(api.browsers.end, { success: 'Browser ended' })
+  useToday()
   if (!saved?.length) return null
   return (
     <section aria-labelledby="browser-logins">

@@ -1,13 +1,12 @@
 import { Tag } from '../../../components/Chip'
 import { AgentResults } from '../../../components/chat/agents/AgentResults'
 import { ConversationFace } from '../../../components/chat/ConversationFace'
+import { MessageTime } from '../../../components/chat/message/MessageHead'
 import { useMemberNames } from '../../../components/chat/useMemberNames'
 import { Icon } from '../../../components/Icon'
 import { IconButton } from '../../../components/IconButton'
 import { MessageBody } from '../../../components/MessageBody'
 import { StateIcon } from '../../../components/StateIcon'
-import { TimeText } from '../../../components/TimeText'
-import { fullTime } from '../../../lib/chat/messageTimes'
 import { useNav } from '../../../lib/navigation/nav'
 import { useSession } from '../../../lib/session'
 import type { ChatItem } from './chatItems'
@@ -45,9 +44,7 @@ function SentRow({ item: { by, at, text, sending, run }, before }: ChatItemRowPr
         {!continues && (
           <header>
             {!isOwn && <b className="cut">{by.name}</b>}
-            <time title={fullTime(at)}>
-              <TimeText at={at} />
-            </time>
+            <MessageTime at={at} />
           </header>
         )}
         <Words text={text} />
@@ -69,9 +66,7 @@ function AnswerRow({ item, before, isLatest }: ChatItemRowProps<'answer'>) {
           <header>
             <b className="cut">{agent.name}</b>
             <Tag>Agent</Tag>
-            <time title={fullTime(at)}>
-              <TimeText at={at} />
-            </time>
+            <MessageTime at={at} />
             <DetailsButton item={item} />
           </header>
         )}
