@@ -7,7 +7,7 @@ import { idsAhead, idsInSight, idsSelected, idsToKeep, isInUse } from './rowsOnS
 import './RowList.css'
 
 const ROWS_PER_FRAME = 4
-// Who copies at once is faster than the first.
+// Whoever copies at once does so before the first comes.
 const SELECTS = ['selectionchange', 'copy'] as const
 
 interface RowListProps<Row> {
