@@ -11,10 +11,12 @@ import { writeMarkdown } from './richMarkdown'
 const editorProps = { transformPastedHTML: plainTables, transformPasted: lineBelowTable }
 
 /** What stands in a Doc after that, and after the next words. */
-function pasted(html: string, { content = '', caret = 1, words = '' } = {}): string {
+function pasted(html: string, { content = '', caret = 1, words = '', cells = [] as number[] } = {}): string {
   const element = document.createElement('div')
   const editor = new Editor({ element, extensions: DOC_EXTENSIONS, editorProps, content })
   editor.commands.setTextSelection(caret)
+  const [anchorCell, headCell] = cells
+  if (anchorCell) editor.commands.setCellSelection({ anchorCell, headCell })
   const clipboardData = { getData: (type: string) => (type === 'text/html' ? html : '') }
   editor.view.pasteHTML(html, Object.assign(new Event('paste'), { clipboardData }) as unknown as ClipboardEvent)
   editor.view.dispatch(editor.state.tr.insertText(words))
@@ -80,6 +82,12 @@ it.each([
   ],
   ['behind a word out of a cell', copied((doc) => TextSelection.create(doc, 18, 21)), 'OneDog, and'],
   ['behind one cell of a spreadsheet', '<table><tr><td>12</table>', 'One12, and'],
+  [
+    'behind one merged cell',
+    '<google-sheets-html-origin><style>td{}</style><table><tr><td colspan=2>12</table>',
+    'One12, and',
+  ],
+  ['without a cell that is empty', '<table><tr><td><br></table>', 'One, and'],
   ['below one cell with its heading', '<h2>Fare</h2><table><tr><td>12</table>', 'OneFare\n\n| 12 |\n\n, and'],
   ['behind a heading', copied((doc) => TextSelection.create(doc, 1, 6)), 'OneFares, and'],
 ])('writes on %s, pasted at the end of a line', (_where, html, expected) => {
@@ -94,7 +102,8 @@ it.each([
   ['several cells', '<table><tr><td>8<td>4</table>', '| 8 | 4, and |'],
   ['one cell', '<table><tr><td>8</table>', '| 78, and | 3 |'],
   ['one cell of several lines', '<table><tr><td><p>8</p><p>9</p></table>', '| 78<br>9, and | 3 |'],
-])('writes on behind %s, pasted into a table', (_what, html, expected) => {
+  ['a word over selected cells', '8', '| 8 | 8, and |', [18, 23]],
+])('writes on behind %s, pasted into a table', (_what, html, expected, cells?: number[]) => {
   const content = '<table><tr><th>Car<th>Dog<tr><td>7<td>3</table>'
-  expect(pasted(html, { content, caret: 21, words: ', and' })).toBe(`| Car | Dog |\n${expected}`)
+  expect(pasted(html, { content, caret: 21, words: ', and', cells })).toBe(`| Car | Dog |\n${expected}`)
 })

@@ -19,13 +19,10 @@ const CellLines = Extension.create({
   addProseMirrorPlugins: () => [
     new Plugin({
       props: {
-        handlePaste(view, event, slice) {
-          const { state, dispatch } = view
-          const { clipboardData } = event
+        // The editor itself would read two paragraphs as two cells, and write them over those that are there.
+        handlePaste({ state, dispatch }, { clipboardData }) {
           const html = clipboardData?.getData('text/html') ?? ''
-          if (/<t[dhr]\b/i.test(html)) return pasteCells(view, event, slice) && writeOnBehind(view)
-          // The editor itself would read two paragraphs as two cells, and write them over those that are there.
-          if (!isInCell(state)) return false
+          if (!isInCell(state) || /<t[dhr]\b/i.test(html)) return false
           const lines = html
             ? linesIn(readHtml(html, state.schema))
             : joined(clipboardData?.getData('text/plain').split(/[\r\n]+/) ?? [], state.schema)
@@ -37,14 +34,22 @@ const CellLines = Extension.create({
   ],
 })
 
-export const TABLE_CELLS = [TableCell.extend(ONE_LINE), TableHeader.extend(ONE_LINE), CellLines]
+// Behind that of links: an address pasted over words, or cells, makes a link of them.
+const PastedCells = Extension.create({
+  name: 'pastedCells',
+  addProseMirrorPlugins: () => [new Plugin({ props: { handlePaste: pasteAndWriteOn } })],
+})
+
+export const TABLE_CELLS = [TableCell.extend(ONE_LINE), TableHeader.extend(ONE_LINE), CellLines, PastedCells]
 
 function isInCell({ selection: { $from, $to } }: EditorState): boolean {
   return $from.sameParent($to) && $from.depth > 1 && /cell/.test($from.node(-1).type.spec.tableRole ?? '')
 }
 
 /** Pasted cells come selected, and the next letter would take their place. */
-function writeOnBehind({ state, dispatch }: EditorView): true {
+function pasteAndWriteOn(view: EditorView, event: ClipboardEvent, slice: Slice): boolean {
+  if (!pasteCells(view, event, slice)) return false
+  const { state, dispatch } = view
   const end = Math.max(...state.selection.ranges.map(({ $to }) => $to.pos))
   dispatch(state.tr.setSelection(TextSelection.near(state.doc.resolve(end), -1)))
   return true
