@@ -34,7 +34,9 @@ it.each([
   // The browser puts an accent together with its letter, of which the key tells nothing.
   ['´Angel', WRITING, 300, '', 'Angel'],
   ['J´a', WRITING, 300, 'J', 'Ja'],
-  ['´h', AT_ROWS, 1500, '', 'h'],
+  ['´h', AT_ROWS, 300, '', 'h'],
+  ['k´h', AT_ROWS, 1500, 'kh', ''],
+  ['´⏎', AT_ROWS, 300, '⏎', ''],
 ])('takes “%s” apart, from %j at one sign in %i ms', (signs, start, pauseMs, keys, written) => {
   expect(type(signs, pauseMs, start, 'ah')).toEqual([keys, written])
 })

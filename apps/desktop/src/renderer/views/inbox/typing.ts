@@ -11,7 +11,7 @@ export interface Typing {
   /** What was typed at the rows just now. It may still turn out to begin a word. */
   word: string
   typedAt: number
-  /** A dead key was pressed, such as an accent's. The next key writes with it, whatever that would do alone. */
+  /** A dead key was pressed, such as an accent's. The next sign is written with it, whatever that would do alone. */
   isAccented?: boolean
 }
 
@@ -29,7 +29,9 @@ interface Reading {
 export function readKey(key: string, now: number, last: Typing, fitting: string): Reading {
   const typing = typingAt(now, last)
   // The browser would forget the accent if the focus moved to the message box now.
-  if (key === 'Dead') return { meaning: 'nothing', before: typing.word, typing: { ...typing, isAccented: true } }
+  if (key === 'Dead') {
+    return { meaning: 'nothing', before: typing.word, typing: { ...typing, typedAt: now, isAccented: true } }
+  }
   const meaning = meaningOf(key.toLowerCase(), typing, fitting)
   if (meaning === 'word') return { meaning, before: typing.word, typing: WRITING }
   return { meaning, before: typing.word, typing: key === 'Enter' ? typing : withSign(key, now, typing) }
@@ -37,7 +39,7 @@ export function readKey(key: string, now: number, last: Typing, fitting: string)
 
 /** After a pause no word goes on, and whoever came by J or K is at the rows. */
 export function typingAt(now: number, last: Typing): Typing {
-  if (last.isAccented || now - last.typedAt < WORD_MS) return last
+  if (now - last.typedAt < WORD_MS) return last
   return last.isAtRows || last.word !== '' ? AT_ROWS : WRITING
 }
 
@@ -47,7 +49,7 @@ export function withSign(sign: string, now: number, { isAtRows, word }: Typing):
 }
 
 function meaningOf(key: string, { isAtRows, word, isAccented }: Typing, fitting: string): Reading['meaning'] {
-  if (isAccented) return 'word'
+  if (isAccented && key !== 'enter') return 'word'
   if (key === ' ' && word === '') return 'nothing'
   // "Ja" is a word, too: so soon after the J, its A has allowed nothing.
   if (key === 'enter') return !isAtRows && /a/i.test(word) ? 'word' : 'key'
