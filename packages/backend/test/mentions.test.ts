@@ -36,7 +36,12 @@ describe('what was typed becomes a body', () => {
       [],
       '请<@member01>看，ขอให้<@member01> ל<@member01> <@member01> (<@member01>.ok',
     ],
-    ['but an address is one in any language', 'josé@Ops 王@ops.example', [], 'josé@Ops 王@ops.example'],
+    [
+      'but an address is one in any language',
+      'josé@Ops 王@ops.example 王@ops-team.example',
+      [],
+      'josé@Ops 王@ops.example 王@ops-team.example',
+    ],
     ['a package is no name', 'npm i @Ops/kit, @Ops', [], 'npm i @Ops/kit, <@member01>'],
     [
       'code calls nobody',

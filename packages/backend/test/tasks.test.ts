@@ -26,6 +26,7 @@ it('makes a project with a channel of its own, and keeps its repositories in one
 
 it.each([
   ['தமிழ்/বাংলা', 'தமிழ்-বাংলা'],
+  ['র\u200d্যাংক', 'র্যাংক'],
   ['⚙️ Infra', 'Infra'],
   ['1️⃣ Plan', '1-Plan'],
 ])('gives the project %s the channel #%s', async (name, channel) => {

@@ -2,8 +2,8 @@ import { cutWhole } from '@varlo/protocol/cutWhole'
 import { refuse } from '../functions/refuse'
 
 const MAX_NAME_LENGTH = 80
-// Marks that can't be seen, and the one that makes an emoji of a digit.
-const NOT_WRITTEN = /(?=\p{Default_Ignorable_Code_Point})\p{M}|\u20e3/gu
+// What can't be seen and only joins or shapes its neighbours, and the mark that makes an emoji of a digit.
+const NOT_WRITTEN = /(?=\p{Default_Ignorable_Code_Point})\P{L}|\u20e3/gu
 
 /** Only such names can be written as "#name" in a message or on a command line. Hindi and Thai write vowels as marks. */
 export function requireChannelName(typed: string): string {
