@@ -45,6 +45,8 @@ it.each([
   ['empties the line at a prompt that takes pastes', [PASTE_ON], true],
   ['empties the line after a full screen', ['\x1b[?1049h', '\x1b[?1049l'], true],
   ['empties the line after Claude Code', [PASTE_ON, STATUS_QUESTION, PASTE_OFF, CLEARED_STATUS, PASTE_ON], true],
+  ['empties the line after a killed program that hid the cursor', ['\x1b[?25l', PASTE_ON, PASTE_OFF, PASTE_ON], true],
+  ['empties the line after a reset of the terminal', ['\x1b[?1049h\x1b[?25l', '\x1bc'], true],
   ['leaves a full screen alone', ['\x1b[?10', '49h'], false],
   ['leaves one alone that was on before its tab was shared', ['\x1b[5;1Hfares.ts'], false],
   ['leaves a program without a cursor alone', ['\x1b[?25l'], false],

@@ -3,7 +3,8 @@ import { endsInFullScreen } from '@varlo/protocol/screenText'
 const STATUS = '\x1b]7501;'
 const STATUS_LENGTH_MAX = 8192
 const MODES = { cursor: '25', fullScreen: '1049', pastes: '2004', colourNews: '2031' }
-const SIGNAL = /\x1b\[\?(25|1049|2004|2031)([hl])|\x1b\]7501;([^\x07\x1b]*)(?:\x07|\x1b\\)/g
+const RESET = '\x1bc'
+const SIGNAL = /\x1bc|\x1b\[\?(25|1049|2004|2031)([hl])|\x1b\]7501;([^\x07\x1b]*)(?:\x07|\x1b\\)/g
 const UNFINISHED_STATUS = /^\x1b\]7501;[^\x07\x1b]*\x1b?$/
 const UNFINISHED_MODE = /^\x1b\[(?:\?\d{0,4})?$/
 const LINE = /^([^\x00-\x1f\x7f]+)\r$/
@@ -41,8 +42,9 @@ export class ProgramSignals {
     const text = this.unfinished + output
     // What is shared of a Vud tab may begin in the middle of a program.
     this.isFullScreen ??= endsInFullScreen(text)
-    for (const [, mode, state, status = ''] of text.matchAll(SIGNAL)) {
+    for (const [signal, mode, state, status = ''] of text.matchAll(SIGNAL)) {
       if (mode) this.switchMode(mode, state === 'h')
+      else if (signal === RESET) this.hidesCursor = this.isFullScreen = false
       else this.hearStatus(status)
     }
     this.unfinished = unfinishedSignal(text)
@@ -74,6 +76,8 @@ export class ProgramSignals {
     else if (mode === MODES.colourNews) this.isAgentThere = isOn && this.hadAgent
     else {
       this.takesPastes = isOn
+      // A program that was killed has left it so. The shell says this at each Return.
+      this.hidesCursor &&= isOn
       this.isAgentThere &&= isOn
       this.tellsStatus &&= isOn
     }
