@@ -22,6 +22,10 @@ it('sends a suggestion to a shell without what was typed there, and to Claude Co
   const typed = () => ana.query(api.terminals.inputLog, { terminalId, paginationOpts: { cursor: null, numItems: 1 } })
   await expect.poll(async () => (await typed()).page).toMatchObject([{ data: 'printf "<%s>" whole\r' }])
 
+  await type('read -n 1 key; echo "[$key]"')
+  await send('y')
+  await expect.poll(screen).toContain('[y]')
+
   const log = claudeLog(join(workspace, CLAUDE_ENV.CLAUDE_STAND_IN_LOG))
   await type('claude')
   await log.waitFor('idle')
