@@ -14,8 +14,8 @@ const paste = (text: string) => `\x1b[200~${text}\x1b[201~`
 /** Alt+Return is a line break, and those inside a paste belong to it. */
 const RETURN = /\x1b\[200~.*?\x1b\[201~|\x1b?\r/gs
 
-/** Ctrl+K takes a shell's line away from the caret on, and Ctrl+U up to it. */
-const EMPTY_LINE = '\x0b\x15'
+/** Backspace declines bash's long lists of completions, Ctrl+K takes the line away from the caret on, Ctrl+U up to it. */
+const EMPTY_LINE = '\x7f\x0b\x15'
 
 export const STATUS_QUESTION = `${STATUS}?\x1b\\`
 

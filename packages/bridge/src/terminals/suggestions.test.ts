@@ -22,6 +22,11 @@ it('sends a suggestion to a shell without what was typed there, and to Claude Co
   const typed = () => ana.query(api.terminals.inputLog, { terminalId, paginationOpts: { cursor: null, numItems: 1 } })
   await expect.poll(async () => (await typed()).page).toMatchObject([{ data: 'printf "<%s>" whole\r' }])
 
+  for (let count = 0; count <= 100; count++) writeFileSync(join(workspace, `tide${count}`), '')
+  await press('touch tide\t\t')
+  await expect.poll(screen).toContain('possibilities?')
+  await send('printf "<%s>" alone')
+  await expect.poll(screen).toContain('<alone>')
   await type('read -n 1 key; echo "[$key]"')
   await send('y')
   await expect.poll(screen).toContain('[y]')
