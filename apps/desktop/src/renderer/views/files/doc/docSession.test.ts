@@ -74,6 +74,35 @@ it("takes a teammate's text silently, but never in place of unsaved edits", asyn
   expect([session.content, session.state.read().conflict, storage.texts.size]).toEqual(['theirs again', undefined, 0])
 })
 
+it.each(['rich text', 'Markdown'])('saves mine over theirs only in lines that I changed, in %s', async (mode) => {
+  const { open, write, room } = openRoom()
+  const session = open()
+  write('at 10:30\r\n\r\n- a\r\n- b\r\n', 'Ben')
+  session.edited(() => 'at 11:30\n\n- a\n- b\n', mode === 'Markdown')
+  write('at 10:45\r\n\r\n- a, says Ben\r\n- b\r\n', 'Ben')
+  expect(session.state.read().conflict).toBe(NEWER)
+  void session.saveMine()
+  await vi.runAllTimersAsync()
+  expect([room.content, session.state.read().conflict]).toEqual(['at 11:30\r\n\r\n- a, says Ben\r\n- b\r\n', undefined])
+})
+
+it('lets no other words in while a letter is composed, also where its last key begins the next one', async () => {
+  const { open, write, sent } = openRoom()
+  const session = open()
+  session.compose()
+  session.edited(() => 'first 하')
+  await vi.advanceTimersByTimeAsync(1000)
+  write('Our first', 'Ben')
+  await vi.advanceTimersByTimeAsync(SAVE_MS + 1000)
+  session.composed()
+  session.compose()
+  await vi.advanceTimersByTimeAsync(1000)
+  expect([session.content, sent.length, session.state.read().conflict]).toEqual(['first 하', 1, undefined])
+  session.composed()
+  await vi.advanceTimersByTimeAsync(100)
+  expect(session.content).toBe('Our first 하\n')
+})
+
 it.each([
   ['nothing', undefined, 'one\ntwo\n'],
   ['words since', 'My one\ntwo\nthree\n', 'My one\ntwo\n'],
