@@ -176,7 +176,11 @@ it.each([
     ])
     const text = room.read().content
     expect(writers.map(({ session }) => session.content)).toEqual([text, text])
-    const sentences = texts.flatMap((some) => some.trim().split('\n'))
-    expect(text.match(/\b(?:Ana|Ben) says th(?:is|at)\./g)?.sort()).toEqual(sentences.sort())
+    const sentencesIn = (some: string) => some.match(/\b(?:Ana|Ben) says th(?:is|at)\./g)?.sort()
+    expect(sentencesIn(text)).toEqual(sentencesIn(texts.join('\n')))
+
+    while (writers[0]?.editor.commands.undo());
+    await vi.advanceTimersByTimeAsync(5000)
+    expect(sentencesIn(room.read().content)).toEqual(sentencesIn(texts[1] ?? ''))
   }
 })
