@@ -10,6 +10,7 @@ it.each([
   ['the words around the caret are gone', 'one tw|o four\n', 'one |four\n'],
   ['a paragraph is to come at the end', 'one\n\n|', 'one\n\ntwo\n\n|'],
   ['the text ends at the caret and goes on', 'one\n|', 'one\n|two\n'],
+  ['the line above changes, and its own gets an end', 'one \ntwo|', 'one\ntwo|\n'],
 ])('keeps a place where it was when %s', (_what, before, after) => {
   const moved = movedPlace(before.indexOf('|'), before.replace('|', ''), after.replace('|', ''))
   expect(moved).toBe(after.indexOf('|'))

@@ -54,6 +54,8 @@ export function changedWords(before: string[], after: string[]): Change[] {
 export function movedPlace(place: number, before: string, after: string): number {
   // Else a new paragraph would begin right before the first word of someone else's.
   if (place === before.length && before.endsWith('\n\n') && after.endsWith('\n\n')) return after.length
+  // A saved text ends its last line, which here may still be written.
+  if (!before.endsWith('\n') && after.endsWith('\n')) return movedPlace(place, `${before}\n`, after)
   const [lines, newLines] = [linesOf(before), linesOf(after)]
   const [starts, newStarts] = [startsOf(lines), startsOf(newLines)]
   let shift = 0
