@@ -47,13 +47,18 @@ function childrenBetween({ children }: HTMLElement, top: number, bottom: number)
   return found
 }
 
-/** Not for Ctrl+A, which selects the whole window: drawing all that is loaded would hold it. */
+/**
+ * From the first drawn row that is selected to the last. Ctrl+A, or a drag that slips over the list's edge, selects all
+ * that is loaded: drawing that would hold the window.
+ */
 export function idsSelected(rows: HTMLElement): string[] {
   const selection = getSelection()
   if (!selection || selection.isCollapsed || selection.containsNode(rows)) return []
   const selectedIn = (box: Element) => [...box.children].filter((child) => selection.containsNode(child, true))
-  return selectedIn(rows)
-    .flatMap(selectedIn)
+  const selected = selectedIn(rows).flatMap(selectedIn)
+  const isDrawn = (row: Element) => row.hasChildNodes()
+  return selected
+    .slice(selected.findIndex(isDrawn), selected.findLastIndex(isDrawn))
     .map((row) => row.getAttribute('data-row') ?? '')
 }
 
