@@ -26,6 +26,7 @@ it.each([
 
 it.each([
   ['a Doc', 'a b c\n\nd\n', 'a x c\n\nd\n', 'e y c\n\nd, theirs\n', 'a x c\n\nd, theirs\n'],
+  ['a list, where one moved it,', '- a\n- b\n', '- a\n- b, mine\n', '- a\n  - b\n', '- a\n- b, mine\n'],
   ['HTML', '<b>a</b>\n\nd\n', '<b>x</b>\n\nd\n', '<b>y</b>\n\nd, theirs\n', '<b>x</b>\n\nd, theirs\n'],
 ])(
   'lets one of them have the line of %s that both changed, and the other the rest',
