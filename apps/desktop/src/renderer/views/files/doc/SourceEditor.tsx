@@ -5,7 +5,7 @@ import { useEffect, useLayoutEffect, useRef, useState } from 'react'
 import { Button } from '../../../components/Button'
 import { typeOver } from '../../../components/chat/typeOver'
 import { useSteadyHandler } from '../../../lib/react/useSteady'
-import { movedPlace } from '../sync/changes'
+import { missingGap, movedPlace } from '../sync/changes'
 import { foundInSource } from '../sync/quotes'
 import type { EditorProps } from './RichEditor'
 import { richKeeps } from './richMarkdown'
@@ -87,7 +87,9 @@ function replaceText(box: HTMLTextAreaElement, text: string): void {
   const { value, selectionStart, selectionEnd, selectionDirection, scrollTop } = box
   box.value = text
   if (value === '') return
-  const [start, end] = [selectionStart, selectionEnd].map((place) => movedPlace(place, value, box.value))
-  box.setSelectionRange(start ?? 0, end ?? 0, selectionDirection)
+  const [start = 0, end = 0] = [selectionStart, selectionEnd].map((place) => movedPlace(place, value, box.value))
+  box.setSelectionRange(start, end, selectionDirection)
+  const gap = start === end && missingGap(selectionEnd, value, box.value)
+  if (gap) box.setRangeText(gap.text, gap.place, gap.place, 'end')
   box.scrollTop = scrollTop
 }
