@@ -13,9 +13,9 @@ export function readBlock(anyToken: Token): JSONContent {
   const token = anyToken as MarkedToken
   switch (token.type) {
     case 'paragraph':
-      return { type: 'paragraph', content: withoutEnd(readInline(token.tokens)) }
+      return { type: 'paragraph', content: readInline(token.tokens) }
     case 'text':
-      return { type: 'paragraph', content: withoutEnd(readInline(token.tokens ?? [token])) }
+      return { type: 'paragraph', content: readInline(token.tokens ?? [token]) }
     case 'heading':
       return { type: 'heading', attrs: { level: token.depth }, content: readInline(token.tokens) }
     case 'code':
@@ -122,13 +122,6 @@ function readRow(cells: Tokens.TableCell[]): JSONContent {
     content: [{ type: 'paragraph', content: readInline(tokens) }],
   }))
   return { type: 'tableRow', content }
-}
-
-/** A blank there is none of its words. Who edits the line in rich text would seem to have deleted it. */
-function withoutEnd(content: JSONContent[]): JSONContent[] {
-  const last = content.at(-1)
-  if (!last?.text || last.marks?.some(({ type }) => type === 'code')) return content
-  return [...content.slice(0, -1), ...textNode(last.text.replace(/(?<![ \t])[ \t]+$/, ''), last.marks)]
 }
 
 function textNode(text: string, marks?: Mark[]): JSONContent[] {
