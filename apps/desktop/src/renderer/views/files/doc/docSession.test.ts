@@ -86,6 +86,18 @@ it.each(['rich text', 'Markdown'])('saves mine over theirs only in lines that I 
   expect([room.content, session.state.read().conflict]).toEqual(['at 11:30\r\n\r\n- a, says Ben\r\n- b\r\n', undefined])
 })
 
+it('asks no more what to do once the words fit together', async () => {
+  const { open, write, room } = openRoom()
+  const session = open()
+  write('ferr\n', 'Ben')
+  session.edited(() => 'aferr\n')
+  write('ferry\n', 'Ben')
+  expect(session.state.read().conflict).toBe(NEWER)
+  session.edited(() => 'a ferr\n')
+  await vi.runAllTimersAsync()
+  expect([room.content, session.state.read().conflict]).toEqual(['a ferry\n', undefined])
+})
+
 it('lets no other words in while a letter is composed, also where its last key begins the next one', async () => {
   const { open, write, sent } = openRoom()
   const session = open()

@@ -126,6 +126,8 @@ export class DocSession {
   async save(): Promise<void> {
     clearTimeout(this.timer)
     if (this.isLost) return
+    // In mid-word it may not have fitted together with theirs.
+    this.followRoom()
     // The room would only refuse it, and the conflict's buttons would wait for that each time.
     const isBehind = !this.queue.busy() && this.room.version > this.queue.base()
     if (this.state.read().isDirty && !isBehind) await this.queue.request(this.content, this.draftRev())

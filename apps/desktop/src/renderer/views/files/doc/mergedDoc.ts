@@ -89,8 +89,9 @@ function claimOf({ from, to, newFrom, newTo }: Change, base: Node, after: Node, 
   if (isByLines)
     return { from: line.isTextblock ? $from.before() : from, to: $to.parent.isTextblock ? $to.after() : to }
   const words = base.textBetween(from, to)
-  // Else someone goes on with their first word.
-  const isAnew = words.includes(' ') || words[0] !== after.textBetween(newFrom, newTo)[0]
+  const newWords = after.textBetween(newFrom, newTo)
+  // Else someone goes on with their first word, or begins another before it.
+  const isAnew = words.includes(' ') || (words[0] !== newWords[0] && !newWords.endsWith(words))
   const isSentence =
     line.isTextblock &&
     $from.sameParent($to) &&
