@@ -41,13 +41,10 @@ export function addChanges(here: Transform, base: Node, theirs: Node, isMineFirs
     const $start = base.resolve(their.from)
     const isNewLine = before.at(-1)?.from === their.to && isEmptyLine($start.parent)
     // It has room for a single paragraph.
-    const isInCell = isNewLine && $start.node(-1).type.spec.content === 'paragraph'
-    if (isInCell)
-      return new ReplaceStep(
-        their.from + shift,
-        their.to + shift,
-        behindBreak(theirs.slice(their.newFrom, their.newTo)),
-      )
+    if (isNewLine && $start.node(-1).type.spec.content === 'paragraph') {
+      const place = their.from + shift
+      return new ReplaceStep(place, place, behindBreak(theirs.slice(their.newFrom, their.newTo)))
+    }
     const { from, to, newFrom, newTo } = isNewLine ? lineBehind(their) : narrowed(their, base, theirs)
     const isAddition = from === to && !isNewLine
     const gap = isAddition ? gapBefore([here.doc, from + shift], [theirs, newFrom], [theirs, newTo]) : 0
