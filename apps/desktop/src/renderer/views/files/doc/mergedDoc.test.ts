@@ -46,6 +46,13 @@ it.each([
 it.each([
   ['a Doc', 'a b c\n\nd\n', 'a x c\n\nd\n', 'e y c\n\nd, theirs\n', 'a x c\n\nd, theirs\n'],
   ['a list, where one moved it,', '- a\n- b\n', '- a\n- b, mine\n', '- a\n  - b\n', '- a\n- b, mine\n'],
+  [
+    'a list, where both moved some,',
+    '- a\n- b\n- c\n',
+    '- a\n  - b x\n- c\n',
+    '- a\n- b y\n  - c\n',
+    '- a\n  - b x\n- c\n',
+  ],
   ['HTML', '<b>a</b>\n\nd\n', '<b>x</b>\n\nd\n', '<b>y</b>\n\nd, theirs\n', '<b>x</b>\n\nd, theirs\n'],
 ])(
   'lets one of them have the line of %s that both changed, and the other the rest',
@@ -53,3 +60,8 @@ it.each([
     expect(mergedDoc(base, mine, theirs, true)).toBe(all)
   },
 )
+
+it('leaves mine as it is where both moved too much to keep each line', () => {
+  const [base, mine, theirs] = ['- a\n  - b\n- c\n- d\n', '- b x\n- a\n- c\n- d\n', '- a\n- c\n  - d\n  - b\n']
+  expect(mergedDoc(base, mine, theirs, true)).toBe(undefined)
+})
