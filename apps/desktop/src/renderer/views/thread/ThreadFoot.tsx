@@ -20,9 +20,10 @@ export function ThreadFoot({ facts }: { facts: ThreadFacts }) {
   const { detail } = showRun(run, clock.read(), isOffline)
   return (
     <footer className="thread-foot thread-column">
-      {isWaiting(run) && prompt && <WaitingCard key={prompt.promptId} facts={facts} prompt={prompt} clock={clock} />}
       {failure && <Notice tone="failed">{failure}</Notice>}
+      {/* Above the card: a line that comes would else move its buttons while someone is about to press one. */}
       <PendingMessages messages={facts.thread.pendingMessages} />
+      {isWaiting(run) && prompt && <WaitingCard key={prompt.promptId} facts={facts} prompt={prompt} clock={clock} />}
       <MessageArea facts={facts} />
       <div className="thread-state">
         <RunState run={run} clock={clock} machineOffline={isOffline} />
