@@ -3,6 +3,9 @@ import { type FormEvent, type MouseEvent, type ReactNode, useRef, useState } fro
 import { type FocusTarget, useReturnFocus } from './useReturnFocus'
 import './Modal.css'
 
+const SAME_PLACE_PX = 12
+const REPEATING_MS = 1000
+
 interface ModalProps extends Omit<Base.Popup.Props, 'initialFocus' | 'finalFocus' | 'onSubmit'> {
   /** Puts a form around the box: a form itself may not be a dialog. */
   isForm?: boolean
@@ -20,12 +23,26 @@ export function Modal({ onClose, staysOpen, returnFocus, firstFocus, isForm, onS
   const box = useRef<HTMLDivElement>(null)
   useReturnFocus(returnFocus)
   const [markFollower] = useState(followerMark)
+  const lastPressed = useRef<{ x: number; y: number; closesFrom?: number }>(undefined)
 
   function closeOnPageDown(event: MouseEvent) {
-    if (event.target !== event.currentTarget || event.defaultPrevented) return
+    const { clientX: x, clientY: y, target } = event
+    if (target instanceof Node && box.current?.contains(target)) lastPressed.current = { x, y }
+    if (target !== event.currentTarget || event.defaultPrevented) return
     // Else the press would take away the focus that closing gives back.
     event.preventDefault()
-    if (!staysOpen) onClose()
+    if (!staysOpen && !repeatsPress(x, y)) onClose()
+  }
+
+  /**
+   * A box that gets smaller leaves the page where its button was. Who presses there again means the button, however long
+   * its work took. Who still does so a moment later means the page.
+   */
+  function repeatsPress(x: number, y: number): boolean {
+    const last = lastPressed.current
+    if (!last || Math.hypot(x - last.x, y - last.y) > SAME_PLACE_PX) return false
+    last.closesFrom ??= performance.now() + REPEATING_MS
+    return performance.now() < last.closesFrom
   }
 
   return (

@@ -104,6 +104,28 @@ it('a dialog asks once to be closed, and stays while its owner goes on drawing i
   expect(screen.getByRole('dialog', { name: 'Stay' }).hasAttribute('data-open')).toBe(true)
 })
 
+it('a dialog that got smaller takes a repeated press on its button for no press beside it, but shuts nobody in', async () => {
+  const onClose = vi.fn()
+  render(
+    <Dialog title="Key" onClose={onClose}>
+      Here
+    </Dialog>,
+  )
+  await pass(100)
+  const box = screen.getByRole('dialog')
+  const beside = box.parentElement ?? expect.fail()
+  const closes = (x: number) => {
+    fireEvent.mouseDown(beside, { clientX: x })
+    return onClose.mock.calls.splice(0).length === 1
+  }
+  expect(closes(500)).toBe(true)
+  fireEvent.mouseDown(box, { clientX: 500 })
+  await pass(5000)
+  expect([closes(503), closes(400), closes(500)]).toEqual([false, true, false])
+  await pass(1000)
+  expect(closes(500)).toBe(true)
+})
+
 it('each toast stays for its own time, and goes when its action is taken', async () => {
   const { show } = renderHook(useToast, { wrapper: ToastProvider }).result.current
   const shown = () => [...document.querySelectorAll('.toast-text')].map((text) => text.textContent).sort()
