@@ -38,6 +38,7 @@ import type * as lib_accessWords from "../lib/accessWords.js";
 import type * as lib_bridgeInstall from "../lib/bridgeInstall.js";
 import type * as lib_bridgeRelease from "../lib/bridgeRelease.js";
 import type * as lib_canvasShapes from "../lib/canvasShapes.js";
+import type * as lib_channelNames from "../lib/channelNames.js";
 import type * as lib_characters from "../lib/characters.js";
 import type * as lib_cloudRules from "../lib/cloudRules.js";
 import type * as lib_comparable from "../lib/comparable.js";
@@ -465,6 +466,7 @@ declare const fullApi: ApiFromModules<{
   "lib/bridgeInstall": typeof lib_bridgeInstall;
   "lib/bridgeRelease": typeof lib_bridgeRelease;
   "lib/canvasShapes": typeof lib_canvasShapes;
+  "lib/channelNames": typeof lib_channelNames;
   "lib/characters": typeof lib_characters;
   "lib/cloudRules": typeof lib_cloudRules;
   "lib/comparable": typeof lib_comparable;

@@ -1,9 +1,10 @@
 import type { WithoutSystemFields } from 'convex/server'
 import type { Doc, Id } from '../../_generated/dataModel'
 import type { MutationCtx, QueryCtx } from '../../_generated/server'
+import { nameKeyOf } from '../../lib/channelNames'
 import { refuse } from '../functions/refuse'
 import { MAX_TEAM_CHANNELS, teamChannels } from './access'
-import { fittedName, nameKeyOf, requireChannelName } from './names'
+import { fittedName, requireChannelName } from './names'
 
 /** A team channel under a name that is made to fit and to be free: "Q3/launch" becomes "Q3-launch", or "Q3-launch-2". */
 export async function makeChannel(

@@ -1,8 +1,8 @@
 import type { Doc, Id } from '../../_generated/dataModel'
 import type { QueryCtx } from '../../_generated/server'
+import { nameKeyOf } from '../../lib/channelNames'
 import { getChannel, privateChannelsOf, readableChannel } from './access'
 import { findTeamChannel } from './making'
-import { nameKeyOf } from './names'
 
 /** A channel, or with `messageId` the thread under that message. */
 export type Place = { channelId: Id<'channels'>; messageId?: Id<'messages'> }

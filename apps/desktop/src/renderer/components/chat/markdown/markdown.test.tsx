@@ -13,6 +13,8 @@ const nameOf = (id: string) => NAMES.get(id)
 const CHANNELS = new Map([
   ['general', 'general-id'],
   ['বাড়ি'.normalize(), 'home-id'],
+  ['برنامه', 'program-id'],
+  ['برنامهریزی', 'planning-id'],
 ])
 const mentions = { nameOf, runName: nameOf, me: 'ana00000', channels: CHANNELS }
 
@@ -97,6 +99,19 @@ it('opens the channels and runs that it names', () => {
   expect(texts(draw(source, { onChannel, onRun }), 'button')).toEqual(['#General', '#বা\u09dcি', '@Codex'])
   for (const button of screen.getAllByRole('button')) fireEvent.click(button)
   expect([onChannel.mock.calls, onRun.mock.calls]).toEqual([[['general-id'], ['home-id']], [['run00000']]])
+})
+
+it.each([
+  ['#برنامه\u200cریزی', '#برنامه\u200cریزی', 'planning-id'],
+  ['#برنامه\u200cریزی\u200cمان', '#برنامه\u200cریزی', 'planning-id'],
+  ['#برنامه\u200cها', '#برنامه', 'program-id'],
+  ['#বা\u200d\u09dcি', '#বা\u200d\u09dcি', 'home-id'],
+])('opens the channel in %j, whose letters are joined by what nobody sees', (source, name, channelId) => {
+  const onChannel = vi.fn()
+  const box = draw(`In ${source}, too`, { onChannel })
+  expect([texts(box, 'button'), box.textContent?.trim()]).toEqual([[name], `In ${source}, too`])
+  fireEvent.click(screen.getByRole('button'))
+  expect(onChannel).toHaveBeenCalledWith(channelId)
 })
 
 it('leaves an address that opens nothing as text, which still tells it', () => {
