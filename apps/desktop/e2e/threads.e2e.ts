@@ -13,6 +13,7 @@ import {
   machineWithT3,
   openBoard,
   openTeam,
+  REPOSITORY,
   redrawnDuring,
   shows,
   threadButton,
@@ -299,6 +300,45 @@ it("shares one of this computer's threads from Settings, and says when T3 Code i
     /^T3 Code needs pairing again\. T3 Code pairing expired on .*run varlo-bridge t3-pair\. Threads show Unknown until paired\.$/,
   )
   expect(app.pageErrors).toEqual([])
+})
+
+it('says how a computer whose sharing was stopped shares again, and then shows what was written meanwhile', async () => {
+  const t3 = await startT3()
+  const thread = t3.addThread('Tidy the timetable')
+  const { app } = await appWithT3(t3)
+  const { page } = app
+  // The list is read anew whenever someone comes back to the window.
+  const says = (text: string) =>
+    expect
+      .poll(async () => {
+        await page.evaluate(() => dispatchEvent(new Event('focus')))
+        return page.getByText(text).isVisible()
+      })
+      .toBe(true)
+
+  await button(page, 'Settings').click()
+  await page.getByRole('checkbox', { name: 'Tidy the timetable' }).click()
+  await button(page, 'Save changes').click()
+  await says('1 of 1 shared')
+  await button(page, 'Stop sharing everything').click()
+  await button(page, 'Stop sharing').click()
+  await says(
+    'Sharing is stopped on this computer. Resume it to share again, also what was written in shared threads meanwhile.',
+  )
+  thread.add({ type: 'assistant_message', text: 'The last boat is late.' })
+  await button(page, 'Resume sharing').click()
+  await says('1 of 1 shared')
+  await page.keyboard.press('Escape')
+  await (await threadButton(page, 'Tidy the timetable')).click()
+  await shows(conversation(page), 'The last boat is late.')
+
+  const stop = app.computer.run(process.execPath, [
+    join(REPOSITORY, 'packages/bridge/bin/varlo-bridge.js'),
+    'stop-sharing',
+  ])
+  expect(await stop.exited).toBe(0)
+  await button(page, 'Settings').click()
+  await says('Sharing is stopped on this computer. Restart the bridge to share again.')
 })
 
 async function openTask(page: Page) {

@@ -39,7 +39,7 @@ export function MachinePanel({ machine, mine }: { machine: Machine; mine: boolea
       <LiveTerminals terminals={terminals} />
       <MachineSpaces {...section} />
       {section.mayChange && machine.vud?.available && <MachineVudTabs machine={machine} />}
-      <MachineT3Threads machineId={machine.machineId} />
+      <MachineT3Threads machineId={machine.machineId} sharingStopped={machine.sharingStopped} />
       <MachineSharing {...section} />
     </section>
   )

@@ -8,8 +8,12 @@ import './threads.css'
 
 const NOT_PAIRED = "Bridge isn't paired with T3 Code. Open T3 Code to pair automatically."
 
+const STOPPED_BY_ROOM =
+  'Sharing is stopped on this computer. Resume it to share again, also what was written in shared threads meanwhile.'
+
 const WITHOUT_THREADS: Record<Exclude<T3ThreadsView['state'], 'unavailable'>, string> = {
   bridge_off: "Bridge isn't running on this computer. Nothing is shared.",
+  // A stop made on the computer itself, which the room can't lift.
   sharing_stopped: 'Sharing is stopped on this computer. Restart the bridge to share again.',
   no_t3: "T3 Code threads aren't supported by this bridge.",
   not_paired: NOT_PAIRED,
@@ -18,15 +22,24 @@ const WITHOUT_THREADS: Record<Exclude<T3ThreadsView['state'], 'unavailable'>, st
   ready: 'No T3 Code threads on this computer yet.',
 }
 
-/** Only in the app, and only on the page of the machine that this computer is. */
-export function MachineT3Threads({ machineId }: { machineId: string }) {
-  const source = use(T3ThreadsContext)
-  return source ? <Section machineId={machineId} source={source} /> : null
+interface SectionProps {
+  machineId: string
+  /** By the room, which can resume it. */
+  sharingStopped: boolean
 }
 
-function Section({ machineId, source }: { machineId: string; source: T3ThreadsSource }) {
+/** Only in the app, and only on the page of the machine that this computer is. */
+export function MachineT3Threads(props: SectionProps) {
+  const source = use(T3ThreadsContext)
+  return source ? <Section {...props} source={source} /> : null
+}
+
+function Section({ machineId, sharingStopped, source }: SectionProps & { source: T3ThreadsSource }) {
   const hintId = useId()
   const { view, refresh, replace } = useT3Threads(source)
+  // As it was when the list was read: one that is older than "Resume sharing" must not ask for a restart.
+  const [read, setRead] = useState({ view, sharingStopped })
+  if (read.view !== view) setRead({ view, sharingStopped })
   const [pairedId, setPairedId] = useState<string | null>()
   useEffect(() => void source.pairedMachine().then(setPairedId), [source])
 
@@ -41,7 +54,7 @@ function Section({ machineId, source }: { machineId: string; source: T3ThreadsSo
         Private until you share them here. Varlo Roda gets a shared thread's title, status, messages and tool calls, and
         whoever is in control can message it. Threads started from Varlo Roda are always shared.
       </p>
-      {total === 0 && <StateNote view={view} onRetry={refresh} />}
+      {total === 0 && <StateNote view={view} stoppedByRoom={read.sharingStopped} onRetry={refresh} />}
       {elsewhere && (
         <p className="soft">
           {elsewhere} previously shared {elsewhere === 1 ? 'thread' : 'threads'} belonged to another T3 Code
@@ -59,7 +72,14 @@ function Section({ machineId, source }: { machineId: string; source: T3ThreadsSo
   )
 }
 
-function StateNote({ view, onRetry }: { view: T3ThreadsView; onRetry: () => unknown }) {
+interface NoteProps {
+  view: T3ThreadsView
+  stoppedByRoom: boolean
+  onRetry: () => unknown
+}
+
+function StateNote({ view, stoppedByRoom, onRetry }: NoteProps) {
+  if (view.state === 'sharing_stopped' && stoppedByRoom) return <p className="soft">{STOPPED_BY_ROOM}</p>
   if (view.state !== 'unavailable') return <p className="soft">{WITHOUT_THREADS[view.state]}</p>
   return (
     <div className="t3-threads-line">
