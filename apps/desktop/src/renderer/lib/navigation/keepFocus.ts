@@ -99,6 +99,12 @@ function leavesField(field: HTMLElement, act: KeyboardEvent | PointerEvent): boo
   return act.defaultPrevented || field.matches('input')
 }
 
+/** Whether Tab has led to the focused control. Only for its `focus` event, which comes before `focusin`. */
+export function cameByTab(): boolean {
+  // Whoever comes back from another window was in this control before.
+  return lastAct !== undefined && 'key' in lastAct && lastAct.key === 'Tab' && lastAct.target !== document.activeElement
+}
+
 /** Gives the focus to an element that is no control, for as long as it stays there. Tab goes on inside it. */
 export function restFocusOn(holder: HTMLElement, options?: FocusOptions): void {
   if (!holder.hasAttribute('tabindex')) {
