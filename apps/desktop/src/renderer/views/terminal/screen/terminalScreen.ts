@@ -48,6 +48,8 @@ export class TerminalScreen {
     this.claims = new ScreenClaims(() => link.claimReplies().catch(() => {}))
     this.sendInput = sendLoop(this.input, link.send, news)
     emulator.open(box)
+    // Hidden from assistive technology, as the emulator has them, the screen would be empty to it.
+    emulator.element?.querySelector('.xterm-rows')?.removeAttribute('aria-hidden')
     emulator.textarea?.setAttribute('aria-description', KEYS_DESCRIPTION)
     emulator.textarea?.setAttribute('data-focus-heir', '')
     this.keepPlaced(box)
