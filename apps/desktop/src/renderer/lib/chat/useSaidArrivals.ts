@@ -5,11 +5,10 @@ import { useEffect, useEffectEvent, useRef } from 'react'
 import { clip } from '../../../shared/notifySpec'
 import type { Message } from '../room/records'
 import { useSession } from '../session'
-import { announce } from '../signals/announce'
+import { announceNews } from '../signals/announce'
 import { speakerOf, wroteIt } from './authorship'
 
 const MOST_WORDS = 300
-const MOST_AT_ONCE = 3
 
 // A reply may stand in its thread and in the channel, with both open.
 const said = new Set<string>()
@@ -22,8 +21,7 @@ export function useSaidArrivals<Row extends { seq?: number }>(
   const told = useRef<number>(undefined)
   const tell = useEffectEvent((news: readonly Row[]) => {
     const lines = news.flatMap((row) => lineOf(row) ?? [])
-    if (lines.length > MOST_AT_ONCE) announce(`${lines.length} new messages`)
-    else for (const line of lines) announce(line)
+    announceNews(lines, 'message')
   })
 
   useEffect(() => {

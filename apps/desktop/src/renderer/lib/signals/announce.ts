@@ -1,4 +1,5 @@
 const KEPT_MS = 5000
+const MOST_AT_ONCE = 3
 
 let region: HTMLElement | undefined
 
@@ -14,6 +15,12 @@ export function announce(text: string): void {
   line.textContent = text
   openRegion().append(line)
   setTimeout(() => line.remove(), KEPT_MS)
+}
+
+/** What came at once. Of more than a few things only the number is said, or they would drown what matters. */
+export function announceNews(lines: readonly string[], noun: string): void {
+  if (lines.length > MOST_AT_ONCE) announce(`${lines.length} new ${noun}s`)
+  else for (const line of lines) announce(line)
 }
 
 function addRegion(): HTMLElement {

@@ -10,6 +10,7 @@ import { inStretches, type ThreadBlock, threadBlocks } from './blocks'
 import { Checkpoint, NoticeLine, Plan, RequestLine } from './Lines'
 import { Message } from './Message'
 import { useFollowing } from './useFollowing'
+import { useSaidAnswers } from './useSaidAnswers'
 import { Work } from './Work'
 import './conversation.css'
 
@@ -46,6 +47,7 @@ export const Conversation = memo(function Conversation({
     () => threadBlocks(results).filter((block) => !(isWaiting && block.kind === 'request' && !block.item.outcome)),
     [results, isWaiting],
   )
+  useSaidAnswers(results, harness)
   const hasShown = useDeferredValue(status !== 'LoadingFirstPage', false)
   const shown = hasShown ? blocks : blocks.slice(-FIRST_BLOCKS)
   const { scroller, onScroll, unpin } = useFollowing(shown, results.at(-1)?.itemId)
