@@ -27,7 +27,7 @@ it('adds a page at a time, and starts from the first when the search changes', a
   rerender(results('sail', 'newest'))
   await screen.findByText('20 results shown, newest first', {}, PATIENCE)
   rerender(results('harbour'))
-  await screen.findByText('No messages match "harbour".', {}, PATIENCE)
+  await screen.findByText('No messages match "harbour".', { selector: '.empty p' }, PATIENCE)
 })
 
 it.each<[string, Partial<Filters>, object]>([
