@@ -20,6 +20,7 @@ import { ChannelHeader } from './header/ChannelHeader'
 import { type MessageHandlers, MessageList } from './list/MessageList'
 import { useHighlight } from './list/useHighlight'
 import { useReadMarks } from './reading/useReadMarks'
+import { useSaidThreads } from './reading/useSaidThreads'
 import { SideColumn } from './side/SideColumn'
 import { useSide } from './side/useSide'
 import { useConversation } from './useConversation'
@@ -73,6 +74,7 @@ export function ChannelView({ channelId, channel, focus, visit, search, browserV
   const title = channelTitle(channel)
   useReopen(channel)
   useSaidMessages(shown.mode === 'live' && shown.paging !== 'LoadingFirstPage' ? shown.messages : undefined)
+  useSaidThreads(marks.threads, shown)
 
   useLayoutEffect(() => {
     if (!shown.arrival || !divider.isListReady) return
