@@ -8,11 +8,15 @@ import { waitingThreadsText } from '../channelWords'
 import type { ShownMessages } from '../useShownMessages'
 import type { UnreadThreads } from './useUnreadThreads'
 
+// Of a dozen replies in a row, the bar's last words tell all.
+const PAUSE_MS = 1000
+
 /** Says what the bar under the messages shows, once for each new reply. Those in an open thread are read out there. */
 export function useSaidThreads({ all, waiting, complete }: UnreadThreads, shown: ShownMessages): void {
   const { memberId } = useSession().me
   const { messages, mode, paging, isOpeningAtMessage } = shown
   const isSettled = mode === 'live' && paging !== 'LoadingFirstPage' && !isOpeningAtMessage
+  const newest = all.map(({ message }) => `${message.messageId} ${message.lastReplySeq}`).join()
 
   const tell = useEffectEvent(() => {
     const news = all
@@ -22,8 +26,10 @@ export function useSaidThreads({ all, waiting, complete }: UnreadThreads, shown:
     if (first) announce(waitingThreadsText(first, news.length, complete || news.length < waiting.length, memberId))
   })
   useEffect(() => {
-    if (isSettled) tell()
-  }, [isSettled, all])
+    if (!isSettled) return
+    const timer = setTimeout(() => tell(), PAUSE_MS)
+    return () => clearTimeout(timer)
+  }, [isSettled, newest])
 }
 
 function hasNews(
