@@ -4,11 +4,11 @@ import { isRecord } from '@varlo/protocol/isRecord'
 import { parseJson } from '@varlo/protocol/json'
 import { readIfThere } from '@varlo/protocol/node/readIfThere'
 import { replaceFile } from '@varlo/protocol/node/replaceFile'
-import { removeFolder } from '@varlo/protocol/node/whileBusy'
+import { Profiles } from './store'
 
 export type Pairing = { machineId: string; teamId?: string }
 
-/** Sign-ins kept for one pairing never serve another: their folder is marked, and emptied when the mark differs. */
+/** Sign-ins kept for one pairing never serve another: their folder is marked, and all in it forsaken when the mark differs. */
 export async function scopeProfiles(root: string, { machineId, teamId }: Pairing): Promise<void> {
   const marker = join(root, '.pairing.json')
   const text = await readIfThere(marker)
@@ -16,7 +16,7 @@ export async function scopeProfiles(root: string, { machineId, teamId }: Pairing
   const marked = text === undefined ? { machineId, teamId } : parseJson(text)
   const isOwn = isRecord(marked) && marked.machineId === machineId && marked.teamId === teamId
   if (isOwn && text !== undefined) return
-  if (!isOwn) await removeFolder(root)
+  if (!isOwn) await new Profiles(root).forsakeAll()
   await mkdir(root, { recursive: true, mode: 0o700 })
   await replaceFile(marker, JSON.stringify({ machineId, teamId }), 0o600, { isSynced: true })
 }

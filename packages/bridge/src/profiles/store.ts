@@ -39,15 +39,18 @@ export class Profiles {
     return resolve(this.root, id)
   }
 
-  async load(): Promise<void> {
+  /** Gives the ids of what is to be removed: those that were forsaken or never finished. */
+  async load(): Promise<string[]> {
+    const remains: string[] = []
     await mkdir(this.root, PRIVATE_FOLDER)
     for (const entry of await readdir(this.root, { withFileTypes: true })) {
       if (!entry.isDirectory()) continue
       const metadata = await readIfThere(join(this.path(entry.name), METADATA_FILE))
       // The metadata is written last, so without it the profile was never finished.
-      if (metadata === undefined) await this.delete(entry.name)
+      if (metadata === undefined) remains.push(entry.name)
       else this.entries.set(entry.name, readExpiry(metadata))
     }
+    return remains
   }
 
   /** Gives the expiry that it keeps: the first one, when the room asks again. */
@@ -72,8 +75,15 @@ export class Profiles {
   }
 
   async delete(id: string): Promise<void> {
+    // First, for one that can't go stays known by its metadata: the room still has to hear of its expiry.
+    await Promise.all(Object.values(PROFILE_FOLDERS).map((name) => removeFolder(join(this.path(id), name))))
     await removeFolder(this.path(id))
     this.entries.delete(id)
+  }
+
+  async forsakeAll(): Promise<void> {
+    const entries = await readdir(this.root, { withFileTypes: true })
+    await Promise.all(entries.map((entry) => entry.isDirectory() && this.forsake(entry.name)))
   }
 
   private async exists(id: string): Promise<boolean> {
