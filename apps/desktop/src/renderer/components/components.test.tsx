@@ -187,6 +187,15 @@ it('a surface counts as watched until its window has long been left alone, and a
   expect(watch).toHaveBeenCalledTimes(1)
 })
 
+it('a surface that is watched without a network leaves one beat alone to wait for it', async () => {
+  const watch = vi.fn(() => new Promise((resolve) => void setTimeout(resolve, 60_000)))
+  renderHook(() => useWatching('terminal', watch))
+  await pass(59_000)
+  expect(watch).toHaveBeenCalledTimes(1)
+  await pass(20_000)
+  expect(watch).toHaveBeenCalledTimes(2)
+})
+
 describe('a face', () => {
   const ana = { memberId: 'ana', name: 'Ana Duarte', kind: 'person' } as const
 

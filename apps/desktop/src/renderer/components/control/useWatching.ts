@@ -1,4 +1,5 @@
 import { useEffect, useEffectEvent } from 'react'
+import { beatAlone } from '../../lib/room/beatAlone'
 
 const WATCH_EVERY_MS = 15_000
 
@@ -7,11 +8,12 @@ const WATCH_EVERY_MS = 15_000
  * Nothing is sent on leaving: the room forgets a watcher who falls silent.
  */
 export function useWatching(surfaceId: string | undefined, watch: () => unknown): void {
-  const beat = useEffectEvent(() => void watch())
+  const beat = useEffectEvent(watch)
   useEffect(() => {
     if (surfaceId === undefined) return
-    beat()
-    const timer = setInterval(() => beat(), WATCH_EVERY_MS)
+    const tell = beatAlone(() => beat())
+    void tell()
+    const timer = setInterval(tell, WATCH_EVERY_MS)
     return () => clearInterval(timer)
   }, [surfaceId])
 }

@@ -3,6 +3,7 @@ import type { Id } from '@varlo/backend/dataModel'
 import { useEffect, useRef, useState } from 'react'
 import type { BrowserFrameMessage } from '../../browser-frame/browserFrameMessage'
 import { track } from '../../lib/reports/analytics'
+import { beatAlone } from '../../lib/room/beatAlone'
 import { useAct } from '../../lib/session'
 import type { BrowserConnection } from './panelData'
 
@@ -26,7 +27,10 @@ export function useBrowserConnection(browserId: Id<'browsers'> | undefined) {
 
   useEffect(() => {
     if (!browserId) return
-    const timer = setInterval(() => watch({ browserId }), WATCH_EVERY_MS)
+    const timer = setInterval(
+      beatAlone(() => watch({ browserId })),
+      WATCH_EVERY_MS,
+    )
     return () => {
       clearInterval(timer)
       void leave({ browserId })
