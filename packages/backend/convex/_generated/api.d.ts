@@ -377,6 +377,7 @@ import type * as model_terminals_forgetting from "../model/terminals/forgetting.
 import type * as model_terminals_frames from "../model/terminals/frames.js";
 import type * as model_terminals_input from "../model/terminals/input.js";
 import type * as model_terminals_inputLog from "../model/terminals/inputLog.js";
+import type * as model_terminals_joining from "../model/terminals/joining.js";
 import type * as model_terminals_output from "../model/terminals/output.js";
 import type * as model_terminals_plainText from "../model/terminals/plainText.js";
 import type * as model_terminals_promptReader from "../model/terminals/promptReader.js";
@@ -805,6 +806,7 @@ declare const fullApi: ApiFromModules<{
   "model/terminals/frames": typeof model_terminals_frames;
   "model/terminals/input": typeof model_terminals_input;
   "model/terminals/inputLog": typeof model_terminals_inputLog;
+  "model/terminals/joining": typeof model_terminals_joining;
   "model/terminals/output": typeof model_terminals_output;
   "model/terminals/plainText": typeof model_terminals_plainText;
   "model/terminals/promptReader": typeof model_terminals_promptReader;

@@ -1,7 +1,8 @@
 import type { LastRunState } from '@varlo/protocol'
+import { internal } from '../../_generated/api'
 import type { Doc } from '../../_generated/dataModel'
 import type { MutationCtx } from '../../_generated/server'
-import { DAY_MS } from '../../lib/durations'
+import { DAY_MS, HOUR_MS } from '../../lib/durations'
 import { queueToBridge, withdraw } from '../bridge/inbox'
 import { getRow } from '../rows'
 import { endRun } from '../runs/lifecycle'
@@ -11,6 +12,7 @@ import { outputIsOver } from './reading'
 import { isOver } from './terminals'
 
 const HISTORY_KEPT_MS = 30 * DAY_MS
+const HISTORY_JOINED_AFTER_MS = HOUR_MS
 
 export interface Ending {
   /** What its run ends as. */
@@ -45,6 +47,10 @@ export async function closeTerminal(ctx: MutationCtx, terminal: Doc<'terminals'>
   }
   await clearSurface(ctx, terminal._id)
   await outputIsOver(ctx, terminal._id)
+  await ctx.scheduler.runAfter(HISTORY_JOINED_AFTER_MS, internal.terminals.joinHistory, {
+    terminalId: terminal._id,
+    afterSeq: 0,
+  })
   const run = await getRow(ctx, terminal.runId)
   if (terminal.status === 'starting') await queuedRunDidNotStart(ctx, run, failReason)
   await endRun(ctx, run, state, { reason: failReason, withBridge })

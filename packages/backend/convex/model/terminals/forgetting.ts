@@ -1,6 +1,6 @@
 import type { MutationCtx } from '../../_generated/server'
 import { deleteSome } from '../rows'
-import { chunksAfter } from './chunks'
+import { rowsAfter } from './chunks'
 import { framesOf } from './frames'
 import { inputsOf } from './inputLog'
 
@@ -12,7 +12,7 @@ export async function forgetSomeHistory(ctx: MutationCtx): Promise<boolean> {
     .first()
   if (!terminal) return false
   const { _id } = terminal
-  const hadSome = await deleteSome(ctx, chunksAfter(ctx, _id, 0), framesOf(ctx, _id), inputsOf(ctx, _id))
+  const hadSome = await deleteSome(ctx, rowsAfter(ctx, _id, 0), framesOf(ctx, _id), inputsOf(ctx, _id))
   if (!hadSome) await ctx.db.patch(_id, { forgetAt: undefined })
   return true
 }
