@@ -107,12 +107,14 @@ async function pageBySize(ctx: QueryCtx, terminalId: Id<'terminals'>, afterSeq: 
   let bytes = 0
   for (let readSeq = afterSeq; ; ) {
     const rows = await rowsAfter(ctx, terminalId, readSeq).take(SIZED_PAGE.step)
-    for (const chunk of rows.flatMap((row) => chunksIn(row, afterSeq))) {
-      page.push(chunk)
-      bytes += utf8Length(chunk.data)
-      // Only here, so that a page ends where it did before its rows were joined.
-      const isAtStep = page.length % SIZED_PAGE.step === 0
-      if (isAtStep && (bytes >= SIZED_PAGE.bytes || page.length >= SIZED_PAGE.chunks)) return page
+    for (const row of rows) {
+      for (const chunk of chunksIn(row, afterSeq)) {
+        page.push(chunk)
+        bytes += row.lengths ? utf8Length(chunk.data) : row.bytes
+        // Only here, so that a page ends where it did before its rows were joined.
+        const isAtStep = page.length % SIZED_PAGE.step === 0
+        if (isAtStep && (bytes >= SIZED_PAGE.bytes || page.length >= SIZED_PAGE.chunks)) return page
+      }
     }
     const last = rows[SIZED_PAGE.step - 1]
     if (!last) return page
