@@ -46,6 +46,8 @@ export function caretEvents(beforeEdit: () => void) {
       if (typeof input.lastFocus === 'number') input.lastFocus = 0
       return false
     },
+    /** A blank that ticks a task would take the place of the lines that are selected in the text. */
+    keypress: (view: EditorView) => !view.hasFocus(),
     beforeinput(view: EditorView, event: InputEvent) {
       write()
       return typeFirstLetter(view, event)
