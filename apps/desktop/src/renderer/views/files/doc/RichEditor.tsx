@@ -154,8 +154,9 @@ function stayingTab(goToBubble: () => void): Extension {
     // Behind the keys of lists and tables.
     priority: 1,
     addKeyboardShortcuts: () => ({
-      Tab() {
-        goToBubble()
+      Tab({ editor }) {
+        // Whoever has chosen items means to indent them, and may press it once too often.
+        if (!editor.isActive('listItem') && !editor.isActive('taskItem')) goToBubble()
         return true
       },
     }),
