@@ -35,7 +35,7 @@ export function NewKey({ agentId, agentName, onClose }: NewKeyProps) {
   }
 
   const footer = secret ? (
-    <Button variant="primary" onClick={onClose}>
+    <Button variant="primary" forGood onClick={onClose}>
       I saved it
     </Button>
   ) : (
