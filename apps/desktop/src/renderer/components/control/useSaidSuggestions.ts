@@ -1,8 +1,7 @@
 import { useEffect } from 'react'
 import { clip } from '../../../shared/notifySpec'
 import type { MemberId } from '../../lib/room/records'
-import { announceNews } from '../../lib/signals/announce'
-import { isFirstHeard } from '../../lib/signals/firstHeard'
+import { announceNews, isFirstHeard } from '../../lib/signals/announce'
 
 interface Waiting {
   suggestionId: string

@@ -5,13 +5,10 @@ import { useEffect, useEffectEvent, useRef } from 'react'
 import { clip } from '../../../shared/notifySpec'
 import type { Message } from '../room/records'
 import { useSession } from '../session'
-import { announceNews } from '../signals/announce'
+import { announceNews, isFirstHeard } from '../signals/announce'
 import { speakerOf, wroteIt } from './authorship'
 
 const MOST_WORDS = 300
-
-// A reply may stand in its thread and in the channel, with both open.
-const said = new Set<string>()
 
 /** Says what comes to the end of an open conversation, for whoever doesn't see it. `rows` are missing while they load. */
 export function useSaidArrivals<Row extends { seq?: number }>(
@@ -41,8 +38,8 @@ export function useSaidMessages(messages: readonly Message[] | undefined): void 
 
   useSaidArrivals(messages, (message) => {
     const { messageId, system, body, format, author, deletedAt } = message
-    if (deletedAt || wroteIt(message, me.memberId) || said.has(messageId)) return undefined
-    said.add(messageId)
+    // A reply may stand in its thread and in the channel, with both open.
+    if (deletedAt || wroteIt(message, me.memberId) || !isFirstHeard(messageId)) return undefined
     if (system) return system.kind === 'run' ? system.text : `${author.name} pinned a message`
     return saidLine(speakerOf(message), format === 'html' ? htmlWords(body) : decodeMentions(plainWords(body), nameOf))
   })

@@ -2,6 +2,7 @@ const KEPT_MS = 5000
 const MOST_AT_ONCE = 3
 
 let region: HTMLElement | undefined
+const heard = new Set<string>()
 
 /** As the window starts: a line that comes together with its region goes unheard. */
 export function openRegion(): HTMLElement {
@@ -21,6 +22,13 @@ export function announce(text: string): void {
 export function announceNews(lines: readonly string[], noun: string): void {
   if (lines.length > MOST_AT_ONCE) announce(`${lines.length} new ${noun}s`)
   else for (const line of lines) announce(line)
+}
+
+/** Once for each id: two open views may show the same thing, and a closed one may open again. */
+export function isFirstHeard(id: string): boolean {
+  const isFirst = !heard.has(id)
+  heard.add(id)
+  return isFirst
 }
 
 function addRegion(): HTMLElement {
