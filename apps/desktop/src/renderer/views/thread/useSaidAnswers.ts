@@ -1,18 +1,25 @@
 import { plainWords } from '@varlo/backend/lib/plainWords'
-import { useEffect, useState } from 'react'
+import { byOrder } from '@varlo/protocol/threadItems'
+import { useEffect, useRef } from 'react'
 import { saidLine } from '../../lib/chat/useSaidArrivals'
 import type { ShownThreadItem } from '../../lib/room/records'
-import { announceNews } from '../../lib/signals/announce'
-import { AnswerNews } from './answerNews'
+import { announceNews, isFirstHeard } from '../../lib/signals/announce'
 
-/** Says each of the agent's answers once, when it is finished. */
+/** Says each of the agent's answers once, when it is finished. `items` are all that is loaded, in any order. */
 export function useSaidAnswers(items: readonly ShownThreadItem[], harness: string): void {
-  const [news] = useState(() => new AnswerNews(Date.now()))
+  const earliest = useRef(Infinity)
   useEffect(() => {
-    const answers = news.take(items, Date.now())
+    if (items.length === 0) return
+    const { current: earliestBefore } = earliest
+    earliest.current = Math.min(...items.map(({ order }) => order))
+    const news = items
+      .filter(({ role, text, streaming }) => role === 'assistant' && text && !streaming)
+      .filter(({ itemId }) => isFirstHeard(itemId))
+      // Neither what was there when the thread opened, nor an older page.
+      .filter(({ order }) => order >= earliestBefore)
     announceNews(
-      answers.map(({ text = '' }) => saidLine(harness, plainWords(text))),
+      news.sort(byOrder).map(({ text = '' }) => saidLine(harness, plainWords(text))),
       'message',
     )
-  }, [items, harness, news])
+  }, [items, harness])
 }
