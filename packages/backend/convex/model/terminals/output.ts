@@ -4,9 +4,9 @@ import type { Doc, Id } from '../../_generated/dataModel'
 import type { MutationCtx, QueryCtx } from '../../_generated/server'
 import { utf8Length } from '../../lib/canvasShapes'
 import { getRow } from '../rows'
-import { type Chunk, chunksIn, PAGE_CHUNKS, rowsAfter } from './chunks'
+import { type Chunk, chunksIn, oldestFirst, PAGE_CHUNKS, rowsAfter } from './chunks'
 import { FRAME_STEP, framesOf, framingCost, keepFrame } from './frames'
-import { screenOf, sizeOf } from './terminals'
+import { isOver, screenOf, sizeOf } from './terminals'
 
 const CHUNK_BYTES = 32 * 1024
 const KEPT_BYTES = 4 * 1024 * 1024
@@ -68,7 +68,7 @@ export async function outputPage(
   afterSeq: number,
   limit?: number,
 ): Promise<OutputPage> {
-  const held = await (limit ? pageByCount(ctx, terminal._id, afterSeq, limit) : pageBySize(ctx, terminal._id, afterSeq))
+  const held = await (limit ? pageByCount(ctx, terminal, afterSeq, limit) : pageBySize(ctx, terminal._id, afterSeq))
   const chunks = [...(await inPlaceOfDropped(ctx, terminal._id, afterSeq, held)), ...held].slice(0, limit)
   const outputSeq = (await findHead(ctx, terminal._id))?.outputSeq ?? 0
   return {
@@ -96,9 +96,12 @@ async function inPlaceOfDropped(ctx: QueryCtx, terminalId: Id<'terminals'>, afte
   return [{ seq: first.seq - 1, data: frame.redraw, size: frame.size }]
 }
 
-async function pageByCount(ctx: QueryCtx, terminalId: Id<'terminals'>, afterSeq: number, limit: number) {
-  const rows = await rowsAfter(ctx, terminalId, afterSeq).take(limit)
-  return rows.flatMap((row) => chunksIn(row, afterSeq)).slice(0, limit)
+async function pageByCount(ctx: QueryCtx, terminal: Doc<'terminals'>, afterSeq: number, limit: number) {
+  const page: Chunk[] = []
+  for await (const chunk of oldestFirst(ctx, terminal._id, afterSeq, isOver(terminal) ? 1 : limit)) {
+    if (page.push(chunk) === limit) break
+  }
+  return page
 }
 
 /** An agent's redraws come as thousands of tiny chunks: by count, a screen would need hundreds of pages to open. */
