@@ -79,6 +79,20 @@ it('names those who left the team', async () => {
   await waitFor(() => expect(row.textContent).toContain('Ask @Scout'), PATIENCE)
 })
 
+it.each([
+  ['a long text', { body: `**Noon**\n\n${'so '.repeat(2000)}` }, /^Noon (so )+…$/],
+  ['a page', { format: 'html', body: '<style>p {}</style><p>Fares &amp; times' }, /^Fares & times$/],
+  [
+    'a message to a run',
+    { body: '<@run:run00000> go', addressedRuns: [{ runId: 'run00000', label: 'Codex' }] },
+    /^@Codex go$/,
+  ],
+  ['a file alone', { body: '' }, /^Sent an attachment$/],
+])('tells at the first stop of Tab what %s says', async (_what, fields, words) => {
+  await show(fields as Partial<Message>)
+  expect(screen.getByRole('button', { name: 'React' }).ariaDescription).toMatch(words)
+})
+
 it('stands on the left when a run that you drive posted it, and says so before you delete it', async () => {
   const calls = watchCalls()
   const { row } = await show({ author: ana(), asRun: { runId: 'run' as Id<'runs'>, label: 'Codex' }, replyCount: 2 })
