@@ -40,6 +40,7 @@ export function Sidebar(teamChoice: TeamChoice) {
           icon="search"
           label="Search messages"
           pressed={route.name === 'search'}
+          data-beside-writing
           onClick={() => nav.go({ name: 'search', query: '' })}
         />
         <IconButton icon="plus" label="New task" onClick={() => setDialog({ name: 'newTask' })} />
