@@ -14,7 +14,7 @@ import type { SearchSpec } from '../../lib/navigation/routes'
 import { useSteadyHandlers, useSteadyValue } from '../../lib/react/useSteady'
 import type { Channel, ChannelId, MessageId } from '../../lib/room/records'
 import { useAct, useSession, useZozuQuery } from '../../lib/session'
-import { announce } from '../../lib/signals/announce'
+import { announce, isFirstHeard } from '../../lib/signals/announce'
 import { CallArea } from '../call/CallArea'
 import { channelTitle, filesNote, runWarnings } from './channelWords'
 import { ChannelHeader } from './header/ChannelHeader'
@@ -85,7 +85,11 @@ export function ChannelView({ channelId, channel, focus, visit, search, browserV
     place.toRow(rowId, 'middle')
     highlight(rowId)
     // The focus stays in the message box.
-    if (firstSeen) announce(lineOf(firstSeen))
+    if (firstSeen) {
+      announce(lineOf(firstSeen))
+      // What came while an older stretch was open would be told as news, too.
+      isFirstHeard(firstSeen.messageId)
+    }
     done()
   })
 
