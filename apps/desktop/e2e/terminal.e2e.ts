@@ -32,6 +32,7 @@ it("lets the driver's keys and one screen's answers reach a real program, until 
   for (const { page } of [ana, ben]) await openUnfiledTerminal(page, 'Probe')
   await shows(ana.page, 'Keyboard on')
   await shows(ben.page, 'Keyboard off: Ana is in control')
+  expect(await ana.page.locator('.terminal-keyboard').ariaSnapshot()).toBe('- status: Keyboard on')
   expect(await bensKeyboard.jsonValue()).toEqual(['Keyboard off', 'Keyboard off: Ana is in control'])
 
   // The program is as large as the driver's screen.
