@@ -12,6 +12,7 @@ import type { CommentPin } from '../../../lib/room/records'
 import { pickOccurrence, type QuoteAnchor } from '../sync/quotes'
 import { TABLE_CELLS } from './tableCells'
 import { TypedTaskItem } from './typedTask'
+import './undoneLines'
 
 const CONTEXT_POSITIONS = 200
 const NOT_IN_DOC = -1
