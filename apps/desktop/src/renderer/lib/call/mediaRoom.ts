@@ -53,6 +53,8 @@ export function createMediaRoom(listener: RoomListener): Room {
   const room = new Room({
     adaptiveStream: true,
     dynacast: true,
+    // It would hang up before the window does, and end the call here without a word to the room.
+    disconnectOnPageLeave: false,
     audioCaptureDefaults: { ...VOICE_PROCESSING },
     audioOutput: fakeMedia ? undefined : { deviceId: savedDevice('audiooutput') },
   })
