@@ -31,6 +31,14 @@ it.each([
   expect(writeMarkdown(editor.state.doc)).toBe(after)
 })
 
+it('puts a new line in place of thousands of items without holding the window', () => {
+  const { editor } = openEditor(`- ¦a\n${'- b\n'.repeat(8000)}- ¦c\n`)
+  const start = performance.now()
+  typeInto(editor.view, '\n')
+  expect(performance.now() - start).toBeLessThan(1500)
+  expect(writeMarkdown(editor.state.doc)).toBe('-\n- c\n')
+})
+
 it('keeps what others have written beside the new line when Ctrl+Z takes it back', () => {
   const { editor, show } = openEditor('¦a\n\n- b\n- ¦c\n')
   typeInto(editor.view, '\n')
