@@ -19,13 +19,32 @@ export function changesBetween(before: readonly string[], after: readonly string
   while (start < shorter && before[start] === after[start]) start++
   let end = 0
   while (end < shorter - start && before.at(-1 - end) === after.at(-1 - end)) end++
-  const middle = changedWords(before.slice(start, before.length - end), after.slice(start, after.length - end))
+  const [lines, newLines] = [before.slice(start, before.length - end), after.slice(start, after.length - end)]
+  const changes = changedWords(lines, newLines)
+  const inPlace = lines.length === newLines.length ? changesInPlace(lines, newLines) : changes
+  // Of several empty items in a row, say, each is the one at its place.
+  const middle = countLines(inPlace) <= countLines(changes) ? inPlace : changes
   return middle.map(({ from, to, newFrom, newTo }) => ({
     from: start + from,
     to: start + to,
     newFrom: start + newFrom,
     newTo: start + newTo,
   }))
+}
+
+function changesInPlace(lines: string[], newLines: string[]): Change[] {
+  const changes: Change[] = []
+  for (const [at, line] of lines.entries()) {
+    if (line === newLines[at]) continue
+    const last = changes.at(-1)
+    if (last?.to === at) last.to = last.newTo = at + 1
+    else changes.push({ from: at, to: at + 1, newFrom: at, newTo: at + 1 })
+  }
+  return changes
+}
+
+function countLines(changes: Change[]): number {
+  return changes.reduce((sum, { from, to, newFrom, newTo }) => sum + to - from + newTo - newFrom, 0)
 }
 
 /** The same for words and the ends of lines. Seen from the end, that of a new line would pass for that of the line above. */
