@@ -69,7 +69,7 @@ export function writeBehind(block: Node, after?: { block: Node; markdown: string
 
 /** Nothing else in a list begins at the left. */
 export function withMarks(list: string, bullet: string): string {
-  return list.replace(/^-/gm, bullet).replace(/^(\d+)\./gm, '$1)')
+  return list.replace(/(^|\n)-/g, `$1${bullet}`).replace(/(^|\n)(\d+)\./g, '$1$2)')
 }
 
 /** Only a list may follow its item's words on the next line, and only one that can't be taken for more of them. */

@@ -12,6 +12,7 @@ it.each([
   ['the text ends at the caret and goes on', 'one\n|', 'one\n|two\n'],
   ['its line loses a blank, and the next changes', '- a\n- b |\n- c\n', '- a\n- b|\n- c!\n- d\n'],
   ['its list gets other marks, and the next item changes', '* a\n* b|\n* c\n', '- a\n- b|\n- c!\n'],
+  ['its paragraph and the one above change places', 'one\n\ntw|o\n', 'tw|o\n\none\n'],
   ['the line above changes, and its own gets an end', 'one \ntwo|', 'one\ntwo|\n'],
 ])('keeps a place where it was when %s', (_what, before, after) => {
   const moved = movedPlace(before.indexOf('|'), before.replace('|', ''), after.replace('|', ''))
@@ -41,6 +42,7 @@ it.each([
   ['the start, and a paragraph to come', 'a\n\nb\n', 'a\n\nb\n\n', 'A\n\nb\n', 'A\n\nb\n\n'],
   ['a line and the place behind it', 'a\n', 'a, mine\n', 'a\n\ntheirs\n', 'a, mine\n\ntheirs\n'],
   ['a line that is still written', '- a\n- b \n', '- a\n- b c\n', '- a!\n- b\n', '- a!\n- b c\n'],
+  ['a paragraph that has changed places with another', 'a\n\nb\n', 'a\n\nb!\n', 'b\n\na\n', 'b!\n\na\n'],
   ['the same line', 'a\n', 'a, mine\n', 'a, theirs\n', undefined],
   ['a line that is gone', 'a\n\nb\n', 'a\n\nb!\n', 'a\n', undefined],
 ])('puts together what two people wrote at %s', (_where, base, mine, theirs, expected) => {

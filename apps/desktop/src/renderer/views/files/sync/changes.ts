@@ -22,8 +22,8 @@ export function changesBetween(before: readonly string[], after: readonly string
   const [lines, newLines] = [before.slice(start, before.length - end), after.slice(start, after.length - end)]
   const changes = changedWords(lines, newLines)
   const inPlace = lines.length === newLines.length ? changesInPlace(lines, newLines) : changes
-  // Of several empty items in a row, say, each is the one at its place.
-  const middle = countLines(inPlace) <= countLines(changes) ? inPlace : changes
+  // Of several empty items, say, each is the one at its place.
+  const middle = keptLines(lines, inPlace) === keptLines(lines, changes) ? inPlace : changes
   return middle.map(({ from, to, newFrom, newTo }) => ({
     from: start + from,
     to: start + to,
@@ -43,8 +43,8 @@ function changesInPlace(lines: string[], newLines: string[]): Change[] {
   return changes
 }
 
-function countLines(changes: Change[]): number {
-  return changes.reduce((sum, { from, to, newFrom, newTo }) => sum + to - from + newTo - newFrom, 0)
+function keptLines(lines: string[], changes: Change[]): string {
+  return [{ to: 0 }, ...changes].flatMap(({ to }, index) => lines.slice(to, changes[index]?.from)).join('')
 }
 
 /** The same for words and the ends of lines. Seen from the end, that of a new line would pass for that of the line above. */
