@@ -154,7 +154,7 @@ it('goes on in what was just made, so that the next words make nothing more, als
     const file = (await ana.query(api.files.list, { projectId })).find((one) => one.name === name)
     return file && (await ana.query(api.files.get, { fileId: file.fileId }))?.content
   }
-  const plan = '# Plan\n\nTo do\n\n- first\n\n* [ ] Book the pier\n* [ ] Ask Ben\n'
+  const plan = '# Plan\n\nTo do\n\n- first\n- [ ] Book the pier\n- [ ] Ask Ben\n'
   await expect.poll(() => textOf('Plan.md')).toBe(plan)
 
   // The rich editor can't keep this name, so the Doc opens as its source.
