@@ -3,6 +3,7 @@ import { describe, expect, it } from 'vitest'
 import { type MentionableRun, runMentionables } from '../convex/lib/mentionables'
 import { decodeWithPicks, encodeMentions, type Mentionable, type MentionPick, putBack } from '../convex/lib/mentions'
 import { mentionsEveryone } from '../convex/lib/mentionTokens'
+import { asksSomething } from '../convex/lib/questions'
 
 const candidates: Mentionable[] = [
   { memberId: 'member01', name: 'Ops', kind: 'person' },
@@ -111,4 +112,15 @@ it.each([
   ['a.txt', 'Image/SVG+XML; charset=utf-8', 1, "a.txt: SVG files aren't supported. Use PNG instead."],
 ])('the file %s of type %s and %d bytes: %s', (name, type, size, verdict) => {
   expect(attachmentProblem({ name, type, size }) ?? attachmentKind({ name, type })).toBe(verdict)
+})
+
+it.each([
+  ['**Old or new?** I can do both.', true],
+  ['Is it https://staging.example?', true],
+  ['用旧的？OK', true],
+  ['https://ci.example/?run=7 is green', false],
+  ['`a ? b : c`\n```\nReally?\n```\nfails', false],
+  ['> Old or new?\n\nNew', false],
+])('whether it asks something: %j', (body, isQuestion) => {
+  expect(asksSomething({ body, format: 'markdown' })).toBe(isQuestion)
 })

@@ -12,6 +12,12 @@ export function quotedStretches(text: string): Stretch[] {
   return [...codeStretches(text), ...addresses]
 }
 
+export function withoutCode(text: string): string {
+  const stretches = codeStretches(text).sort((a, b) => a.start - b.start)
+  const ends = [0, ...stretches.map(({ end }) => end)]
+  return ends.map((end, index) => text.slice(end, stretches[index]?.start)).join('')
+}
+
 function codeStretches(text: string): Stretch[] {
   const found: Stretch[] = []
   let fence: { marks: string; start: number } | undefined

@@ -104,6 +104,7 @@ export const messagesTables = {
     number: v.optional(v.number()),
   })
     .index('by_channel_author', ['channelId', 'authorId', 'byRun', 'seq'])
+    .index('by_thread_author', ['channelId', 'rootId', 'authorId', 'byRun', 'seq'])
     .index('by_channel_seq', ['channelId', 'seq'])
     .index('by_root_seq', ['rootId', 'seq']),
 
