@@ -24,6 +24,9 @@ export interface SavedConfig {
   unrevoked?: SavedSignIn[]
 }
 
+/** For an agent that has a key, where no room was saved or runs on this computer. */
+export const NEEDS_ADDRESS = "An agent's key needs the address of its room beside it, in VARLO_URL."
+
 export function configPath(env: Env): string {
   return join(cliHome(env), 'cli.json')
 }

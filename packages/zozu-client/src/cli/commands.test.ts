@@ -36,6 +36,11 @@ describe('signed out', () => {
     }
   })
 
+  it('an agent with a key alone is told that it lacks the address', async () => {
+    const { stderr } = await varlo({ ...newComputer(), VARLO_AGENT_KEY: 'vra_x' }, 'wait')
+    expect(stderr).toMatch(/^not_configured: .* VARLO_URL\.\n$/)
+  })
+
   it('a mistake in the words is JSON too where that was asked for', async () => {
     for (const words of [
       ['--json', 'wait', '--tmeout', '5s'],
@@ -65,6 +70,9 @@ describe('signed out', () => {
     ]) {
       expect((await varlo(env, ...words)).stderr).toMatch(new RegExp(`^${code}: .*\nvarlo-bridge reply MESSAGE_ID <<`))
     }
+    expect((await varlo(env, 'guide')).stdout).toMatch(
+      /^This terminal's run .* not for this run.*\n\nYou are a member/s,
+    )
     await bridge.close()
     expect((await varlo(env, 'wait')).stderr).not.toContain('varlo-bridge')
   })

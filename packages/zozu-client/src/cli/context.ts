@@ -4,7 +4,7 @@ import { withoutBallast } from '@varlo/protocol/withoutBallast'
 import { startingLocalRoom } from '../builtInRoom'
 import type { Fetch } from '../client/requests'
 import { isCliSignInToken, ZozuClient } from '../client/zozuClient'
-import { zozuCredentials } from '../config'
+import { NEEDS_ADDRESS, zozuCredentials } from '../config'
 import { CliError } from '../errors'
 import type { Env } from '../home'
 import { isHeardByBridge } from '../joined/bridgeRun'
@@ -44,6 +44,7 @@ export function commandContext(io: Io, json: () => boolean) {
 
   async function makeClient(code = 'not_configured', refusal?: string): Promise<ZozuClient> {
     const { url, key } = await zozuCredentials(env)
+    if (key && !url) throw new CliError(code, NEEDS_ADDRESS)
     if (!url || !key) throw new CliError(code, refusal ?? (await notSignedIn(env)))
     return new ZozuClient({ url, key, fetch: surroundings.fetch })
   }

@@ -1,6 +1,7 @@
 import { startingLocalRoom } from '../builtInRoom'
 import { ZozuClient } from '../client/zozuClient'
-import { zozuCredentials } from '../config'
+import { NEEDS_ADDRESS, zozuCredentials } from '../config'
+import { CliError } from '../errors'
 import type { Env } from '../home'
 import { startChannel } from './channel'
 import { createZozuMcpServer } from './server'
@@ -9,7 +10,8 @@ import { standardTransport } from './serverTransport'
 /** Serves until standard input ends. False when there is no credential to serve with. */
 export async function runStdio(env: Env, argv: string[]): Promise<boolean> {
   const { url, key } = await zozuCredentials(env)
-  if (!url || !key) return false
+  if (!key) return false
+  if (!url) throw new CliError('not_configured', NEEDS_ADDRESS)
   const client = new ZozuClient({ url, key, fetch: startingLocalRoom(env) })
   const channel = argv.includes('--channel') || env.VARLO_MCP_CHANNEL === '1'
   let stopChannel: (() => void) | undefined

@@ -131,6 +131,7 @@ it('ends with its input, and without a credential says how to get one', () => {
   const run = (env: object, input = '') =>
     spawnSync('varlo-mcp', { env: { ...newComputer(), ...env }, input, encoding: 'utf8' })
   expect(run({})).toMatchObject({ status: 1, stderr: expect.stringMatching(/^varlo-mcp needs a sign-in/) })
+  expect(run({ VARLO_AGENT_KEY: 'vra_x' })).toMatchObject({ status: 1, stderr: expect.stringContaining('VARLO_URL') })
   const { status, stdout } = run(
     { VARLO_URL: 'https://room.example.com', VARLO_AGENT_KEY: 'vra_x' },
     'noise\n{"jsonrpc":"2.0","id":1,"method":"events/list","params":[]}\n',
