@@ -1,23 +1,15 @@
 import type { Doc } from '../../_generated/dataModel'
 import type { QueryCtx } from '../../_generated/server'
-import { getRow } from '../rows'
 
 type Message = Doc<'messages'>
 
 /** A member, or a run that speaks for one. */
-export type Writer = Pick<Message, 'authorId' | 'asRun'>
+type Writer = Pick<Message, 'authorId' | 'asRun'>
 
-/** What someone wrote last before a message in the same thread, or else in the channel itself. */
-export async function lastWordsOf(
-  ctx: QueryCtx,
-  writer: Writer,
-  message: Message,
-  beforeSeq = message.seq,
-): Promise<Message | null> {
-  const mark = await marksOf(ctx, writer, { ...message, seq: beforeSeq }).first()
-  if (mark) return messageAt(ctx, mark)
-  const root = message.rootId && (await getRow(ctx, message.rootId))
-  return root && root.seq < beforeSeq && isBy(root, writer) ? root : null
+/** What someone wrote last before a message among the replies of the same thread, or else in the channel itself. */
+export async function lastWordsOf(ctx: QueryCtx, writer: Writer, message: Message): Promise<Message | null> {
+  const mark = await marksOf(ctx, writer, message).first()
+  return mark && messageAt(ctx, mark)
 }
 
 /** Whether someone posted more than `most` times there since then. */
@@ -45,8 +37,4 @@ function messageAt(ctx: QueryCtx, { channelId, rootId, seq }: Doc<'messageMarks'
         q.eq('channelId', channelId).eq('inChannel', true).eq('seq', seq),
       )
   return there.first()
-}
-
-function isBy(message: Message, { authorId, asRun }: Writer): boolean {
-  return message.authorId === authorId && message.asRun?.runId === asRun?.runId
 }

@@ -7,7 +7,8 @@ import { memberIdsIn } from '../channels/access'
 import { getMember } from '../members/members'
 import { getRow } from '../rows'
 import type { Located } from './access'
-import { hasPostedMore, lastWordsOf, type Writer } from './lastWords'
+import { findAlert } from './alerts'
+import { hasPostedMore, lastWordsOf } from './lastWords'
 
 // After more than these in one place, only its name reaches an agent: two that always ask back would never stop.
 const MOST_POSTS_A_DAY = 5
@@ -26,41 +27,36 @@ export async function isMeantFor(
   agent: Doc<'members'>,
   { message, channel }: Located,
 ): Promise<boolean> {
-  const { rootId, relayed, postedAt } = message
+  const { rootId, relayed, authorId, postedAt } = message
   if (relayed) return false
   const { kind, runs = [] } = channel
   const isGroup = kind !== 'direct' || (await memberIdsIn(ctx, channel._id)).length + runs.length > 2
   // A post that begins something in a channel reaches only those who chose to hear all.
   if (!isGroup || (!rootId && kind !== 'direct')) return true
   if (rootId && (await getRow(ctx, rootId)).authorId === agent._id) return true
-  const self = { authorId: agent._id }
-  const own = await lastWordsOf(ctx, self, message)
+  const own = await lastWordsOf(ctx, { authorId: agent._id }, message)
   if (!own) return false
   if (names(own, message)) return true
-  const isTalkative = await hasPostedMore(ctx, self, message, MOST_POSTS_A_DAY, postedAt - DAY_MS)
-  if (isTalkative || namesAnyone(message)) return false
-  if (await isWaiting(ctx, message, own, message)) return true
-  // Whoever has answered a question or a request is asked the next one, too.
-  return asksSomething(message) && isWaiting(ctx, message, await lastWordsOf(ctx, message, message, own.seq), own)
+  // What an outsider asked there isn't the agent's question.
+  if (own.relayed || namesAnyone(message)) return false
+  if (await hasPostedMore(ctx, own, message, MOST_POSTS_A_DAY, postedAt - DAY_MS)) return false
+  // Whoever hasn't heard these words may still answer them, but asks somebody else: agents that each ask a person
+  // something would all wake one another.
+  if (!(await findAlert(ctx, own._id, authorId))) return asksSomething(own) && !asksSomething(message)
+  return asksSomething(message) || isWaiting(ctx, own, message)
 }
 
-/** Whether whoever wrote these last words waits for the other's, in the same thread or channel as the message. */
-async function isWaiting(
-  ctx: QueryCtx,
-  message: Message,
-  last: Message | null,
-  other: Writer,
-  turns = MOST_POSTS_A_DAY,
-): Promise<boolean> {
-  if (!last || last.relayed || turns === 0) return false
+/** Whether whoever wrote these last words waits for the other's. */
+async function isWaiting(ctx: QueryCtx, last: Message, other: Message, turns = MOST_POSTS_A_DAY): Promise<boolean> {
   if (asksSomething(last) || names(last, other)) return true
-  const question = await lastWordsOf(ctx, other, message, last.seq)
+  const question = turns > 0 && (await lastWordsOf(ctx, other, last))
   if (!question || !asksSomething(question)) return false
   // An answer to the other's question leaves open what its writer waited for before.
-  return isWaiting(ctx, message, await lastWordsOf(ctx, last, message, question.seq), other, turns - 1)
+  const before = await lastWordsOf(ctx, last, question)
+  return before !== null && isWaiting(ctx, before, other, turns - 1)
 }
 
-function names({ body, format }: Message, { authorId, asRun }: Writer): boolean {
+function names({ body, format }: Message, { authorId, asRun }: Message): boolean {
   const { memberIds, runIds } = namedIn(body, format)
   return memberIds.includes(authorId) || runIds.includes(asRun?.runId ?? '')
 }
