@@ -40,10 +40,11 @@ export async function isMeantFor(
   // What an outsider asked there isn't the agent's question.
   if (own.relayed || namesAnyone(message)) return false
   if (await hasPostedMore(ctx, own, message, MOST_POSTS_A_DAY, postedAt - DAY_MS)) return false
-  // Whoever hasn't heard these words may still answer them, but asks somebody else: agents that each ask a person
-  // something would all wake one another.
-  if (!(await findAlert(ctx, own._id, authorId))) return asksSomething(own) && !asksSomething(message)
-  return asksSomething(message) || isWaiting(ctx, own, message)
+  const isHeard = (await findAlert(ctx, own._id, authorId)) !== null
+  if (isHeard) return asksSomething(message) || isWaiting(ctx, own, message)
+  // It may still be the answer. A question is for somebody else, though: agents that each end with one to a person would
+  // all wake one another.
+  return asksSomething(own) && !asksSomething(message)
 }
 
 /** Whether whoever wrote these last words waits for the other's. */
