@@ -156,6 +156,7 @@ it('goes on in what was just made, so that the next words make nothing more, als
   }
   const plan = '# Plan\n\nTo do\n\n- first\n- [ ] Book the pier\n- [ ] Ask Ben\n'
   await expect.poll(() => textOf('Plan.md')).toBe(plan)
+  await press(page, 'Escape')
 
   // The rich editor can't keep this name, so the Doc opens as its source.
   await make('New', 'For <name>')

@@ -162,9 +162,8 @@ function stayingTab(goToBubble: () => void): Extension {
     // Behind the keys of lists and tables.
     priority: 1,
     addKeyboardShortcuts: () => ({
-      Tab({ editor }) {
-        // Whoever has chosen items means to indent them, and may press it once too often.
-        if (!editor.isActive('listItem') && !editor.isActive('taskItem')) goToBubble()
+      Tab() {
+        goToBubble()
         return true
       },
     }),
