@@ -10,6 +10,7 @@ import {
   openFiles,
   openTeam,
   postNumbered,
+  readAll,
   shows,
 } from './support'
 
@@ -80,7 +81,7 @@ it('copies all that lies between a click and a far click with Shift, without the
   const { channelId } = await channelNamed(ana)
   await postNumbered(ana, channelId, 60)
   await postNumbered(ben, channelId, 60, 61)
-  await ana.mutation(api.channels.markRead, { channelId })
+  await readAll(ana, channelId)
   const box = await openChannel(page)
   const list = messageList(page)
   const scrollTo = async (top: number) => {

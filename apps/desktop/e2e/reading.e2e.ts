@@ -11,6 +11,7 @@ import {
   openSettings,
   openTeam,
   postNumbered,
+  readAll,
   shows,
 } from './support'
 
@@ -104,7 +105,7 @@ it('opens at a linked message far back, and stays in place while pages and posts
   const ids = await postNumbered(ben, channelId, 30)
   await ben.mutation(api.messages.post, { channelId, body: 'Message 31', replyTo: ids[0], alsoInChannel: true })
   ids.push(...(await postNumbered(ben, channelId, 99, 32)))
-  await ana.mutation(api.channels.markRead, { channelId })
+  await readAll(ana, channelId)
   const list = messageList(page)
   const link = `varlo-room://open/team/${teamId}/channel/${channelId}`
   const expectInMiddle = async (text: string) => {
@@ -155,7 +156,7 @@ it('keeps to its end when a panel or a smaller window makes the lines wrap anew'
   const { channelId } = await channelNamed(ana)
   for (let count = 0; count < 30; count++)
     await ben.mutation(api.messages.post, { channelId, body: 'word '.repeat(40) })
-  await ana.mutation(api.channels.markRead, { channelId })
+  await readAll(ana, channelId)
   await openChannel(ana.page)
   const list = messageList(ana.page)
   await expect.poll(() => lastInSight(list)).toBe(30)

@@ -2,7 +2,7 @@ import { api } from '@varlo/backend/api'
 import type { Id } from '@varlo/backend/dataModel'
 import type { Locator, Page } from 'playwright-core'
 import { vi } from 'vitest'
-import type { Teammate } from './openTeam'
+import type { Teammate, TeammateInWindow } from './openTeam'
 
 const PRESS_MS = 3000
 
@@ -20,6 +20,13 @@ export async function postNumbered(member: Teammate, channelId: Id<'channels'>, 
     ids.push(await member.mutation(api.messages.post, { channelId, body: `Message ${number}` }))
   }
   return ids
+}
+
+/** Waits until the window knows of it, too: it opens a conversation at the first unread message. */
+export async function readAll({ page, mutation }: TeammateInWindow, channelId: Id<'channels'>): Promise<void> {
+  await mutation(api.channels.markRead, { channelId })
+  const unread = page.locator('.sidebar').getByText(/\d unread/)
+  await unread.first().waitFor({ state: 'detached' })
 }
 
 /** Goes there by the sidebar, and answers the message box. */

@@ -1,6 +1,6 @@
 export * from './accessibility'
 export * from './attach'
-export { actOn, channelNamed, messageList, messageSaying, openChannel, postNumbered } from './channels'
+export { actOn, channelNamed, messageList, messageSaying, openChannel, postNumbered, readAll } from './channels'
 export * from './computer'
 export * from './controls'
 export * from './files'
