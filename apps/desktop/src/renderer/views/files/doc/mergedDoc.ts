@@ -169,6 +169,9 @@ function claimOf({ from, to, newFrom, newTo }: Change, base: Node, after: Node, 
   if (isByLines)
     return { from: line.isTextblock ? $from.before() : from, to: $to.parent.isTextblock ? $to.after() : to }
   const words = base.textBetween(from, to)
+  // Whoever writes on in a line and removes the next one has removed the place behind its last word, too.
+  const isLineGone = words.trim() !== '' && $to.parent.isTextblock && !$from.sameParent($to)
+  if (isLineGone) return { from, to: to + 1 }
   const newWords = after.textBetween(newFrom, newTo)
   // Else someone goes on with their first word, or begins another before it.
   const isAnew = words.includes(' ') || (words[0] !== newWords[0] && !newWords.endsWith(words))
