@@ -1,4 +1,4 @@
-import type { Node } from '@tiptap/pm/model'
+import { Fragment, type Node } from '@tiptap/pm/model'
 import { type Mappable, Step, StepResult } from '@tiptap/pm/transform'
 
 /** Makes items notes or tasks, all in one step: with one for each, a long list would hold the window up for seconds. */
@@ -36,10 +36,11 @@ export class ItemKinds extends Step {
 
   /** A block without such items stays the same one, and so keeps its spelling. */
   private changed(block: Node, place: number): Node {
-    let { content } = block
-    block.forEach((child, offset, index) => {
-      if (!child.isTextblock) content = content.replaceChild(index, this.changed(child, place + 1 + offset))
+    const children: Node[] = []
+    block.forEach((child, offset) => {
+      children.push(child.isTextblock ? child : this.changed(child, place + 1 + offset))
     })
-    return (this.kinds.get(place) ?? block).copy(content)
+    const isSame = children.every((child, index) => child === block.child(index))
+    return (this.kinds.get(place) ?? block).copy(isSame ? block.content : Fragment.from(children))
   }
 }
