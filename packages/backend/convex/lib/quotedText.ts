@@ -13,7 +13,7 @@ export function quotedStretches(text: string): Stretch[] {
 }
 
 export function withoutCode(text: string): string {
-  const stretches = codeStretches(text).sort((a, b) => a.start - b.start)
+  const stretches = codeStretches(text)
   const ends = [0, ...stretches.map(({ end }) => end)]
   return ends.map((end, index) => text.slice(end, stretches[index]?.start)).join('')
 }

@@ -12,8 +12,8 @@ export function writeBlock(block: Node): string {
   return text
 }
 
-export function isList(block: Node | undefined): boolean {
-  return block !== undefined && LISTS.includes(block.type.name)
+export function isList(block: Node | null | undefined): boolean {
+  return LISTS.includes(block?.type.name ?? '')
 }
 
 /** A list's marks, less its numbers. */
