@@ -7,7 +7,16 @@ import { TokenVerifier } from 'livekit-server-sdk'
 import { expect, it, onTestFinished } from 'vitest'
 import { api, internal } from '../convex/_generated/api'
 import { DAY_MS, MINUTE_MS } from '../convex/lib/durations'
-import { addAgentWithKey, CALL_SETTINGS, callWithNotes, pairMachine, refusalOf, type TestMember, talkingTeam } from '.'
+import {
+  addAgentWithKey,
+  CALL_SETTINGS,
+  callWithNotes,
+  copyRow,
+  pairMachine,
+  refusalOf,
+  type TestMember,
+  talkingTeam,
+} from '.'
 
 const verifier = new TokenVerifier(CALL_SETTINGS.LIVEKIT_API_KEY, CALL_SETTINGS.LIVEKIT_API_SECRET)
 
@@ -153,6 +162,15 @@ it('a proposal waits in the Inbox of its owner, or of everyone in the call, unti
     { status: 'dismissed', answeredBy: { name: 'Ana' } },
     { status: 'accepted', answeredBy: { name: 'Cy' }, taskId },
   ])
+})
+
+it('a proposal stays in the Inbox of its owner behind hundreds for others', async () => {
+  const { room, ana, ben, general } = await callingTeam()
+  const tasks = [ben, ana].map(({ name, memberId }) => ({ title: `For ${name}`, ownerId: memberId }))
+  const { proposalIds } = await callWithNotes(room, ana, general, tasks, { isPrivate: false })
+  await copyRow(room, 'callProposals', proposalIds[1] ?? expect.fail(), 300, () => ({}))
+  const { proposals } = await ben.query(api.inbox.get, {})
+  expect(proposals.map(({ title }) => title)).toEqual(['For Ben'])
 })
 
 it('a task from a private call, and what its run does, stay in that conversation', async () => {

@@ -1,5 +1,6 @@
 export * from './support/callbacks'
 export * from './support/calls'
+export * from './support/copies'
 export * from './support/machines'
 export * from './support/rooms'
 export * from './support/talk'

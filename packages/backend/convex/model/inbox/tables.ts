@@ -18,7 +18,7 @@ export const inboxTables = {
     phase: oneOf('waiting', 'going', 'ended'),
     since: v.number(),
   })
-    .index('by_member_phase', ['memberId', 'phase', 'since'])
+    .index('by_member_phase_waits', ['memberId', 'phase', 'waits', 'since'])
     .index('by_team_lead_phase', ['teamId', 'lead', 'phase', 'since'])
     .index('by_item', ['taskId', 'runId']),
 
