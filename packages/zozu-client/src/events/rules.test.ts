@@ -104,6 +104,18 @@ describe('a board', () => {
     expect(eventsOf(new BoardChanges([], 0, readyOnly), boards).map(({ data }) => data.change)).toEqual(changes)
   })
 
+  it.each([
+    ['all tasks, tells of an old one that is moved there', {}, ['moved', 'new']],
+    ['no room for some, takes an old one for one of those', { isEdge: true }, ['new']],
+  ])('that shows %s', (_what, edge, told) => {
+    const old = card({ taskId: 'old', createdAt: 5, ...edge })
+    const last = card({ taskId: 'last', createdAt: 8 })
+    const closed = card({ taskId: 'last', createdAt: 8, closedAt: 9 })
+    const next = [card({ taskId: 'moved', createdAt: 2 }), old, closed, card({ taskId: 'new', createdAt: 9 })]
+    const events = eventsOf(new BoardChanges([old, last], 0, true), [next])
+    expect(events.map(({ data }) => data.taskId)).toEqual(told)
+  })
+
   it('gives a task that leaves and returns a new event id', () => {
     const [first, second] = eventsOf(new BoardChanges([], 7), [[card()], [], [card()]])
     expect([first?.cursor, second?.data.change, first?.eventId === second?.eventId]).toEqual([

@@ -15,15 +15,16 @@ export function needsOf(ctx: QueryCtx, taskId: Id<'tasks'>): Promise<Need[]> {
     .take(MAX_NEEDS)
 }
 
-/** All of a team's plans in one read, by the task that waits. */
+/** All of a team's plans in one read, by the task that waits. Without one that is open, a task would seem ready. */
 export async function needsInTeam(ctx: QueryCtx, teamId: Id<'teams'>): Promise<Map<Id<'tasks'>, Need[]>> {
-  const newest = await ctx.db
+  const openFirst = await ctx.db
     .query('taskNeeds')
-    .withIndex('by_team', (q) => q.eq('teamId', teamId))
-    .order('desc')
+    .withIndex('by_team_closed', (q) => q.eq('teamId', teamId))
     .take(MAX_TEAM_NEEDS)
   const byTask = new Map<Id<'tasks'>, Need[]>()
-  for (const need of newest.reverse()) byTask.set(need.taskId, [...(byTask.get(need.taskId) ?? []), need])
+  for (const need of openFirst.sort((a, b) => a._creationTime - b._creationTime)) {
+    byTask.set(need.taskId, [...(byTask.get(need.taskId) ?? []), need])
+  }
   return byTask
 }
 

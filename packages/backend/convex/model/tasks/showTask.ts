@@ -38,6 +38,8 @@ export interface TaskCard extends TaskSummary {
   /** It is open, and every task that it needs is closed. */
   ready: boolean
   needs: { taskId: Id<'tasks'>; closed: boolean }[]
+  /** Past it the board has left out others like it, open or closed, for want of room. */
+  isEdge?: true
 }
 
 export interface TaskDetail extends TaskCard {
