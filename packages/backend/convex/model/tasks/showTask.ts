@@ -38,7 +38,7 @@ export interface TaskCard extends TaskSummary {
   /** It is open, and every task that it needs is closed. */
   ready: boolean
   needs: { taskId: Id<'tasks'>; closed: boolean }[]
-  /** Past it the board has left out others like it, open or closed, for want of room. */
+  /** Behind it the board has left out others, open or closed as it is, for want of room. */
   isEdge?: true
 }
 
