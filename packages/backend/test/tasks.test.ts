@@ -129,11 +129,14 @@ describe('a board', () => {
   })
 })
 
-it('a task that waits can be chosen behind any number of done ones', async () => {
+it.each([
+  ['settled', 1],
+  ['done', undefined],
+])('a task that waits can be chosen behind any number of %s ones', async (_state, settledAt) => {
   const { room, ana } = await openWorkshop()
   const waitingId = await ana.mutation(api.tasks.create, { title: 'Waiting' })
   const doneId = await ana.mutation(api.tasks.create, { title: 'Done' })
-  await room.run(({ db }) => db.patch(doneId, { settledAt: 1, column: 'done', boardOrder: room.now() }))
+  await room.run(({ db }) => db.patch(doneId, { settledAt, column: 'done', boardOrder: room.now() }))
   await copyRow(room, 'tasks', doneId, 300, (index) => ({ workChangedAt: room.now() + index }))
   for (const query of [api.tasks.openChoices, api.tasks.mentionChoices]) {
     const choices = await ana.query(query, {})

@@ -30,9 +30,6 @@ const COLUMN_OF: Record<TaskState, Column> = {
 const URGENCY: Record<Column, number> = { needs_someone: 3, working: 2, not_started: 1, done: 0 }
 const ABOVE_ANY_TIME = 1e14
 
-/** The `boardOrder` from which on tasks aren't done. */
-export const ABOVE_ALL_DONE = ABOVE_ANY_TIME
-
 export function stateOf(runs: Pick<Doc<'runs'>, 'state' | 'stopConfirmation'>[]): TaskState {
   return runs.map(workStateOf).toSorted((one, other) => PRECEDENCE[one] - PRECEDENCE[other])[0] ?? 'not_started'
 }
