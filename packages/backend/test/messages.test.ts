@@ -329,7 +329,7 @@ describe('search', () => {
     const newestFirst: string[] = []
     for (let day = 0; day < 25; day++) {
       newestFirst.unshift(await post(ana, 'The lighthouse'))
-      await room.advance(DAY_MS)
+      await room.sleep(DAY_MS)
     }
     const [text = expect.fail()] = await room.run(({ db }) => db.query('messageTexts').order('desc').take(1))
     await copyRow(room, 'messageTexts', text._id, 9_000, (index) => {

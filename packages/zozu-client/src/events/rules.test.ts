@@ -105,14 +105,16 @@ describe('a board', () => {
   })
 
   it.each([
-    ['all tasks, tells of an old one that is moved there', {}, ['moved', 'new']],
-    ['no room for some, takes an old one for one of those', { isEdge: true }, ['new']],
+    ['all tasks tells of any that is moved there', {}, ['old', 'younger', 'new']],
+    ['some tasks takes those behind its edge for ones that it had no room for', { isEdge: true }, ['younger', 'new']],
   ])('that shows %s', (_what, edge, told) => {
-    const old = card({ taskId: 'old', createdAt: 5, ...edge })
+    const oldest = card({ taskId: 'oldest', createdAt: 5, ...edge })
     const last = card({ taskId: 'last', createdAt: 8 })
-    const closed = card({ taskId: 'last', createdAt: 8, closedAt: 9 })
-    const next = [card({ taskId: 'moved', createdAt: 2 }), old, closed, card({ taskId: 'new', createdAt: 9 })]
-    const events = eventsOf(new BoardChanges([old, last], 0, true), [next])
+    const come = Object.entries({ old: 5, younger: 6, new: 9 }).map(([taskId, createdAt]) =>
+      card({ taskId, createdAt }),
+    )
+    const next = [oldest, card({ ...last, closedAt: 9 }), ...come]
+    const events = eventsOf(new BoardChanges([oldest, last], 0, true), [next])
     expect(events.map(({ data }) => data.taskId)).toEqual(told)
   })
 

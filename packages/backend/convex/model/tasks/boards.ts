@@ -15,7 +15,7 @@ const MAX_CLOSED_TASKS = 2_000
 // Both stay below what one function may read. Closed ones also get what open ones leave.
 const MOST_BYTES = 11_000_000
 const MOST_OPEN_BYTES = 9_000_000
-// Of a task without its texts.
+// Of a task without its texts: to measure thousands exactly takes a good part of the second that a function has.
 const BARE_BYTES = 700
 const MAX_CHOICES = 200
 const MOST_UNSETTLED_BYTES = 4_000_000
