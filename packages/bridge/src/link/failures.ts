@@ -9,12 +9,17 @@ export function isUnlinked(error: unknown): boolean {
   return code === 'unauthenticated' || code === 'forbidden'
 }
 
+/** The room has judged, where it might else have failed. `internal` is its own word for a fault of its disk. */
+export function isRefused(error: unknown): boolean {
+  const code = refusalReason(error)?.code
+  return code !== undefined && code !== 'internal'
+}
+
 /**
- * Whether it is the message that the room can't take, and not the moment. `internal` is the room's own word for a fault
- * of its disk. A failure without any code is the message's own only when others went through meanwhile.
+ * Whether it is the message that the room can't take, and not the moment. A failure without any code is the message's
+ * own only when others went through meanwhile.
  */
 export function isOwnFault(error: unknown, { failures, othersPass }: { failures: number; othersPass: boolean }) {
-  const code = refusalReason(error)?.code
-  if (code === 'internal') return false
-  return code === undefined ? othersPass && failures >= OWN_FAILURES_MAX : failures >= REFUSALS_MAX
+  if (isRefused(error)) return failures >= REFUSALS_MAX
+  return refusalReason(error) === undefined && othersPass && failures >= OWN_FAILURES_MAX
 }

@@ -15,18 +15,16 @@ export type ClaimNeeds = {
   sharing: SharingState
 }
 
-/** Nothing when the room gave no usable answer: the messages then go on waiting there. */
+/** Fails, or gives nothing, when the room has no usable answer: the messages then go on waiting there. */
 export async function askForClaim(needs: ClaimNeeds, run: RunRef, how: RunMessageHow, hint: string) {
   const claimedAt = Date.now()
-  const answer = await needs.link
-    .claimRunMessages({
-      ...run,
-      how,
-      // The room leaves this much of the text free for the hint and the blank line before it.
-      reserve: hint ? hint.length + 2 : 0,
-      ...(needs.outbox.roomTakes('run_message_files') && { maxFiles: MAX_FILES }),
-    })
-    .catch(() => undefined)
+  const answer = await needs.link.claimRunMessages({
+    ...run,
+    how,
+    // The room leaves this much of the text free for the hint and the blank line before it.
+    reserve: hint ? hint.length + 2 : 0,
+    ...(needs.outbox.roomTakes('run_message_files') && { maxFiles: MAX_FILES }),
+  })
   if (!fitsLoosely(vRunClaim, answer)) return undefined
   const { claimId, deliveries, more } = answer
   return { claim: deliveries.length > 0 ? new Claim(needs, run, claimId, deliveries, claimedAt, how) : undefined, more }

@@ -19,6 +19,8 @@ function replaceClock(): void {
   onTestFinished(() => void vi.useRealTimers())
 }
 
+type Session = Awaited<ReturnType<typeof sessionInProcess>>
+
 describe('a claim', () => {
   it('is delivered by its acknowledgement alone, and unsure without one', async () => {
     const { write, hook, ask, results, claim, sentOf } = await sessionInProcess()
@@ -50,6 +52,40 @@ describe('a claim', () => {
     expect(await hook('PostToolUse')).toEqual({})
     expect(await hook('PostToolUse')).toMatchObject(handed('c2', '2 new messages'))
     expect(await results()).toEqual(['c1 released'])
+  })
+
+  it('at which the room fails is tried again for an idle session, less and less often', async () => {
+    const { write, ask, claim } = await sessionInProcess()
+    const answer = claim.getMockImplementation()
+    replaceClock()
+    claim.mockRejectedValue(new Error('The disk is full.'))
+    const woken = ask('inbox-wait', { event: 'Stop' })
+    await write('One')
+    await vi.advanceTimersByTimeAsync(10 * 60_000)
+    expect(claim.mock.calls.length).toBeOneOf([11, 12, 13, 14])
+
+    if (answer) claim.mockImplementation(answer)
+    await vi.advanceTimersByTimeAsync(60_000)
+    expect(await woken).toMatchObject({ text: expect.stringContaining('> One') })
+  })
+
+  const noSuchRun = { data: { code: 'not_found', message: "There's no such run on this machine." } }
+
+  it.each([
+    ['a hook has its messages', ({ hook }: Session) => hook('UserPromptSubmit')],
+    ['the room refuses it', async ({ claim }: Session) => void claim.mockRejectedValue(noSuchRun)],
+    ['its terminal has ended', ({ tell }: Session) => tell('stop_terminal', { terminalId: 't' })],
+  ])('at which the room has failed is not tried again once %s', async (_, happens) => {
+    const session = await sessionInProcess()
+    const { write, ask, claim } = session
+    replaceClock()
+    claim.mockRejectedValueOnce(new Error('The disk is full.'))
+    void ask('inbox-wait', { event: 'Stop' })
+    await write('One')
+    await happens(session)
+    void ask('inbox-wait', { event: 'Stop' })
+    await vi.advanceTimersByTimeAsync(10 * 60_000)
+    expect(claim.mock.calls.length).toBeLessThan(4)
   })
 
   it('taken ahead of a hook is taken anew once the room says that its messages have changed', async () => {

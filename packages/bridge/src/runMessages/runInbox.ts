@@ -1,4 +1,5 @@
 import type { RunMessageHow } from '@varlo/protocol'
+import { retryDelay } from '@varlo/protocol/retryDelay'
 import type { BridgeTerminal } from '../terminals/terminal'
 import { ANSWER_HINT } from './answerHints'
 import type { Claim } from './claim'
@@ -9,6 +10,9 @@ import { type TakenClaim, TerminalClaims } from './terminalClaims'
 
 /** The taker names `ack` once the text is in front of the session. */
 export type HandedClaim = { text: string; ack: string; images?: string[] }
+
+const FIRST_RETRY_MS = 5000
+const LONGEST_RETRY_MS = 60_000
 
 type Waiter = (handed?: HandedClaim) => void
 
@@ -23,6 +27,8 @@ export class RunInbox {
   private readonly unacknowledged = new Map<string, Claim>()
   private waiter: Waiter | undefined
   private isWaking = false
+  private nextWake: NodeJS.Timeout | undefined
+  private failures = 0
   private isHeard = false
   private hasHooks = false
 
@@ -125,10 +131,19 @@ export class RunInbox {
     const handed = taken && this.handOver(taken, this.mayWake)
     if (handed) this.answerWaiter(handed)
     else if (notices !== this.claims.notices) await this.wake()
+    else if (this.claims.hasMessages) this.wakeLater()
+  }
+
+  /** The room failed at the claim, and won't say a second time that these messages wait. */
+  private wakeLater(): void {
+    clearTimeout(this.nextWake)
+    const pauseMs = retryDelay(this.failures++, FIRST_RETRY_MS, LONGEST_RETRY_MS)
+    this.nextWake = setTimeout(() => void this.wake(), pauseMs).unref()
   }
 
   private handOver({ claim, text }: TakenClaim, isStillWanted: boolean): HandedClaim | undefined {
     if (!isStillWanted || !this.claims.isShared) return void this.claims.release(claim)
+    this.failures = 0
     this.unacknowledged.set(claim.id, claim)
     claim.handedOver(() => this.unacknowledged.delete(claim.id))
     return { text, ack: claim.id }

@@ -1,5 +1,6 @@
 import { formatRunMessages, type RunDelivery, type RunMessageHow, withOwnMark } from '@varlo/protocol'
 import { waitAtMost } from '@varlo/protocol/waitAtMost'
+import { isRefused } from '../link/failures'
 import type { BridgeTerminal } from '../terminals/terminal'
 import type { SavedFiles } from '../zozuFiles/savedFiles'
 import { ANSWER_HINT } from './answerHints'
@@ -10,6 +11,9 @@ import { type ClaimHold, holdClaim } from './claimHold'
 // The agent waits for this, and a silent room may not answer for minutes.
 const HOOK_WAIT_MS = 3000
 const NATIVE_IMAGE_TYPES = ['image/png', 'image/jpeg', 'image/gif', 'image/webp']
+
+/** What waits for a run that the room doesn't know any more. */
+const NOTHING = { claim: undefined, more: false }
 
 export type InboxNeeds = ClaimNeeds & { savedFiles: SavedFiles }
 
@@ -121,7 +125,8 @@ export class TerminalClaims {
     // Results wait their turn in the outbox and claims don't, so this one would overtake a release and find nothing.
     await this.releasing
     const notices = this.notices
-    const answer = await askForClaim(this.needs, { terminalRef: this.terminal.id }, how, hint)
+    const asked = askForClaim(this.needs, { terminalRef: this.terminal.id }, how, hint)
+    const answer = await asked.catch((error) => (isRefused(error) ? NOTHING : undefined))
     if (answer && !answer.more && notices === this.notices) this.isWaiting = false
     return answer?.claim
   }

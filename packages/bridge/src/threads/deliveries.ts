@@ -81,7 +81,7 @@ export class ThreadDeliveries {
     const { needs } = this
     const key = needs.outbox.roomTakes('run_say') ? needs.runKeys.make(threadRef) : undefined
     const hint = key ? threadHint(needs, key) : ''
-    const answer = await askForClaim(needs, { threadRef }, 'next_turn', hint)
+    const answer = await askForClaim(needs, { threadRef }, 'next_turn', hint).catch(() => undefined)
     const claim = answer?.claim
     const status = claim && (wanted() ? await this.handOver(threadRef, claim, hint, deliver, wanted) : 'released')
     // Where the text may have arrived, the agent has the key in its conversation.
