@@ -29,6 +29,8 @@ export const filesTables = {
     fileId: v.id('files'),
     content: v.string(),
     version: v.number(),
+    /** Since it was last empty. */
+    hasManyWriters: v.optional(v.boolean()),
     ...lastSaveFields,
   }).index('by_file', ['fileId']),
 }
