@@ -46,6 +46,17 @@ it('wait after its own question finds an answer that came before it started, in 
   )
 })
 
+it('wait names what it then takes to go on, also beside tasks, whose past is nowhere', async () => {
+  const { env, client, channelId, mention } = await agentInRoom()
+  const question = String(await client.call('messages.post', { channelId, body: 'Ship it?' }))
+  for (const words of ['one', 'two']) await mention(words)
+  const streams = ['wait', '--event', 'messages,tasks']
+  const first = await varloJson(env, ...streams, '--after-message', question)
+  expect(previews(first)).toEqual(['@Scout one'])
+  const [, next = ''] = /Wait again with --after (\S+) in place of --after-message\.$/.exec(first.hint) ?? []
+  expect(previews(await varloJson(env, ...streams, '--after', next))).toEqual(['@Scout two'])
+})
+
 it('a state file that is damaged, or is about something else, is refused and stays as it is', async () => {
   const { env, file, mention } = await agentInRoom()
   const path = file('state.json')

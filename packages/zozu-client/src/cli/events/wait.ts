@@ -19,6 +19,8 @@ import { type Cursors, waitForAnyZozuEvent } from '../../events/severalStreams'
 import { argumentsOf, type EventStreamSpec, isWanted } from '../../events/streamSpec'
 import type { CommandContext } from '../context'
 
+type WaitResult = EventWaitResult & { cursors?: Cursors }
+
 const PREPARING = 'preparing wait --state-file'
 const LOOK_AHEAD_MS = 5000
 
@@ -35,8 +37,7 @@ export async function wait(context: CommandContext, options: StreamChoices & { t
     if (timeoutMs <= 0) throw timedOutWhile(limitMs, PREPARING)
     const { result, reached } = await waitOn(client, specs, { timeoutMs, signal })
     const more = await moreWaits(client, specs, result, signal)
-    const cursors = 'cursors' in result ? Object.values(result.cursors).join(',') : result.cursor
-    const next = stateFile ? 'The same line gives the next' : `Wait again with --after ${cursors}`
+    const next = stateFile ? 'The same line gives the next' : `Wait again with --after ${startOfNext(result, options)}`
     const hint = `More waits, and may take this back: read it before you act. ${next}.`
     if (more) await context.print({ ...result, more, hint }, `${resultText(result)}\n${hint}`)
     else await context.print(result, resultText(result))
@@ -52,6 +53,12 @@ export async function wait(context: CommandContext, options: StreamChoices & { t
     cleanup()
     await client.close()
   }
+}
+
+function startOfNext({ cursor, cursors = {} }: WaitResult, { afterMessage }: StreamChoices): string {
+  const replayable = Object.entries(cursors).filter(([name]) => name !== TASK_EVENT)
+  const start = replayable.map(([, reached]) => reached).join(',') || cursor
+  return afterMessage === undefined ? start : `${start} in place of --after-message`
 }
 
 function readTimeout(text: string | undefined): number | undefined {
@@ -89,7 +96,7 @@ async function waitOn(client: ZozuClient, specs: EventStreamSpec[], limits: Wait
 async function moreWaits(
   client: ZozuClient,
   specs: EventStreamSpec[],
-  { events: [event], cursor, cursors }: EventWaitResult & { cursors?: Cursors },
+  { events: [event], cursor, cursors }: WaitResult,
   stop: AbortSignal,
 ): Promise<boolean> {
   const signal = AbortSignal.any([stop, AbortSignal.timeout(LOOK_AHEAD_MS)])
@@ -112,7 +119,7 @@ async function holdsMore(client: ZozuClient, asked: EventStreamSpec, after: stri
   return page.events.some((event) => isWanted(spec, event))
 }
 
-function resultText({ events, stopped, waitedMs, cursor, cursors }: EventWaitResult & { cursors?: Cursors }): string {
+function resultText({ events, stopped, waitedMs, cursor, cursors }: WaitResult): string {
   if (events.length > 0) return events.map(formatEventLine).join('\n')
   const standing = cursors ? `cursors ${Object.values(cursors).join(', ') || cursor}` : `cursor ${cursor}`
   return `(${stopped} after ${waitedMs}ms; ${standing})`
