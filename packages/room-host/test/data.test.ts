@@ -166,6 +166,13 @@ describe('a backup', () => {
     expect(execFileSync('sh', ['-c', `printf %s ${word}`], { encoding: 'utf8' })).toBe(taken)
     expect(await backUpTo(taken)).toEqual(refused("isn't empty"))
     expect(await backUpTo(join(host.dataFolder, 'new', 'inner'))).toEqual(refused("lies in the room's own folder"))
+
+    const files = join(host.dataFolder, 'files')
+    rmSync(files, { recursive: true, force: true })
+    // People move them to another disk, and unplug it.
+    symlinkSync('/unplugged', files)
+    expect(await backUpTo(folder)).toEqual(refused(`${files} can't be read`))
+    rmSync(files)
     rmSync(host.ownerKeyFile.replace('owner', 'seal'))
     expect(await backUpTo(folder)).toMatchObject({ code: 1, stdout: '' })
     expect(existsSync(folder)).toBe(false)

@@ -1,4 +1,4 @@
-import { constants, existsSync, realpathSync } from 'node:fs'
+import { constants, existsSync, lstatSync, realpathSync } from 'node:fs'
 import { copyFile, mkdir, open, readdir, rename, rm, stat } from 'node:fs/promises'
 import { type IncomingMessage, request } from 'node:http'
 import { dirname, join, sep } from 'node:path'
@@ -70,7 +70,7 @@ async function holdStill(room: LocalRoom, hold: AbortController): Promise<void> 
 }
 
 async function copyRoom(from: string, to: string, hold: AbortSignal): Promise<number> {
-  const files = await readdir(join(from, FILES_FOLDER)).catch(() => [])
+  const files = await namesOfFiles(join(from, FILES_FOLDER))
   const copies: string[] = []
   let size = 0
   const add = async (name: string, copyName = name) => {
@@ -98,6 +98,17 @@ async function copyRoom(from: string, to: string, hold: AbortSignal): Promise<nu
   await rename(`${copy}.partial`, copy)
   for (const folder of [to, dirname(to)]) await syncFolder(folder)
   return size
+}
+
+async function namesOfFiles(folder: string): Promise<string[]> {
+  try {
+    return await readdir(folder)
+  } catch (cause) {
+    // A room without files has no folder for them. One whose files lie on a disk that is gone has a link.
+    if (!lstatSync(folder, { throwIfNoEntry: false })) return []
+    const sentence = `${folder} can't be read, so there is no backup: mend its permissions, or bring back its disk.`
+    throw new RoomError('no_access', sentence, { cause })
+  }
 }
 
 function unlessGone(error: unknown): void {
