@@ -75,8 +75,10 @@ async function copyRoom(from: string, to: string, hold: AbortSignal): Promise<nu
   let size = 0
   const add = async (name: string, copyName = name) => {
     hold.throwIfAborted()
-    const copy = join(to, copyName)
-    await copyFile(join(from, name), copy, constants.COPYFILE_FICLONE)
+    const [original, copy] = [join(from, name), join(to, copyName)]
+    await copyFile(original, copy, constants.COPYFILE_FICLONE).catch((error) => {
+      throw systemErrorCode(error) === 'EACCES' ? unreadable(original, error) : error
+    })
     size += (await stat(copy)).size
     copies.push(copy)
   }
@@ -103,12 +105,16 @@ async function copyRoom(from: string, to: string, hold: AbortSignal): Promise<nu
 async function namesOfFiles(folder: string): Promise<string[]> {
   try {
     return await readdir(folder)
-  } catch (cause) {
+  } catch (error) {
     // A room without files has no folder for them. One whose files lie on a disk that is gone has a link.
-    if (!lstatSync(folder, { throwIfNoEntry: false })) return []
-    const sentence = `${folder} can't be read, so there is no backup: mend its permissions, or bring back its disk.`
-    throw new RoomError('no_access', sentence, { cause })
+    if (lstatSync(folder, { throwIfNoEntry: false })) throw unreadable(folder, error)
+    return []
   }
+}
+
+function unreadable(path: string, cause: unknown): RoomError {
+  const sentence = `${path} can't be read, so there is no backup: mend its permissions, or bring back its disk.`
+  return new RoomError('no_access', sentence, { cause })
 }
 
 function unlessGone(error: unknown): void {
