@@ -10,9 +10,13 @@ export interface Mail {
 }
 
 /** Speaks just enough SMTP to take mails, or to refuse every recipient. It ends with the test. */
-export async function startMailServer({ refuses = false } = {}): Promise<{ url: string; mails: Mail[] }> {
+export async function startMailServer({ refuses = false, onMail = () => {} } = {}) {
   const mails: Mail[] = []
-  const server = createServer((socket) => converse(socket, refuses, (mail) => mails.push(mail)))
+  const take = (mail: Mail) => {
+    mails.push(mail)
+    onMail()
+  }
+  const server = createServer((socket) => converse(socket, refuses, take))
   const port = await listenOnLoopback(server)
   onTestFinished(() => void server.close())
   return { url: `smtp://127.0.0.1:${port}`, mails }

@@ -4,7 +4,7 @@ import { logActivity } from './model/activity/activity'
 import { accountMutation, accountQuery, refuse, teamMutation, teamQuery } from './model/functions'
 import { acceptInvite, inviterOf, previewInvite } from './model/invites/accepting'
 import { createInvite, renewInvite, requireInvite } from './model/invites/issuing'
-import { inviteUrl, mailInvite, mailing, settleMailing } from './model/invites/mailing'
+import { ifLost, inviteUrl, mailInvite, mailing, settleMailing } from './model/invites/mailing'
 import { expiryOf, inviteState } from './model/invites/rules'
 import { role } from './model/members/tables'
 
@@ -95,6 +95,9 @@ export const accept = accountMutation({
 export const sendMail = internalMutation({ args: mailing.fields, handler: mailInvite })
 
 export const settleMail = internalMutation({
-  args: { mailing, error: v.optional(v.string()) },
-  handler: (ctx, { mailing, error }) => settleMailing(ctx, mailing, error),
+  args: { mailing, error: v.optional(v.string()), ifLost },
+  handler: async (ctx, { mailing, error, ifLost }): Promise<void> => {
+    if (ifLost) await ctx.scheduler.cancel(ifLost)
+    await settleMailing(ctx, mailing, error)
+  },
 })

@@ -5,15 +5,15 @@ import { v } from 'convex/values'
 import { createTransport } from 'nodemailer'
 import { internal } from './_generated/api'
 import { internalAction } from './_generated/server'
-import { mailing } from './model/invites/mailing'
+import { ifLost, mailing } from './model/invites/mailing'
 
 const MAX_ERROR_LENGTH = 200
 
 export const send = internalAction({
-  args: { to: v.string(), subject: v.string(), text: v.string(), mailing: v.optional(mailing) },
-  handler: async (ctx, { mailing, ...mail }): Promise<void> => {
+  args: { to: v.string(), subject: v.string(), text: v.string(), mailing: v.optional(mailing), ifLost },
+  handler: async (ctx, { mailing, ifLost, ...mail }): Promise<void> => {
     const error = await failureOfSending(mail)
-    if (mailing) await ctx.runMutation(internal.invites.settleMail, { mailing, error })
+    if (mailing) await ctx.runMutation(internal.invites.settleMail, { mailing, error, ifLost })
     else if (error) console.warn(`A mail was not sent: ${error}`)
   },
 })

@@ -5,7 +5,7 @@ import { internalAction, internalMutation } from './_generated/server'
 import { logActivity } from './model/activity/activity'
 import { askerOf } from './model/agents/askers'
 import { refuse, requireLimit, requireScope, teamMutation, teamQuery } from './model/functions'
-import { readPullRequest } from './model/github/readPullRequest'
+import { readPullRequest as readFromGitHub } from './model/github/readPullRequest'
 import { requireProject } from './model/projects/projects'
 import { requireRun } from './model/runs/rights'
 import { runsOfTask } from './model/runs/runs'
@@ -17,7 +17,7 @@ import { boardCards, boardPresenceFor, boardTasks, cardPage, openTasksToChoose, 
 import { createPlan, createTask } from './model/tasks/creating'
 import { changedSince, closeTask, updateTask } from './model/tasks/editing'
 import { fileChoices } from './model/tasks/linkedFiles'
-import { keepReading, linkToTask } from './model/tasks/pullRequests'
+import { followPullRequest, keepReading, linkToTask } from './model/tasks/pullRequests'
 import { leaveQueue, queueTask, retryTask } from './model/tasks/queue'
 import { taskChoice, taskDetail } from './model/tasks/showTask'
 import { vPullRequestFacts } from './model/tasks/tables'
@@ -31,6 +31,7 @@ const taskIds = v.optional(v.array(taskId))
 const projectId = v.optional(v.id('projects'))
 const fileIds = v.optional(v.array(v.id('files')))
 const pullRequestId = v.id('taskPullRequests')
+const askedPullRequest = { pullRequestId, repo: v.string(), number: v.number() }
 const flag = v.optional(v.boolean())
 const optionalText = v.optional(v.string())
 
@@ -229,11 +230,13 @@ export const linkPullRequest = teamMutation({
   }),
 })
 
-export const askGitHub = internalAction({
-  args: { pullRequestId, repo: v.string(), number: v.number() },
+export const askGitHub = internalMutation({ args: askedPullRequest, handler: followPullRequest })
+
+export const readPullRequest = internalAction({
+  args: askedPullRequest,
   handler: async (ctx, { pullRequestId, repo, number }): Promise<void> => {
     const installationId = await ctx.runQuery(internal.github.installationFor, { pullRequestId })
-    const facts = await readPullRequest(repo, number, installationId)
+    const facts = await readFromGitHub(repo, number, installationId)
     await ctx.runMutation(internal.tasks.keepPullRequest, { pullRequestId, facts })
   },
 })

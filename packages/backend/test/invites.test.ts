@@ -147,6 +147,17 @@ describe('with a mail server', () => {
     ])
   })
 
+  it('a mail whose outcome is lost, since the room stopped just then, is tried again', async () => {
+    const room = await openRoom()
+    const server = await startMailServer({ onMail: () => server.mails.length === 1 && room.loseActions() })
+    await room.setEnv({ SMTP_URL: server.url })
+    const { ana } = await inviteBen(room)
+    const invites = await ana.watch(api.invites.list, {})
+    await room.advance(HOUR_MS)
+    expect(invites.value).toMatchObject([{ emailState: { kind: 'invite', status: 'sent' } }])
+    expect(server.mails).toHaveLength(2)
+  })
+
   it('a mail that is refused is tried again and then shown as failed; an unwanted reminder is skipped', async () => {
     const server = await startMailServer({ refuses: true })
     const { room, ana } = await inviteBen(await openRoom({ env: { SMTP_URL: server.url } }))

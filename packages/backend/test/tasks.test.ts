@@ -1,7 +1,7 @@
 import { once } from 'node:events'
 import { createServer } from 'node:http'
 import { isRecord } from '@varlo/protocol'
-import { describe, expect, it, onTestFinished } from 'vitest'
+import { describe, expect, it, onTestFinished, vi } from 'vitest'
 import { api } from '../convex/_generated/api'
 import { MINUTE_MS } from '../convex/lib/durations'
 import { addAgentWithKey, copyRow, openWorkshop, refusalOf } from '.'
@@ -320,6 +320,25 @@ it('reads a linked pull request from GitHub, again every five minutes until it i
   pull.title = 'Renamed later'
   await room.advance(5 * MINUTE_MS)
   expect(task.value?.pullRequests[0]).toMatchObject({ state: 'merged', title: 'Round cents' })
+})
+
+it('reads a pull request on after the room has stopped during a reading', async () => {
+  const { room, ana } = await openWorkshop()
+  const reading = vi.fn().mockImplementationOnce(() => room.loseActions())
+  const answers = {
+    get '/repos/acme/ledger/pulls/7'() {
+      reading()
+      return { title: 'Round cents', state: 'open', head: { sha: 'abc' } }
+    },
+    '/repos/acme/ledger/pulls/7/reviews': [],
+    '/repos/acme/ledger/commits/abc/check-runs': { check_runs: [] },
+  }
+  await room.setEnv({ GITHUB_API_URL: await serveJson(answers) })
+  const taskId = await ana.mutation(api.tasks.create, { title: 'Round cents' })
+  await ana.mutation(api.tasks.linkPullRequest, { taskId, url: 'https://github.com/acme/ledger/pull/7' })
+  await room.advance(10 * MINUTE_MS)
+  expect((await ana.query(api.tasks.get, { taskId }))?.pullRequests).toMatchObject([{ state: 'open' }])
+  expect(reading).toHaveBeenCalledTimes(3)
 })
 
 async function serveJson(answers: Record<string, unknown>): Promise<string> {

@@ -13,8 +13,8 @@ const MAX_ACTION_MS = 10 * 60_000
 
 /** Runs actions and HTTP routes beside the engine's loop, which they reach as any client does. */
 export class Actions implements Syscalls {
-  /** Who called each running action, by its `requestId`. */
-  private readonly callers = new Map<string, Identity>()
+  /** Who called each running action, by its `requestId`. One that isn't among them can do nothing more. */
+  readonly callers = new Map<string, Identity>()
   private count = 0
 
   constructor(

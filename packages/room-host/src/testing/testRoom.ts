@@ -48,6 +48,8 @@ export interface TestRoom<DataModel extends GenericDataModel = GenericDataModel>
   advance(ms: number): Promise<void>
   /** The computer sleeps for so long: what was due meanwhile runs late, once it wakes. */
   sleep(ms: number): Promise<void>
+  /** What is running comes to nothing, as when the room stops meanwhile. */
+  loseActions(): void
   /** What `work` costs the room, with the watches that it wakes, by the names of the functions. */
   usageOf(work: () => Promise<unknown>): Promise<Map<string, Usage>>
   setEnv(changes: EnvironmentChanges): Promise<void>
@@ -88,6 +90,7 @@ export async function openTestRoom<DataModel extends GenericDataModel = GenericD
     now: () => clock.now(),
     advance: (ms) => whenSettled(clock.advance(ms, room.scheduler)),
     sleep: (ms) => whenSettled(clock.jump(ms, room.scheduler)),
+    loseActions: () => room.actions.callers.clear(),
     usageOf: (work) => usageOf(room, work),
     setEnv: (changes) => whenSettled(room.changeEnvironment(changes)),
     close() {

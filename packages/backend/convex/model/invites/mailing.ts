@@ -13,9 +13,14 @@ import { type EmailState, mailKind } from './tables'
 
 const REMINDER_AFTER_MS = 3 * DAY_MS
 const RETRY_AFTER_MS = [MINUTE_MS, 10 * MINUTE_MS]
+// Longer than an action may run.
+const LOST_AFTER_MS = 15 * MINUTE_MS
 
 /** One try at one mail. It names the token, so that it comes to nothing once the invite has a newer link. */
 export const mailing = v.object({ inviteId: v.id('invites'), token: v.string(), kind: mailKind, tries: v.number() })
+
+/** What settles a try of which nothing is heard. */
+export const ifLost = v.optional(v.id('_scheduled_functions'))
 
 type Mailing = Infer<typeof mailing>
 
@@ -45,14 +50,20 @@ export async function mailInvite(ctx: MutationCtx, mail: Mailing): Promise<boole
     const tooMany = await takeMail(ctx, invite)
     await setEmailState(ctx, mail, tooMany ? 'skipped' : 'sending', tooMany)
     if (tooMany) return false
+  } else if (invite.emailState?.status !== 'sending') {
+    // The try before went well, but was long in saying so.
+    return false
   }
   const inviter = withoutLinks((await getMember(ctx, invite.invitedBy)).name)
   const invitation = `${inviter} invited you to ${withoutLinks(team.name)} on Varlo Roda`
+  const error = 'the room stopped meanwhile'
+  const ifLost = await ctx.scheduler.runAfter(LOST_AFTER_MS, internal.invites.settleMail, { mailing: mail, error })
   await ctx.scheduler.runAfter(0, internal.mail.send, {
     to: invite.email,
     subject: isReminder ? `Reminder: ${invitation}` : invitation,
     text: `${invitation}.\n\n${inviteUrl(invite.token)}\n\nThe link works once, until ${new Date(invite.expiresAt).toUTCString()}.\n`,
     mailing: mail,
+    ifLost,
   })
   return true
 }
