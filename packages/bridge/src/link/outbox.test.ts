@@ -17,11 +17,11 @@ const refusal = (code: string) => new ConvexError({ code, message: 'No.' })
 function openOutbox(answer: (message: Outgoing) => unknown = () => null) {
   const sent: Outgoing[] = []
   const sharing = new SharingState()
-  const [onUnlinked, onRefused] = [vi.fn(), vi.fn()]
+  const [onUnlinked, onRefused, onStalled] = [vi.fn(), vi.fn(), vi.fn()]
   const send = async (message: Outgoing) => sent.push(message) && answer(message)
-  const outbox = new Outbox({ link: { send }, sharing, runKeys: new RunKeys(), onUnlinked, onRefused })
+  const outbox = new Outbox({ link: { send }, sharing, runKeys: new RunKeys(), onUnlinked, onRefused, onStalled })
   onTestFinished(() => outbox.close())
-  return { outbox, sent, sharing, onUnlinked, onRefused }
+  return { outbox, sent, sharing, onUnlinked, onRefused, onStalled }
 }
 
 async function registered(answer?: (message: Outgoing) => unknown) {
@@ -104,6 +104,26 @@ it('tries a failed send again, in its order, until the room takes it', async () 
   await vi.advanceTimersByTimeAsync(10 * 60_000)
   expect(sent.slice(-3).map(({ type }) => type)).toEqual(['terminal_output', 'terminal_output', 'terminal_ended'])
   expect([sent.length, sharing.isOn, onRefused.mock.calls]).toEqual([23, true, []])
+})
+
+it('says once that the room keeps failing, whatever waits for it, and again the next time', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+  onTestFinished(() => void vi.useRealTimers())
+  let isFull = false
+  const fault = refusal('internal')
+  const { outbox, onStalled } = await registered(() => {
+    if (isFull) throw fault
+  })
+  const failFor = async (minutes: number) => {
+    isFull = true
+    for (const terminalId of ['a', 'b']) void outbox.emit({ ...output, terminalId })
+    await vi.advanceTimersByTimeAsync(minutes * 60_000)
+    isFull = false
+    await vi.advanceTimersByTimeAsync(10_000)
+    return onStalled.mock.calls.length
+  }
+  expect([await failFor(0.5), await failFor(60), await failFor(60)]).toEqual([0, 1, 2])
+  expect(onStalled).toHaveBeenLastCalledWith({ v: 1, ...output, terminalId: 'a' }, fault)
 })
 
 it.each([

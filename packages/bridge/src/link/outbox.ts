@@ -18,6 +18,8 @@ import { asSent } from './outgoingRules'
 
 const FIRST_PAUSE_MS = 250
 const LONGEST_PAUSE_MS = 10_000
+// After about a minute.
+const STALLED_AFTER_FAILURES = 12
 
 type WithoutVersion<Message> = Message extends unknown ? Omit<Message, 'v'> : never
 export type Outgoing = WithoutVersion<BridgeMessage>
@@ -37,6 +39,8 @@ type OutboxNeeds = {
   onUnlinked(error: unknown): void
   /** A message is lost, since the room can't take it. */
   onRefused(message: BridgeMessage, error: unknown): void
+  /** The room answers, but keeps failing at this message, and maybe at more. */
+  onStalled(message: BridgeMessage, error: unknown): void
 }
 
 /**
@@ -50,6 +54,7 @@ export class Outbox {
   confirmsApprovals = false
   private t3Status: Outgoing | undefined
   private readonly lines = new Lines()
+  private readonly stalled = new Set<BridgeMessage>()
   private readonly life = new AbortController()
   private open = () => {}
   /** The room's features are known from here on. Nothing else leaves before. */
@@ -67,7 +72,7 @@ export class Outbox {
     if (isAboutVud && !this.features.has(VUD_FEATURE)) return Promise.resolve()
     if (outgoing.type === 't3_status') this.t3Status = outgoing
     const message = asApproval({ v: 1, ...outgoing })
-    const sent = this.lines.run(about, isPressing, () => this.send(message))
+    const sent = this.lines.run(about, isPressing, () => this.send(message).finally(() => this.stalled.delete(message)))
     sent.catch(() => {})
     return sent
   }
@@ -112,10 +117,16 @@ export class Outbox {
         // A room that refuses the registration itself speaks another version.
         if (isUnlinked(error) || (isRefused && message.type === 'register_machine')) throw this.end(error)
         if (isRefused) return onRefused(message, error)
+        if (failures === STALLED_AFTER_FAILURES) this.noteStalled(queued, error)
       }
       const pauseMs = retryDelay(failures - 1, FIRST_PAUSE_MS, LONGEST_PAUSE_MS)
       await new Promise((resolve) => setTimeout(resolve, pauseMs).unref())
     }
+  }
+
+  private noteStalled(message: BridgeMessage, error: unknown): void {
+    if (this.stalled.size === 0) this.needs.onStalled(message, error)
+    this.stalled.add(message)
   }
 
   private end(error: unknown): unknown {
