@@ -13,11 +13,11 @@ export async function serveAppServer(socketPath, answer) {
   const server = createServer().listen(socketPath)
   const sockets = new WebSocketServer({ server }).on('connection', (socket) => {
     socket.on('error', () => {})
-    socket.on('message', (data) => {
+    socket.on('message', async (data) => {
       const { id, method, params } = JSON.parse(data)
       if (id === undefined) return
       try {
-        const result = answer(method, params)
+        const result = await answer(method, params)
         if (result) socket.send(JSON.stringify({ id, result }))
         else socket.terminate()
       } catch (error) {

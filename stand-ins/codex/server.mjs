@@ -1,5 +1,8 @@
+import { setTimeout as sleep } from 'node:timers/promises'
 import { note } from '../shared/log.mjs'
 import { Thread } from './thread.mjs'
+
+const FILE_READ_MS = 500
 
 /** An app server with its threads. What is typed goes to the newest. */
 export class Server {
@@ -21,7 +24,8 @@ export class Server {
     if (method === 'standIn/type') return this.#type(params.line) ?? {}
     const thread = this.#threads.find(({ id }) => id === params.threadId)
     if (!thread) throw new Error(`No thread ${params.threadId}.`)
-    if (method === 'thread/read') return { thread: thread.facts }
+    // One from before lies in a file.
+    if (method === 'thread/read') return sleep(thread.isEarlier ? FILE_READ_MS : 0, { thread: thread.facts })
     if (method === 'turn/steer' || method === 'turn/start')
       return this.#put(thread, method.slice('turn/'.length), params)
     if (thread.turns.length === 0) throw new Error('The thread has no first message yet.')

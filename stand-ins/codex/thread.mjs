@@ -23,6 +23,7 @@ export class Thread {
   constructor(server, { ephemeral, isEarlier }) {
     this.server = server
     this.ephemeral = ephemeral
+    this.isEarlier = isEarlier
     if (isEarlier) server.notify('thread/status/changed', { threadId: this.id, status: this.facts.status })
     else server.notify('thread/started', { thread: this.facts })
     server.note({ type: 'started', threadId: this.id }, `Codex stand-in, thread ${this.id}`)

@@ -15,6 +15,8 @@ export type CodexHost = DeliveryHost & { failed(): void }
 export class CodexTerminal implements Follower {
   /** The threads that the session was in, the current one last. */
   private bound: string[] = []
+  /** Until it is known whether the session has gone to another conversation. */
+  private resuming = Promise.resolve()
   private followed: { server: CodexAppServer; threadId: string } | undefined
   private readonly delivery = deliveryLoop(() => this.step())
   private readonly connection = new KeptConnection((onClose) =>
@@ -76,7 +78,8 @@ export class CodexTerminal implements Follower {
     // The only signs of `/resume`: a conversation that wasn't loaded before has a status, and any other is said to have no goal.
     const isResumed =
       method === 'thread/status/changed' ? !this.bound.includes(`${threadId}`) : method === 'thread/goal/cleared'
-    if (isResumed && typeof threadId === 'string' && threadId !== this.thread) void this.bindResumed(threadId)
+    if (isResumed && typeof threadId === 'string' && threadId !== this.thread)
+      this.resuming = this.resuming.then(() => this.bindResumed(threadId))
     // Codex has no hook for this.
     const hasFailed = method === 'turn/completed' && isRecord(turn) && turn.status === 'failed'
     if (hasFailed && threadId === this.thread) this.host.failed()
@@ -98,6 +101,7 @@ export class CodexTerminal implements Follower {
     const turnId = await runningTurn(server, target)
     const handed = await this.host.claim(turnId ? 'mid_task' : 'next_turn')
     if (!handed) return this.host.waiting() ? 'retry' : 'done'
+    await this.resuming
     if (this.connection.isClosed || named !== this.thread) {
       this.host.settle(handed.ack, 'released')
       return 'more'
