@@ -57,6 +57,22 @@ it('wait names what it then takes to go on, also beside tasks, whose past is now
   expect(previews(await varloJson(env, ...streams, '--after', next))).toEqual(['@Scout two'])
 })
 
+it('wait loses no answer when runs end it before it has looked at the messages', async () => {
+  const { ana, ben, teamId, channelId, signIn } = await agentInRoom()
+  const { env, client } = await signIn(ana)
+  const question = String(await client.call('messages.post', { channelId, body: 'Ship it?' }))
+  for (const sessionRef of ['one', 'two']) {
+    await client.call('joined.start', { teamId, harness: 'aider', sessionRef, hearing: 'none' })
+  }
+  await ben.mutation(api.messages.post, { channelId, body: `<@${ana.memberId}> yes` })
+  const streams = ['wait', '--event', 'runs,messages', '--after-message', question]
+  const { hint } = await varloJson(env, ...streams, '--after', 'run:0')
+  const [, next = ''] = /Wait again with --after (\S+)\.$/.exec(hint) ?? []
+  const lastRun = await varloJson(env, ...streams, '--after', next)
+  const { events } = await varloJson(env, ...streams, '--after', lastRun.cursor)
+  expect(events).toMatchObject([{ data: { preview: '@Ana yes' } }])
+})
+
 it('a state file that is damaged, or is about something else, is refused and stays as it is', async () => {
   const { env, file, mention } = await agentInRoom()
   const path = file('state.json')

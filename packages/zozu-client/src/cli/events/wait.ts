@@ -1,4 +1,4 @@
-import { TASK_EVENT } from '@varlo/protocol/mcp/events'
+import { MESSAGE_EVENT, TASK_EVENT } from '@varlo/protocol/mcp/events'
 import type { ZozuClient } from '../../client/zozuClient'
 import { usageError } from '../../errors'
 import { resolveAnchors } from '../../events/anchors'
@@ -55,10 +55,11 @@ export async function wait(context: CommandContext, options: StreamChoices & { t
   }
 }
 
-function startOfNext({ cursor, cursors = {} }: WaitResult, { afterMessage }: StreamChoices): string {
-  const replayable = Object.entries(cursors).filter(([name]) => name !== TASK_EVENT)
-  const start = replayable.map(([, reached]) => reached).join(',') || cursor
-  return afterMessage === undefined ? start : `${start} in place of --after-message`
+/** A run's event may come before the messages were looked at. They then still start at --after-message. */
+function startOfNext({ cursor, cursors = { [MESSAGE_EVENT]: cursor } }: WaitResult, { afterMessage }: StreamChoices) {
+  const { [TASK_EVENT]: _live, ...replayable } = cursors
+  const start = Object.values(replayable).join(',') || cursor
+  return afterMessage !== undefined && cursors[MESSAGE_EVENT] ? `${start} in place of --after-message` : start
 }
 
 function readTimeout(text: string | undefined): number | undefined {
