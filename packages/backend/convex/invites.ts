@@ -97,7 +97,12 @@ export const sendMail = internalMutation({ args: mailing.fields, handler: mailIn
 export const settleMail = internalMutation({
   args: { mailing, error: v.optional(v.string()), ifLost },
   handler: async (ctx, { mailing, error, ifLost }): Promise<void> => {
-    if (ifLost) await ctx.scheduler.cancel(ifLost)
+    if (ifLost) {
+      const isTriedAgain = (await ctx.db.system.get(ifLost))?.state.kind !== 'pending'
+      // A computer that slept meanwhile hears late of a failure, which would begin a second row of tries.
+      if (isTriedAgain && error !== undefined) return
+      await ctx.scheduler.cancel(ifLost)
+    }
     await settleMailing(ctx, mailing, error)
   },
 })
