@@ -110,7 +110,8 @@ export class Bridge {
       runKeys,
       onUnlinked: onError,
       onRefused: ({ type }, error) => warn(`The room takes no ${type} like this one`, error),
-      onStalled: ({ type }, error) => warn(`The room can't take ${type} now, which is sent again until it can`, error),
+      onStalled: ({ type }, error) =>
+        warn(`The room keeps failing to take ${type}, so it is sent again and again`, error),
     })
     this.slowWork = new SlowWork((error) => warn(FAILED_ORDER, error))
     const savedFiles = new SavedFiles(options.zozuFilesIndex)
