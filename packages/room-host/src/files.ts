@@ -7,6 +7,7 @@ import { syncFolder } from './local/synced'
 import { diskFull, isDiskFull } from './RoomError'
 import { isSameSecret } from './secrets'
 import { FILES_TABLE } from './store/schema'
+import { allDocuments } from './store/schemaChanges'
 import type { Transaction } from './transaction/transaction'
 import { newId } from './values/ids'
 
@@ -39,6 +40,11 @@ export class Files {
     if (transaction.store.catalog.tableNameOf(id) !== FILES_TABLE) throw new Error('This is not a storage id.')
     const json = transaction.get(id)
     return json === undefined ? undefined : JSON.parse(json)
+  }
+
+  /** Whatever has become of their bytes. */
+  areStored({ store }: Transaction): boolean {
+    return !allDocuments(store, store.catalog.table(FILES_TABLE)).next().done
   }
 
   pathOf(id: string): string {

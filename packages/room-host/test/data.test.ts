@@ -167,12 +167,14 @@ describe('a backup', () => {
     expect(await backUpTo(taken)).toEqual(refused("isn't empty"))
     expect(await backUpTo(join(host.dataFolder, 'new', 'inner'))).toEqual(refused("lies in the room's own folder"))
 
+    await fetch(await host.anonymous.mutation(api.work.uploadAddress), { method: 'POST', body: 'a file' })
     const files = join(host.dataFolder, 'files')
-    rmSync(files, { recursive: true, force: true })
-    // People move them to another disk, and unplug it.
-    symlinkSync('/unplugged', files)
+    renameSync(files, `${files}-away`)
+    // The mount point of their disk.
+    mkdirSync(files)
     expect(await backUpTo(folder)).toEqual(refused(`${files} can't be read`))
-    rmSync(files)
+    rmSync(files, { recursive: true })
+    renameSync(`${files}-away`, files)
     rmSync(host.ownerKeyFile.replace('owner', 'seal'))
     expect(await backUpTo(folder)).toMatchObject({ code: 1, stdout: '' })
     expect(existsSync(folder)).toBe(false)

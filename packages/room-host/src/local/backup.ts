@@ -1,4 +1,4 @@
-import { constants, existsSync, lstatSync, realpathSync } from 'node:fs'
+import { constants, existsSync, realpathSync } from 'node:fs'
 import { copyFile, mkdir, open, readdir, rename, rm, stat } from 'node:fs/promises'
 import { type IncomingMessage, request } from 'node:http'
 import { dirname, join, sep } from 'node:path'
@@ -10,6 +10,8 @@ import { ensureLocalRoom } from './lifecycle'
 import { syncFile, syncFolder } from './synced'
 
 export const HOLD_STILL_PATH = '/local/hold-still'
+/** Whether the room has stored files, in its answer to that. */
+export const HAS_FILES_HEADER = 'has-stored-files'
 
 // Where SQLite's header keeps the number by which a running room knows its own database.
 const MARK = { at: 60, bytes: 4 }
@@ -26,8 +28,8 @@ export async function backUpRoom(dataFolder: string, target: string): Promise<nu
   await claimEmpty(target)
   const hold = new AbortController()
   try {
-    await holdStill(room, hold)
-    return await copyRoom(dataFolder, target, hold.signal)
+    const hasFiles = await holdStill(room, hold)
+    return await copyRoom(dataFolder, target, hasFiles, hold.signal)
   } catch (error) {
     await rm(target, { recursive: true, force: true }).catch(() => {})
     throw asRoomError(error, target)
@@ -53,12 +55,15 @@ async function claimEmpty(folder: string): Promise<void> {
   throw new RoomError('usage', `${folder} isn't empty: name a new folder for the backup.`)
 }
 
-/** The room keeps its files as they are until this connection ends, which aborts `hold` if the room ends it. */
-async function holdStill(room: LocalRoom, hold: AbortController): Promise<void> {
+/**
+ * The room keeps its files as they are until this connection ends, which aborts `hold` if the room ends it. Answers
+ * whether it has any.
+ */
+async function holdStill(room: LocalRoom, hold: AbortController): Promise<boolean> {
   const ended = (cause?: unknown) =>
     new RoomError('not_started', 'The room ended while it was being backed up: try again.', { cause })
   const options = { ...ownersRequest(room), method: 'POST' }
-  const { statusCode } = await new Promise<IncomingMessage>((resolve, reject) => {
+  const { statusCode, headers } = await new Promise<IncomingMessage>((resolve, reject) => {
     const asking = request(room.siteUrl + HOLD_STILL_PATH, options, (response) => {
       response.resume().once('close', () => hold.abort(ended()))
       resolve(response)
@@ -67,10 +72,14 @@ async function holdStill(room: LocalRoom, hold: AbortController): Promise<void> 
     hold.signal.addEventListener('abort', () => asking.destroy())
   })
   if (statusCode !== 200) throw ended(statusCode)
+  return headers[HAS_FILES_HEADER] === 'true'
 }
 
-async function copyRoom(from: string, to: string, hold: AbortSignal): Promise<number> {
-  const files = await namesOfFiles(join(from, FILES_FOLDER))
+async function copyRoom(from: string, to: string, hasFiles: boolean, hold: AbortSignal): Promise<number> {
+  const folder = join(from, FILES_FOLDER)
+  const files = await readdir(folder).catch(() => [])
+  // Where their disk is away, its mount point may be an empty folder.
+  if (hasFiles && files.length === 0) throw unreadable(`The room's files in ${folder}`)
   const copies: string[] = []
   let size = 0
   const add = async (name: string, copyName = name) => {
@@ -102,19 +111,9 @@ async function copyRoom(from: string, to: string, hold: AbortSignal): Promise<nu
   return size
 }
 
-async function namesOfFiles(folder: string): Promise<string[]> {
-  try {
-    return await readdir(folder)
-  } catch (error) {
-    // A room without files has no folder for them. One whose files lie on a disk that is gone has a link.
-    if (lstatSync(folder, { throwIfNoEntry: false })) throw unreadable(folder, error)
-    return []
-  }
-}
-
-function unreadable(path: string, cause: unknown): RoomError {
-  const sentence = `${path} can't be read, so there is no backup: mend its permissions, or bring back its disk.`
-  return new RoomError('no_access', sentence, { cause })
+function unreadable(what: string, cause?: unknown): RoomError {
+  const remedy = 'mend the permissions, or bring back the disk'
+  return new RoomError('no_access', `${what} can't be read, so there is no backup: ${remedy}.`, { cause })
 }
 
 function unlessGone(error: unknown): void {

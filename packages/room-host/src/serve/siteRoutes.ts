@@ -2,7 +2,7 @@ import { existsSync } from 'node:fs'
 import { hostname } from 'node:os'
 import { isRecord } from '@varlo/protocol/isRecord'
 import { NOBODY } from '../functions/call'
-import { HOLD_STILL_PATH } from '../local/backup'
+import { HAS_FILES_HEADER, HOLD_STILL_PATH } from '../local/backup'
 import { type FolderSwap, readSwap, SWAP_PATH } from '../local/folderSwap'
 import type { Room } from '../room'
 import { type Person, readPerson, tokenIdentifierOf } from '../signIn'
@@ -30,7 +30,7 @@ async function route(room: Room, request: Request): Promise<Response> {
       return signInCommandLine(room, await ownersWish(room, request))
     case `POST ${HOLD_STILL_PATH}`:
       requireOwner(room, request, 'Bearer')
-      return holdWhileConnected(await room.holdStill())
+      return holdStill(room)
     case `POST ${SWAP_PATH}`:
       requireOwner(room, request, 'Bearer')
       return swapFolder(room, readSwap(await readJson(request)))
@@ -49,7 +49,9 @@ function swapFolder({ options }: Room, swap: FolderSwap | undefined): Response {
 }
 
 /** The answer has no end of its own: whoever copies the data closes the connection. */
-function holdWhileConnected(letGo: () => void): Response {
+async function holdStill(room: Room): Promise<Response> {
+  const hasFiles = await room.engine.read((transaction) => room.files.areStored(transaction))
+  const letGo = await room.holdStill()
   let timer: NodeJS.Timeout
   const end = () => {
     clearTimeout(timer)
@@ -65,7 +67,7 @@ function holdWhileConnected(letGo: () => void): Response {
     },
     cancel: end,
   })
-  return new Response(body)
+  return new Response(body, { headers: { [HAS_FILES_HEADER]: `${hasFiles}` } })
 }
 
 async function ownersWish(room: Room, request: Request): Promise<SignInWish> {
