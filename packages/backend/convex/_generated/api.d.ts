@@ -143,6 +143,7 @@ import type * as model_canvas_tables from "../model/canvas/tables.js";
 import type * as model_channels_access from "../model/channels/access.js";
 import type * as model_channels_callQuality from "../model/channels/callQuality.js";
 import type * as model_channels_direct from "../model/channels/direct.js";
+import type * as model_channels_directList from "../model/channels/directList.js";
 import type * as model_channels_directRuns from "../model/channels/directRuns.js";
 import type * as model_channels_heads from "../model/channels/heads.js";
 import type * as model_channels_leaving from "../model/channels/leaving.js";
@@ -574,6 +575,7 @@ declare const fullApi: ApiFromModules<{
   "model/channels/access": typeof model_channels_access;
   "model/channels/callQuality": typeof model_channels_callQuality;
   "model/channels/direct": typeof model_channels_direct;
+  "model/channels/directList": typeof model_channels_directList;
   "model/channels/directRuns": typeof model_channels_directRuns;
   "model/channels/heads": typeof model_channels_heads;
   "model/channels/leaving": typeof model_channels_leaving;

@@ -6,7 +6,6 @@ import { getRow } from '../rows'
 
 export const MAX_TEAM_CHANNELS = 500
 const MAX_PRIVATE_CHANNELS = 300
-const MAX_DIRECT_MESSAGES = 300
 
 /** What is gone and what is hidden look alike, to admins too. */
 export function refuseNotFound(): never {
@@ -53,19 +52,11 @@ export function teamChannels(ctx: QueryCtx, teamId: Id<'teams'>): Promise<Doc<'c
 export async function privateChannelsOf(ctx: QueryCtx, memberId: Id<'members'>): Promise<Doc<'channels'>[]> {
   const seats = await ctx.db
     .query('channelMembers')
-    .withIndex('by_member_usedAt', (q) => q.eq('memberId', memberId).eq('usedAt', undefined))
+    .withIndex('by_member_madeWay_usedAt', (q) =>
+      q.eq('memberId', memberId).eq('madeWay', undefined).eq('usedAt', undefined),
+    )
     .order('desc')
     .take(MAX_PRIVATE_CHANNELS)
-  return Promise.all(seats.map((seat) => getChannel(ctx, seat.channelId)))
-}
-
-/** Those used last: every run that a member writes to adds one, for good. */
-export async function directMessagesOf(ctx: QueryCtx, memberId: Id<'members'>): Promise<Doc<'channels'>[]> {
-  const seats = await ctx.db
-    .query('channelMembers')
-    .withIndex('by_member_usedAt', (q) => q.eq('memberId', memberId).gte('usedAt', 0))
-    .order('desc')
-    .take(MAX_DIRECT_MESSAGES)
   return Promise.all(seats.map((seat) => getChannel(ctx, seat.channelId)))
 }
 

@@ -1,9 +1,8 @@
 import type { Doc, Id } from '../../_generated/dataModel'
 import type { MutationCtx, QueryCtx } from '../../_generated/server'
-import { HOUR_MS } from '../../lib/durations'
 import { refuse } from '../functions/refuse'
 import { personHeardBy, speakerOf } from '../runs/rights'
-import { seatsIn } from './access'
+import { makeWayLater, noteDirectUse } from './directList'
 import { requireLiveRun } from './directRuns'
 import { insertChannel } from './making'
 import { requireMembers } from './membership'
@@ -36,7 +35,10 @@ export async function findOrMakeDirect(
     return found._id
   }
   const named = runs.length > 0 ? runs.map(({ _id: runId, label }) => ({ runId, label })) : undefined
-  return insertChannel(ctx, { teamId, kind: 'direct', createdBy: caller._id, directKey, runs: named }, [...memberIds])
+  const fields = { teamId, kind: 'direct', createdBy: caller._id, directKey, runs: named } as const
+  const channelId = await insertChannel(ctx, fields, [...memberIds])
+  for (const memberId of memberIds) await makeWayLater(ctx, memberId)
+  return channelId
 }
 
 export function findDirect(ctx: QueryCtx, teamId: Id<'teams'>, ids: Id<'members' | 'runs'>[]) {
@@ -44,13 +46,6 @@ export function findDirect(ctx: QueryCtx, teamId: Id<'teams'>, ids: Id<'members'
     .query('channels')
     .withIndex('by_team_directKey', (q) => q.eq('teamId', teamId).eq('directKey', directKeyOf(ids)))
     .first()
-}
-
-/** Keeps it among the direct messages that its members have listed. */
-export async function noteDirectUse(ctx: MutationCtx, channelId: Id<'channels'>): Promise<void> {
-  for (const { _id, usedAt = 0 } of await seatsIn(ctx, channelId)) {
-    if (Date.now() - usedAt >= HOUR_MS) await ctx.db.patch(_id, { usedAt: Date.now() })
-  }
 }
 
 function directKeyOf(ids: string[]): string {

@@ -31,9 +31,11 @@ export const channelsTables = {
     memberId: v.id('members'),
     /** Of a direct message alone: when it was last used, to within an hour, since all its readers read this row. */
     usedAt: v.optional(v.number()),
+    /** Whether that direct message has left the member's list for newer ones. */
+    madeWay: v.optional(v.boolean()),
   })
     .index('by_channel', ['channelId'])
-    .index('by_member_usedAt', ['memberId', 'usedAt'])
+    .index('by_member_madeWay_usedAt', ['memberId', 'madeWay', 'usedAt'])
     .index('by_channel_member', ['channelId', 'memberId']),
 
   // Every post writes its channel's head. `seq` is the last number given, `lastSeq` that of the newest message or

@@ -1,0 +1,67 @@
+import { internal } from '../../_generated/api'
+import type { Doc, Id } from '../../_generated/dataModel'
+import type { MutationCtx, QueryCtx } from '../../_generated/server'
+import { HOUR_MS } from '../../lib/durations'
+import { getChannel, seatsIn } from './access'
+import { getHead } from './heads'
+import { findReadState } from './readStates'
+
+const MAX_LISTED = 300
+// Used last, so they stay whatever they are.
+const ALWAYS_LISTED = 100
+const MADE_WAY_AT_ONCE = 100
+
+type Seat = Doc<'channelMembers'>
+
+/** Those that a member has listed, with those used last first. */
+export async function directMessagesOf(ctx: QueryCtx, memberId: Id<'members'>): Promise<Doc<'channels'>[]> {
+  const seats = await listedSeats(ctx, memberId).order('desc').take(MAX_LISTED)
+  return Promise.all(seats.map((seat) => getChannel(ctx, seat.channelId)))
+}
+
+/** Keeps it among the direct messages that its members have listed. */
+export async function noteDirectUse(ctx: MutationCtx, channelId: Id<'channels'>): Promise<void> {
+  for (const seat of await seatsIn(ctx, channelId)) {
+    if (seat.madeWay || Date.now() - (seat.usedAt ?? 0) >= HOUR_MS) await listAgain(ctx, seat)
+  }
+}
+
+export async function listAgain(ctx: MutationCtx, { _id, memberId }: Seat): Promise<void> {
+  await ctx.db.patch(_id, { usedAt: Date.now(), madeWay: undefined })
+  await makeWayLater(ctx, memberId)
+}
+
+/** For whoever has one more in their list. */
+export async function makeWayLater(ctx: MutationCtx, memberId: Id<'members'>): Promise<void> {
+  await ctx.scheduler.runAfter(0, internal.channels.makeWay, { memberId })
+}
+
+/** Each run that a member writes to adds one, for good. What is missed least leaves a full list; it can still be opened. */
+export async function makeWay(ctx: MutationCtx, memberId: Id<'members'>): Promise<void> {
+  const seats = await listedSeats(ctx, memberId)
+    .order('asc')
+    .take(MAX_LISTED + MADE_WAY_AT_ONCE)
+  const surplus = seats.length - MAX_LISTED
+  if (surplus <= 0) return
+  const older = await Promise.all(
+    seats.slice(0, -ALWAYS_LISTED).map(async (seat) => ({ seat, missed: await howMissed(ctx, seat) })),
+  )
+  older.sort((one, other) => one.missed - other.missed)
+  for (const { seat } of older.slice(0, surplus)) await ctx.db.patch(seat._id, { madeWay: true })
+  // A list from before others made way in it may be far longer.
+  if (surplus === MADE_WAY_AT_ONCE) await makeWayLater(ctx, memberId)
+}
+
+/** What is unread more than what was read, and of either people more than runs. */
+async function howMissed(ctx: QueryCtx, { memberId, channelId }: Seat): Promise<number> {
+  const { runs } = await getChannel(ctx, channelId)
+  const { lastSeq } = await getHead(ctx, channelId)
+  const { readSeq = 0, closed } = (await findReadState(ctx, memberId, channelId)) ?? {}
+  return (lastSeq > readSeq && !closed ? 2 : 0) + (runs ? 0 : 1)
+}
+
+function listedSeats(ctx: QueryCtx, memberId: Id<'members'>) {
+  return ctx.db
+    .query('channelMembers')
+    .withIndex('by_member_madeWay_usedAt', (q) => q.eq('memberId', memberId).eq('madeWay', undefined).gte('usedAt', 0))
+}
