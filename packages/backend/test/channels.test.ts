@@ -177,24 +177,21 @@ describe('a direct message', () => {
       expect(await listed()).toEqual([false, true, false])
     })
 
-    it('and can still be opened, until it is used or marked unread', async () => {
+    it('and comes back once it is opened or used', async () => {
       const { room, ana, ben, cy, open, read, addNewer } = await busyTeam()
-      const first = await ben.mutation(api.messages.post, { channelId: read, body: 'Hi' })
-      await ana.mutation(api.channels.markRead, { channelId: read })
       const makeWay = async () => {
         await addNewer(400, {})
         await open(ben.memberId, cy.memberId)
         await room.advance(SECOND_MS)
         expect(await channelOf(ana, read)).toBeUndefined()
       }
+      const channelIds = [read]
       await makeWay()
-      const asked = { channelIds: [read] }
-      expect(await ana.query(api.channels.conversations, asked)).toMatchObject([{ channelId: read, name: 'Ben' }])
-      expect(await cy.query(api.channels.conversations, asked)).toEqual([])
-      await ana.mutation(api.channels.markUnread, { channelId: read, from: first })
-      await room.advance(SECOND_MS)
-      expect(await channelOf(ana, read)).toMatchObject({ unread: 1 })
-      await ana.mutation(api.channels.markRead, { channelId: read })
+      expect(await ana.query(api.channels.conversations, { channelIds })).toMatchObject([{ name: 'Ben' }])
+      expect(await cy.query(api.channels.conversations, { channelIds })).toEqual([])
+      expect(await ana.query(api.channels.unread, { channelIds })).toMatchObject([{ closed: true }])
+      await ana.mutation(api.channels.reopen, { channelId: read })
+      expect(await channelOf(ana, read)).toMatchObject({ name: 'Ben' })
       await makeWay()
       await ben.mutation(api.messages.post, { channelId: read, body: 'Still there?' })
       expect(await channelOf(ana, read)).toMatchObject({ unread: 1 })

@@ -3,6 +3,7 @@ import type { Doc, Id } from '../../_generated/dataModel'
 import type { MutationCtx, QueryCtx } from '../../_generated/server'
 import { refuseNotFound, requireChannel } from '../channels/access'
 import { withinTeamLimit } from '../channels/callQuality'
+import { noteDirectUse } from '../channels/directList'
 import type { CallQuality } from '../channels/tables'
 import { refuse } from '../functions/refuse'
 import { getRow } from '../rows'
@@ -80,7 +81,9 @@ async function countIn(ctx: MutationCtx, { _id: callId, everyone }: Doc<'calls'>
   return callId
 }
 
-function startCall(ctx: MutationCtx, { _id: memberId, teamId }: Doc<'members'>, channel: Doc<'channels'>) {
+async function startCall(ctx: MutationCtx, { _id: memberId, teamId }: Doc<'members'>, channel: Doc<'channels'>) {
+  // Only who has it listed sees the call.
+  if (channel.kind === 'direct') await noteDirectUse(ctx, channel._id)
   const start = { startedAt: Date.now(), startedBy: memberId, everyone: [memberId] }
   return ctx.db.insert('calls', { teamId, channelId: channel._id, ...start })
 }

@@ -2,9 +2,9 @@ import { internal } from '../../_generated/api'
 import type { Doc, Id } from '../../_generated/dataModel'
 import type { MutationCtx, QueryCtx } from '../../_generated/server'
 import { HOUR_MS } from '../../lib/durations'
-import { getChannel, seatsIn } from './access'
+import { findSeat, getChannel, seatsIn } from './access'
 import { getHead } from './heads'
-import { findReadState } from './readStates'
+import { changeReadState, findReadState } from './readStates'
 
 const MAX_LISTED = 300
 // Used last, so they stay whatever they are.
@@ -19,6 +19,10 @@ export async function directMessagesOf(ctx: QueryCtx, memberId: Id<'members'>): 
   return Promise.all(seats.map((seat) => getChannel(ctx, seat.channelId)))
 }
 
+export async function hasMadeWay(ctx: QueryCtx, memberId: Id<'members'>, channel: Doc<'channels'>): Promise<boolean> {
+  return channel.kind === 'direct' && (await findSeat(ctx, channel._id, memberId))?.madeWay === true
+}
+
 /** Keeps it among the direct messages that its members have listed. */
 export async function noteDirectUse(ctx: MutationCtx, channelId: Id<'channels'>): Promise<void> {
   for (const seat of await seatsIn(ctx, channelId)) {
@@ -26,7 +30,14 @@ export async function noteDirectUse(ctx: MutationCtx, channelId: Id<'channels'>)
   }
 }
 
-export async function listAgain(ctx: MutationCtx, { _id, memberId }: Seat): Promise<void> {
+/** For one that its member had closed, or that had made way. */
+export async function reopenFor(ctx: MutationCtx, memberId: Id<'members'>, channelId: Id<'channels'>): Promise<void> {
+  await changeReadState(ctx, memberId, channelId, { closed: undefined })
+  const seat = await findSeat(ctx, channelId, memberId)
+  if (seat?.madeWay) await listAgain(ctx, seat)
+}
+
+async function listAgain(ctx: MutationCtx, { _id, memberId }: Seat): Promise<void> {
   await ctx.db.patch(_id, { usedAt: Date.now(), madeWay: undefined })
   await makeWayLater(ctx, memberId)
 }

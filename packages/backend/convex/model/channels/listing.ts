@@ -6,7 +6,7 @@ import { type MemberRef, memberReader, type ReadMember } from '../members/member
 import { getTeam } from '../teams/teams'
 import { MAX_TEAM_CHANNELS, memberIdsIn, privateChannelsOf, readableChannel, teamChannels } from './access'
 import { withinTeamLimit } from './callQuality'
-import { directMessagesOf } from './directList'
+import { directMessagesOf, hasMadeWay } from './directList'
 import { type DirectRun, showDirectRuns } from './directRuns'
 import { getHead } from './heads'
 import { defaultLevel, findReadState } from './readStates'
@@ -98,7 +98,9 @@ export async function readingsOf(
     const head = await getHead(ctx, channelId)
     const state = await findReadState(ctx, viewer._id, channelId)
     const reading = await readingOf(ctx, viewer, channel, head, state, allowance)
-    readings.push({ channelId, lastAt: head.lastAt, ...reading })
+    // Whoever opens one that isn't listed any more brings it back, as one that they closed themselves.
+    const closed = reading.closed || (channelIds && (await hasMadeWay(ctx, viewer._id, channel))) || undefined
+    readings.push({ channelId, lastAt: head.lastAt, ...reading, closed })
   }
   return readings
 }

@@ -1,7 +1,5 @@
 import type { Doc, Id } from '../../_generated/dataModel'
 import type { MutationCtx, QueryCtx } from '../../_generated/server'
-import { findSeat } from './access'
-import { listAgain } from './directList'
 import { changeReadState, ownPastPoint, readPointOf } from './readStates'
 
 const MAX_COUNT = 100
@@ -61,8 +59,6 @@ export async function markUnreadFrom(ctx: MutationCtx, memberId: Id<'members'>, 
   await changeReadState(ctx, memberId, channelId, { readSeq })
   const seen = mentionsPast(ctx, { memberId, channelId, readSeq: from.seq - 1 }, true)
   for (const mention of await seen.take(MAX_MENTIONS_UNSEEN_AGAIN)) await ctx.db.patch(mention._id, { seen: false })
-  const seat = await findSeat(ctx, channelId, memberId)
-  if (seat?.madeWay) await listAgain(ctx, seat)
 }
 
 type Reader = Pick<Doc<'readStates'>, 'memberId' | 'channelId' | 'readSeq' | 'ownPast'>

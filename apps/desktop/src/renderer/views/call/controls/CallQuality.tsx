@@ -13,8 +13,8 @@ import {
   type VoiceQuality,
   voiceAllowed,
 } from '../../../lib/call/media/quality'
-import type { ChannelId, Conversation } from '../../../lib/room/records'
-import { useAct, useSession, useSoftZozuQuery } from '../../../lib/session'
+import type { Conversation } from '../../../lib/room/records'
+import { useAct, useSession } from '../../../lib/session'
 import { aboveLimit, voiceWhere } from './callWords'
 import './controls.css'
 
@@ -22,10 +22,6 @@ const VOICE_NOTE = {
   standard: 'For talking, with noise suppression.',
   high: 'Clearer voices, at twice the bitrate.',
   music: 'Stereo, with noise suppression and auto gain off.',
-}
-
-export function useChannelRow(channelId: ChannelId): Conversation | undefined {
-  return useSoftZozuQuery(api.channels.conversations, {})?.find((channel) => channel.channelId === channelId)
 }
 
 /** For inside a menu. The quality belongs to the channel. */
