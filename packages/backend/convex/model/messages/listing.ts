@@ -74,7 +74,7 @@ export async function stretchAround(
   }
 }
 
-function newestFirst(ctx: QueryCtx, channelId: Id<'channels'>, beforeSeq = Number.MAX_SAFE_INTEGER) {
+export function newestFirst(ctx: QueryCtx, channelId: Id<'channels'>, beforeSeq = Number.MAX_SAFE_INTEGER) {
   return ctx.db
     .query('messages')
     .withIndex('by_channel_inChannel_seq', (q) =>

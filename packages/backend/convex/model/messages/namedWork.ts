@@ -2,18 +2,21 @@ import type { Doc, Id } from '../../_generated/dataModel'
 import type { MutationCtx, QueryCtx } from '../../_generated/server'
 import { isReachableIn } from '../../lib/mentionables'
 import { type MessageFormat, namedIn } from '../../lib/mentionTokens'
-import { memberIdsIn } from '../channels/access'
+import { getChannel, memberIdsIn } from '../channels/access'
 import { requireLiveRun } from '../channels/directRuns'
 import type { NamedRun } from '../channels/tables'
 import { refuse } from '../functions/refuse'
-import { getRow } from '../rows'
-import { isLive, maySeeRun, personHeardBy, requireRun, speakerOf } from '../runs/rights'
+import { getRow, takeFitting } from '../rows'
+import { hearsIn, isLive, maySeeRun, personHeardBy, requireRun, speakerOf } from '../runs/rights'
 import { addRunMessage, findCopy } from '../runs/waitingMessages'
 import { requireTask } from '../tasks/tasks'
+import { newestFirst } from './listing'
 import type { Writer } from './posting'
 import { postRoomLine } from './roomLines'
 
 const MAX_CHIPS = 50
+// Messages.
+const LATELY = 20
 
 type Chips = { mentionedTasks: Id<'tasks'>[]; mentionedRuns: Id<'runs'>[] }
 
@@ -55,10 +58,28 @@ export async function sendToRuns(ctx: MutationCtx, writer: Writer, message: Doc<
     // A joined run may have been closed since a direct message was opened with it.
     if (runId === fromRun || !isLive(run) || !maySeeRun(writer.member, run)) continue
     if (await findCopy(ctx, runId, message._id)) continue
-    if (await addRunMessage(ctx, run, { messageId: message._id, from: message.authorId, fromRun })) continue
-    const text = `${run.label} wasn't sent that message: too many wait for it already.`
-    await postRoomLine(ctx, writer.member, message.channelId, { kind: 'run', tone: 'warn', text, runId })
+    const warn = (text: string) =>
+      postRoomLine(ctx, writer.member, message.channelId, { kind: 'run', tone: 'warn', text, runId })
+    if (!(await addRunMessage(ctx, run, { messageId: message._id, from: message.authorId, fromRun })))
+      await warn(`${run.label} wasn't sent that message: too many wait for it already.`)
+    const deafness = await whyDeaf(ctx, run, message.channelId)
+    if (deafness && !(await wasSaidLately(ctx, message.channelId, deafness))) await warn(deafness)
   }
+}
+
+/** It will be judged again when it takes the message. Until then control may change hands once more. */
+async function whyDeaf(ctx: QueryCtx, run: Doc<'runs'>, channelId: Id<'channels'>): Promise<string | undefined> {
+  if (await hearsIn(ctx, run, await getChannel(ctx, channelId))) return undefined
+  const reason = run.driver
+    ? "whoever is in control of it now isn't in this conversation"
+    : 'nobody is in control of it'
+  return `${run.label} doesn't get what is written here: ${reason}.`
+}
+
+/** The people there may go on talking to each other. */
+async function wasSaidLately(ctx: QueryCtx, channelId: Id<'channels'>, text: string): Promise<boolean> {
+  const latest = await takeFitting(newestFirst(ctx, channelId), LATELY)
+  return latest.some(({ system }) => system?.kind === 'run' && system.text === text)
 }
 
 async function requireReachable(ctx: QueryCtx, member: Doc<'members'>, channel: Doc<'channels'>, runId: Id<'runs'>) {

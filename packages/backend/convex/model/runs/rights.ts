@@ -2,7 +2,7 @@ import type { Doc, Id } from '../../_generated/dataModel'
 import type { QueryCtx } from '../../_generated/server'
 import type { Scope } from '../../lib/scopes'
 import { agentHoldsScope } from '../agents/heldScopes'
-import { getChannel, refuseNotFound } from '../channels/access'
+import { canRead, getChannel, refuseNotFound } from '../channels/access'
 import { isKeptByItsPerson } from '../machines/machines'
 import { accountableId } from '../members/memberRefs'
 import { getMember } from '../members/members'
@@ -85,6 +85,13 @@ export function speakerOf(run: Run): Id<'members'> | undefined {
 export async function personHeardBy(ctx: QueryCtx, run: Run): Promise<Id<'members'> | undefined> {
   const memberId = commanderOf(run)
   return memberId && accountableId(await getMember(ctx, memberId))
+}
+
+/** In a private place it hears only what the member can read as whom it speaks, and nothing while nobody drives. */
+export async function hearsIn(ctx: QueryCtx, run: Run, channel: Doc<'channels'>): Promise<boolean> {
+  if (channel.kind === 'channel') return true
+  const speaker = run.driver && speakerOf(run)
+  return speaker !== undefined && canRead(ctx, speaker, channel)
 }
 
 export async function runHears(ctx: QueryCtx, run: Run, sender: Member): Promise<boolean> {
