@@ -1,7 +1,7 @@
 import { api } from '@varlo/backend/api'
 import { pairMachine } from '@varlo/backend/testing'
 import { expect, it } from 'vitest'
-import { channelNamed, messageList, openChannel, openTeam, postNumbered } from './support'
+import { channelNamed, messageList, openChannel, openTeam, postNumbered, type Teammate } from './support'
 
 it('makes a private channel, says so when it is lost, and shows it again once the member is back', async () => {
   const { ana, ben } = await openTeam(['Ben'], { others: ['Ana', 'Cy'] })
@@ -92,4 +92,41 @@ it('opens direct messages with a run and from a card, warns of output that other
   await page.getByRole('option', { name: 'Ben' }).click()
   await page.getByRole('button', { name: 'Message', exact: true }).click()
   await expect.poll(async () => (await channelNamed(ana, ben.name)).closed).toBeUndefined()
+})
+
+it('opens a direct message that hundreds of newer ones have taken from the list, from a search and by a link', async () => {
+  const others = ['Ben', 'Cy', 'Dee', 'Eli', 'Fay', 'Gus', 'Hal', 'Ida', 'Jo'] as const
+  const { ana, teamId, ben, cy, ...team } = await openTeam(['Ana'], { others: [...others] })
+  const { page } = ana
+  const openWith = async (...members: Teammate[]) => {
+    const memberIds = members.map(({ memberId }) => memberId)
+    return (await ana.mutation(api.channels.openDirect, { memberIds })).channelId
+  }
+  const [withBen, withCy] = [await openWith(ben), await openWith(cy)]
+  await ana.mutation(api.messages.post, { channelId: withBen, body: 'The tides are in' })
+  const people = [ben, cy, team.dee, team.eli, team.fay, team.gus, team.hal, team.ida, team.jo]
+  // By the binary digits of a number, each group once.
+  const groups = Array.from({ length: 2 ** people.length }, (_none, number) =>
+    people.filter((_person, place) => (number >> place) % 2 === 1),
+  )
+  await Promise.all(
+    groups
+      .filter(({ length }) => length > 1)
+      .slice(0, 310)
+      .map((group) => openWith(...group)),
+  )
+  const isListed = async (id: string) =>
+    (await ana.query(api.channels.conversations, {})).some(({ channelId }) => channelId === id)
+  await expect.poll(async () => [await isListed(withBen), await isListed(withCy)]).toEqual([false, false])
+
+  const sidebar = page.locator('.sidebar')
+  await page.getByRole('button', { name: 'Search messages' }).click()
+  await page.getByRole('searchbox').fill('tides')
+  await page.keyboard.press('Enter')
+  await page.getByRole('button', { name: /The tides are in/ }).click()
+  await messageList(page).getByText('The tides are in').waitFor()
+  await sidebar.locator('[aria-current]').getByText('Ben', { exact: true }).waitFor()
+  expect(await ana.app.launch([`varlo-room://open/team/${teamId}/channel/${withCy}`]).exited).toBe(0)
+  await page.getByPlaceholder('Message Cy').waitFor()
+  await sidebar.locator('[aria-current]').getByText('Cy', { exact: true }).waitFor()
 })
