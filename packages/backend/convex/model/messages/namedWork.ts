@@ -15,8 +15,7 @@ import type { Writer } from './posting'
 import { postRoomLine } from './roomLines'
 
 const MAX_CHIPS = 50
-// Messages.
-const LATELY = 20
+const MESSAGES_LATELY = 20
 
 type Chips = { mentionedTasks: Id<'tasks'>[]; mentionedRuns: Id<'runs'>[] }
 
@@ -78,7 +77,7 @@ async function whyDeaf(ctx: QueryCtx, run: Doc<'runs'>, channelId: Id<'channels'
 
 /** The people there may go on talking to each other. */
 async function wasSaidLately(ctx: QueryCtx, channelId: Id<'channels'>, text: string): Promise<boolean> {
-  const latest = await takeFitting(newestFirst(ctx, channelId), LATELY)
+  const latest = await takeFitting(newestFirst(ctx, channelId), MESSAGES_LATELY)
   return latest.some(({ system }) => system?.kind === 'run' && system.text === text)
 }
 
