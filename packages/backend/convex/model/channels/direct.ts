@@ -2,7 +2,7 @@ import type { Doc, Id } from '../../_generated/dataModel'
 import type { MutationCtx, QueryCtx } from '../../_generated/server'
 import { refuse } from '../functions/refuse'
 import { personHeardBy, speakerOf } from '../runs/rights'
-import { makeWayLater, noteDirectUse } from './directList'
+import { makeWayIfFull, noteDirectUse } from './directList'
 import { requireLiveRun } from './directRuns'
 import { insertChannel } from './making'
 import { requireMembers } from './membership'
@@ -37,7 +37,7 @@ export async function findOrMakeDirect(
   const named = runs.length > 0 ? runs.map(({ _id: runId, label }) => ({ runId, label })) : undefined
   const fields = { teamId, kind: 'direct', createdBy: caller._id, directKey, runs: named } as const
   const channelId = await insertChannel(ctx, fields, [...memberIds])
-  for (const memberId of memberIds) await makeWayLater(ctx, memberId)
+  for (const memberId of memberIds) await makeWayIfFull(ctx, memberId)
   return channelId
 }
 

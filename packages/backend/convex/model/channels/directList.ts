@@ -7,9 +7,10 @@ import { getHead } from './heads'
 import { changeReadState, findReadState } from './readStates'
 
 const MAX_LISTED = 300
+// So a full list fills again only after as many new ones.
+const MAKE_WAY_AT_ONCE = 50
 // Used last, so they stay whatever they are.
 const ALWAYS_LISTED = 100
-const MADE_WAY_AT_ONCE = 100
 
 type Seat = Doc<'channelMembers'>
 
@@ -26,7 +27,8 @@ export async function hasMadeWay(ctx: QueryCtx, memberId: Id<'members'>, channel
 /** Keeps it among the direct messages that its members have listed. */
 export async function noteDirectUse(ctx: MutationCtx, channelId: Id<'channels'>): Promise<void> {
   for (const seat of await seatsIn(ctx, channelId)) {
-    if (seat.madeWay || Date.now() - (seat.usedAt ?? 0) >= HOUR_MS) await listAgain(ctx, seat)
+    if (seat.madeWay) await listAgain(ctx, seat)
+    else if (Date.now() - (seat.usedAt ?? 0) >= HOUR_MS) await ctx.db.patch(seat._id, { usedAt: Date.now() })
   }
 }
 
@@ -39,28 +41,26 @@ export async function reopenFor(ctx: MutationCtx, memberId: Id<'members'>, chann
 
 async function listAgain(ctx: MutationCtx, { _id, memberId }: Seat): Promise<void> {
   await ctx.db.patch(_id, { usedAt: Date.now(), madeWay: undefined })
-  await makeWayLater(ctx, memberId)
+  await makeWayIfFull(ctx, memberId)
 }
 
-/** For whoever has one more in their list. */
-export async function makeWayLater(ctx: MutationCtx, memberId: Id<'members'>): Promise<void> {
-  await ctx.scheduler.runAfter(0, internal.channels.makeWay, { memberId })
+/** For whoever has one more in their list. What leaves it is chosen by a job of its own, since that reads far more. */
+export async function makeWayIfFull(ctx: MutationCtx, memberId: Id<'members'>): Promise<void> {
+  const { length } = await listedSeats(ctx, memberId).take(MAX_LISTED)
+  if (length === MAX_LISTED) await ctx.scheduler.runAfter(0, internal.channels.makeWay, { memberId })
 }
 
 /** Each run that a member writes to adds one, for good. What is missed least leaves a full list; it can still be opened. */
 export async function makeWay(ctx: MutationCtx, memberId: Id<'members'>): Promise<void> {
-  const seats = await listedSeats(ctx, memberId)
-    .order('asc')
-    .take(MAX_LISTED + MADE_WAY_AT_ONCE)
-  const surplus = seats.length - MAX_LISTED
-  if (surplus <= 0) return
+  const seats = await listedSeats(ctx, memberId).order('asc').take(MAX_LISTED)
+  if (seats.length < MAX_LISTED) return
   const older = await Promise.all(
     seats.slice(0, -ALWAYS_LISTED).map(async (seat) => ({ seat, missed: await howMissed(ctx, seat) })),
   )
   older.sort((one, other) => one.missed - other.missed)
-  for (const { seat } of older.slice(0, surplus)) await ctx.db.patch(seat._id, { madeWay: true })
-  // A list from before others made way in it may be far longer.
-  if (surplus === MADE_WAY_AT_ONCE) await makeWayLater(ctx, memberId)
+  for (const { seat } of older.slice(0, MAKE_WAY_AT_ONCE)) await ctx.db.patch(seat._id, { madeWay: true })
+  // A list from before any made way may be far longer. Each time it has fewer.
+  await makeWayIfFull(ctx, memberId)
 }
 
 /** What is unread more than what was read, and of either people more than runs. */

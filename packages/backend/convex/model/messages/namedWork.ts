@@ -57,28 +57,25 @@ export async function sendToRuns(ctx: MutationCtx, writer: Writer, message: Doc<
     // A joined run may have been closed since a direct message was opened with it.
     if (runId === fromRun || !isLive(run) || !maySeeRun(writer.member, run)) continue
     if (await findCopy(ctx, runId, message._id)) continue
-    const warn = (text: string) =>
-      postRoomLine(ctx, writer.member, message.channelId, { kind: 'run', tone: 'warn', text, runId })
-    if (!(await addRunMessage(ctx, run, { messageId: message._id, from: message.authorId, fromRun })))
-      await warn(`${run.label} wasn't sent that message: too many wait for it already.`)
-    const deafness = await whyDeaf(ctx, run, message.channelId)
-    if (deafness && !(await wasSaidLately(ctx, message.channelId, deafness))) await warn(deafness)
+    const isSent = await addRunMessage(ctx, run, { messageId: message._id, from: message.authorId, fromRun })
+    const text = isSent
+      ? await whyDeaf(ctx, run, message.channelId)
+      : `${run.label} wasn't sent that message: too many wait for it already.`
+    if (text) await postRoomLine(ctx, writer.member, message.channelId, { kind: 'run', tone: 'warn', text, runId })
   }
 }
 
-/** It will be judged again when it takes the message. Until then control may change hands once more. */
+/** Only a guess: it is judged again when it takes the message, and until then control may change hands once more. */
 async function whyDeaf(ctx: QueryCtx, run: Doc<'runs'>, channelId: Id<'channels'>): Promise<string | undefined> {
   if (await hearsIn(ctx, run, await getChannel(ctx, channelId))) return undefined
   const reason = run.driver
     ? "whoever is in control of it now isn't in this conversation"
     : 'nobody is in control of it'
-  return `${run.label} doesn't get what is written here: ${reason}.`
-}
-
-/** The people there may go on talking to each other. */
-async function wasSaidLately(ctx: QueryCtx, channelId: Id<'channels'>, text: string): Promise<boolean> {
+  const text = `${run.label} doesn't get what is written here: ${reason}.`
+  // The people there may go on talking to each other, so it isn't said again until the run has spoken.
   const latest = await takeFitting(newestFirst(ctx, channelId), MESSAGES_LATELY)
-  return latest.some(({ system }) => system?.kind === 'run' && system.text === text)
+  const last = latest.find(({ asRun, system }) => (system?.kind === 'run' ? system : asRun)?.runId === run._id)
+  return last?.system?.kind === 'run' && last.system.text === text ? undefined : text
 }
 
 async function requireReachable(ctx: QueryCtx, member: Doc<'members'>, channel: Doc<'channels'>, runId: Id<'runs'>) {
