@@ -8,6 +8,7 @@ import { backUp } from '@varlo/room-host/testing'
 import { expect, it, onTestFinished } from 'vitest'
 import { loadConfig, updateConfig } from './config'
 import { localRequest } from './local/localClient'
+import { ptyHost } from './terminals/ptyHost'
 import { PATIENTLY } from './testing/bridgeInProcess'
 import { teamWithBridge } from './testing/teamWithBridge'
 import { BRIDGE_PROGRAM, testComputer } from './testing/testBridge'
@@ -96,7 +97,7 @@ it('leaves what is asked of it while it closes to the next bridge', async () => 
   // Its hang-up takes as long as a close may last.
   const stubborn = await start('trap "" HUP; echo up; while :; do sleep 0.1; done')
   await stubborn.printed('up')
-  bridge.child.kill('SIGHUP')
+  bridge.child.kill('SIGTERM')
   await expect.poll(() => existsSync(bridge.socketPath), PATIENTLY).toBe(false)
   const next = await start('echo ran >> next')
   await expect(bridge.ended).resolves.toMatchObject({ code: 0 })
@@ -135,6 +136,30 @@ it('shares, limits and stops from the command line, and ends cleanly on a signal
   await bridge.run()
   expect((await bridge.command(['stop-sharing'])).stdout).toBe('Sharing stopped.\n')
   expect((await bridge.command(['share'])).stderr).toContain('Sharing has stopped. Restart the bridge')
+})
+
+// On a Mac, nohup leaves the terminal as the input.
+it.runIf(process.platform === 'linux')('ends with its terminal, but goes on under nohup', async () => {
+  const { bridge, machine, start } = await teamWithBridge()
+  bridge.child.kill()
+  await bridge.ended
+  const runInTerminal = async (...wrapper: string[]) => {
+    const place = { name: 'xterm', cols: 80, rows: 30, cwd: bridge.folder, env: bridge.env }
+    const terminal = ptyHost.spawn('/usr/bin/env', [...wrapper, process.execPath, BRIDGE_PROGRAM, 'run'], place)
+    onTestFinished(() => void terminal.kill('SIGKILL'))
+    const exited = new Promise((resolve) => terminal.onExit(resolve))
+    await expect.poll(async () => (await machine())?.online, PATIENTLY).toBe(true)
+    return { terminal, exited }
+  }
+  const kept = await runInTerminal('nohup')
+  kept.terminal.kill('SIGHUP')
+  await (await start('true')).ended()
+  kept.terminal.kill('SIGTERM')
+  await kept.exited
+
+  const plain = await runInTerminal()
+  plain.terminal.kill('SIGHUP')
+  expect(await plain.exited).toMatchObject({ exitCode: 0 })
 })
 
 it('ends with the app that runs it, also when that crashed before the bridge was up', async () => {

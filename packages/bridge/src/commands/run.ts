@@ -1,3 +1,4 @@
+import { isatty } from 'node:tty'
 import { bridgeHome, loadConfig } from '../config'
 import { makeDaemon } from '../daemon'
 import { failureReason } from '../link/failureReason'
@@ -26,7 +27,11 @@ export async function run(): Promise<void> {
 
   const close = () => daemon.close().then(() => process.exit(0))
   // Also during the start, which lasts as long as the room can't be reached. A second signal ends the process at once.
-  for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.once(signal, close)
+  for (const signal of ['SIGINT', 'SIGTERM']) process.once(signal, close)
+  // On Linux `nohup` leaves none of these in the terminal. That it has the signal ignored, too, Node.js undoes at its start.
+  const isInTerminal = [0, 1, 2].some((stream) => isatty(stream))
+  if (isInTerminal) process.once('SIGHUP', close)
+  else process.on('SIGHUP', () => {})
   // The app holds a channel to the bridge that it runs: else a crash of the app would leave this computer shared.
   process.once('disconnect', close)
   // It may have crashed while this program was loading.
