@@ -42,6 +42,8 @@ const TARGETS = {
       'packages/bridge/src',
       'packages/room-host/src',
     ],
+    // In its launchers, for where PATH has none, as in cron.
+    namesNode: true,
   },
   window: {
     recipe: 'apps/desktop/build-window.mjs',
@@ -67,9 +69,11 @@ export async function build(names = []) {
   })
 }
 
-async function buildTarget(name, { recipe, out, sources }) {
+async function buildTarget(name, { recipe, out, sources, namesNode }) {
   if (!existsSync(join(ROOT, recipe))) return
-  const stamp = digest([buildSettings(), ...[recipe, ...SHARED_SOURCES, ...sources].flatMap(describeFiles)].join('\n'))
+  const facts = [recipe, ...SHARED_SOURCES, ...sources].flatMap(describeFiles)
+  if (namesNode) facts.push(process.execPath)
+  const stamp = digest([buildSettings(), ...facts].join('\n'))
   await unlessStamped(join(ROOT, out, '.built'), stamp, async () => {
     console.log(`Building ${name}…`)
     rmSync(join(ROOT, out), { recursive: true, force: true })
