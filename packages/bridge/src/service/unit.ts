@@ -3,6 +3,7 @@ import { join } from 'node:path'
 import type { Environment } from '../platform'
 
 export const SERVICE_NAME = 'varlo-bridge.service'
+const HOME_ASSIGNMENT = 'VARLO_BRIDGE_HOME='
 
 export function unitPath(env: Environment = process.env): string {
   return join(env.XDG_CONFIG_HOME || join(homedir(), '.config'), 'systemd', 'user', SERVICE_NAME)
@@ -30,6 +31,24 @@ export function unitText(program: string[], variables: Environment): string {
     'WantedBy=default.target',
     '',
   ].join('\n')
+}
+
+/** What an installed unit starts, and for which bridge: without a home, for that of the usual one. */
+export function readUnit(text: string): { command: string[]; home?: string } {
+  const wordsOf = (setting: string) =>
+    text
+      .split('\n')
+      .filter((line) => line.startsWith(`${setting}=`))
+      .flatMap((line) => [...line.matchAll(/"((?:\\.|[^"\\])*)"/g)].map(([, word = '']) => plainWord(word)))
+  const home = wordsOf('Environment').find((word) => word.startsWith(HOME_ASSIGNMENT))
+  return {
+    command: wordsOf('ExecStart').map((word) => word.replaceAll('$$', '$')),
+    home: home?.slice(HOME_ASSIGNMENT.length),
+  }
+}
+
+function plainWord(written: string): string {
+  return written.replace(/%%|\\./g, (pair) => (pair === '\\n' ? '\n' : pair.slice(1)))
 }
 
 function systemdWord(word: string): string {
