@@ -25,7 +25,7 @@ async function pairedComputer() {
 }
 
 it('writes words so that systemd reads them back as they were', () => {
-  expect(unitText(['/my "apps"/node', '/100%/$HOME\\b.js'], { PATH: '/a b:/$x:/5%', UNSET: undefined })).toBe(`\
+  expect(unitText(['/my $apps/node', '/100%/$HOME "a"\\b.js'], { PATH: '/a b:/$x:/5%', UNSET: undefined })).toBe(`\
 # Written by \`varlo-bridge service install\`; \`varlo-bridge service uninstall\` removes it.
 [Unit]
 Description=Varlo Roda bridge
@@ -33,7 +33,7 @@ Wants=network-online.target
 After=network-online.target
 
 [Service]
-ExecStart="/my \\"apps\\"/node" "/100%%/$$HOME\\\\b.js" run
+ExecStart="/my $apps/node" "/100%%/$$HOME \\"a\\"\\\\b.js" run
 Environment="PATH=/a b:/$x:/5%%"
 Restart=always
 RestartSec=5
@@ -44,12 +44,14 @@ WantedBy=default.target
 })
 
 it('installs the service though lingering is refused, and removes it as often as asked', async () => {
-  const { service, calls, unit, home } = await pairedComputer()
+  const { service, calls, unit, home, env } = await pairedComputer()
   const { username } = userInfo()
   const installed = await service('install', { 'enable-linger': { code: 1, stderr: 'Access denied\n' } })
   expect(installed).toMatchObject({ code: 0, stdout: expect.stringContaining('refused (Access denied). Run: sudo') })
   expect(readFileSync(unit, 'utf8')).toContain(`"${BRIDGE_PROGRAM}" run\n`)
-  expect(readFileSync(unit, 'utf8')).toContain(`Environment="VARLO_BRIDGE_HOME=${home}"\n`)
+  expect(readFileSync(unit, 'utf8')).toContain(
+    `Environment="VARLO_BRIDGE_HOME=${home}"\nEnvironment="VARLO_ROOM_DATA=${env.VARLO_ROOM_DATA}"\n`,
+  )
   expect(calls()).toEqual([
     'systemctl --user daemon-reload',
     'systemctl --user enable varlo-bridge.service',
@@ -89,7 +91,10 @@ it('says that the Node.js of the service is gone, and installs it anew', async (
   await service('install')
   const text = readFileSync(unit, 'utf8')
   expect((await service('status')).stdout).not.toContain('gone')
-  writeFileSync(unit, text.replace(process.execPath, "/100%%/$$HOME's/node"))
+  writeFileSync(
+    unit,
+    text.replace(`"${process.execPath}"`, () => `"/100%%/$HOME's/node"`),
+  )
   expect((await service('status')).stdout).toContain("/100%/$HOME's/node is gone, as after an update of Node.js")
   await service('install')
   expect(readFileSync(unit, 'utf8')).toBe(text)

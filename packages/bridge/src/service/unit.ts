@@ -11,8 +11,8 @@ export function unitPath(env: Environment = process.env): string {
 
 /** A user unit, so that every terminal belongs to the person who paired the computer. */
 export function unitText(program: string[], variables: Environment): string {
-  // systemd expands `$` only in a command line. In `Environment=` a doubled one would stay doubled.
-  const command = program.map((word) => systemdWord(word).replaceAll('$', '$$$$'))
+  // systemd expands `$` only in a command's arguments. Anywhere else a doubled one would stay doubled.
+  const command = program.map(systemdWord).map((word, place) => (place ? word.replaceAll('$', '$$$$') : word))
   const assignments = Object.entries(variables).filter(([, value]) => value !== undefined)
   return [
     '# Written by `varlo-bridge service install`; `varlo-bridge service uninstall` removes it.',
@@ -42,7 +42,7 @@ export function readUnit(text: string): { command: string[]; home?: string } {
       .flatMap((line) => [...line.matchAll(/"((?:\\.|[^"\\])*)"/g)].map(([, word = '']) => plainWord(word)))
   const home = wordsOf('Environment').find((word) => word.startsWith(HOME_ASSIGNMENT))
   return {
-    command: wordsOf('ExecStart').map((word) => word.replaceAll('$$', '$')),
+    command: wordsOf('ExecStart').map((word, place) => (place ? word.replaceAll('$$', '$') : word)),
     home: home?.slice(HOME_ASSIGNMENT.length),
   }
 }
