@@ -70,7 +70,7 @@ async function otherBridge(): Promise<string | undefined> {
   if (!unit) return undefined
   const homes = [unit.home ?? bridgeHome({}), bridgeHome()]
   const [served, own] = await Promise.all(homes.map((home) => realpath(home).catch(() => undefined)))
-  if (!served || served === own) return undefined
+  if (!served || !own || served === own) return undefined
   return `The service here runs another bridge of this account, the one in ${served}. Keep yours going with run in place of service install, or remove that service first: VARLO_BRIDGE_HOME=${shQuote(served)} varlo-bridge service uninstall`
 }
 
