@@ -6,7 +6,7 @@ import { resolve } from 'node:path'
 import { replaceFile } from '@varlo/protocol/node/replaceFile'
 import { isInsideDesktopApp, SCRIPT_MODE } from '@varlo/protocol/node/scriptMode'
 import { shQuote } from '@varlo/protocol/quoting'
-import { bridgeHome } from '../config'
+import { bridgeHome, loadConfig } from '../config'
 import { pathWithOurPrograms } from '../platform/bridgeCommand'
 import { readUnit, SERVICE_NAME, unitPath, unitText } from './unit'
 
@@ -52,11 +52,7 @@ export async function serviceStatus(): Promise<void> {
   const other = await otherBridge()
   if (other) return console.log(other)
   const gone = (await installedUnit())?.command.find((file) => !existsSync(file))
-  if (gone) {
-    console.log(
-      `${gone} is gone, as after an update of Node.js, so the service can't start again. Install it anew: varlo-bridge service install`,
-    )
-  }
+  if (gone) console.log(`The service can't start again: ${gone} is gone. Install it anew: varlo-bridge service install`)
 }
 
 async function installedUnit() {
@@ -64,14 +60,22 @@ async function installedUnit() {
   return text === undefined ? undefined : readUnit(text)
 }
 
-/** Two people in one account have a bridge each, but systemd knows one service by this name. Says so if it's the other's. */
+/**
+ * Two people in one account have a bridge each, but systemd knows one service by this name. Says so if it's the other's.
+ * The link tells them apart: a person's own home may have been moved, copied or unlinked.
+ */
 async function otherBridge(): Promise<string | undefined> {
   const unit = await installedUnit()
-  if (!unit) return undefined
-  const homes = [unit.home ?? bridgeHome({}), bridgeHome()]
-  const [served, own] = await Promise.all(homes.map((home) => realpath(home).catch(() => undefined)))
-  if (!served || !own || served === own) return undefined
-  return `The service here runs another bridge of this account, the one in ${served}. Keep yours going with run in place of service install, or remove that service first: VARLO_BRIDGE_HOME=${shQuote(served)} varlo-bridge service uninstall`
+  if (!unit || !existsSync(bridgeHome())) return undefined
+  const home = unit.home ?? bridgeHome({})
+  const [served, own] = await Promise.all([home, bridgeHome()].map(linkOf))
+  if (!served || served === own) return undefined
+  return `The service here runs another bridge of this account, the one in ${home}. Keep yours running without it (nohup varlo-bridge run &), or remove that service first: VARLO_BRIDGE_HOME=${shQuote(home)} varlo-bridge service uninstall`
+}
+
+async function linkOf(home: string): Promise<string | undefined> {
+  const config = await loadConfig(home).catch(() => undefined)
+  return config?.token
 }
 
 export async function serviceActive(): Promise<boolean> {
