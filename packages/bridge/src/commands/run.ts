@@ -28,10 +28,8 @@ export async function run(): Promise<void> {
   const close = () => daemon.close().then(() => process.exit(0))
   // Also during the start, which lasts as long as the room can't be reached. A second signal ends the process at once.
   for (const signal of ['SIGINT', 'SIGTERM']) process.once(signal, close)
-  // On Linux `nohup` leaves none of these in the terminal. That it has the signal ignored, too, Node.js undoes at its start.
-  const isInTerminal = [0, 1, 2].some((stream) => isatty(stream))
-  if (isInTerminal) process.once('SIGHUP', close)
-  else process.on('SIGHUP', () => {})
+  if (isUnderNohup()) process.on('SIGHUP', () => {})
+  else process.once('SIGHUP', close)
   // The app holds a channel to the bridge that it runs: else a crash of the app would leave this computer shared.
   process.once('disconnect', close)
   // It may have crashed while this program was loading.
@@ -51,6 +49,14 @@ export async function run(): Promise<void> {
     await daemon.close()
     daemon = makeDaemon(home, await pairedConfig(home), socketPath, surroundings)
   }
+}
+
+/**
+ * It has SIGHUP ignored, but Node.js undoes that at its start. What stays, on Linux, is that it leaves no stream in the
+ * terminal. The app's own bridge has none there either.
+ */
+function isUnderNohup(): boolean {
+  return process.platform === 'linux' && !process.send && ![0, 1, 2].some((stream) => isatty(stream))
 }
 
 async function pairedConfig(home: string) {
