@@ -14,7 +14,7 @@ try {
   const address = await serveToBrowser(launch, makeDataFolder(launch, applicationDataFolder()))
   console.log(`There's no display here. Open this address in a browser on this computer; it works once:\n${address}`)
   console.log(
-    `On another computer, run this line first and leave it running, with your own name for this computer if ${hostname()} isn't known there:\n${forwarding(address)}`,
+    `On another computer, first run this line there and leave it running. In place of ${hostname()}, type what you usually give ssh for this computer:\n${forwarding(address)}`,
   )
   console.log('Nothing links this computer by itself here: Settings, Machines, Link a machine has the commands for it.')
 } catch (error) {
