@@ -79,6 +79,11 @@ it("leaves the service alone that runs the account's other bridge, but follows a
   expect([readFileSync(unit, 'utf8'), calls().length]).toEqual(before)
   expect(await service('status')).toMatchObject({ code: 0, stdout: says })
 
+  // As in a new shell of Ben's, after `varlo login`.
+  const elsewhere = { VARLO_BRIDGE_HOME: temporaryFolder() }
+  expect((await command(['service', 'uninstall'], { env: elsewhere })).code).toBe(0)
+
+  expect((await command(['service', 'install'], { env: { VARLO_BRIDGE_HOME: other } })).code).toBe(0)
   await updateConfig(other, forgetPairing)
   expect((await service('install')).code).toBe(0)
 })

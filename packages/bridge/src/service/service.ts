@@ -62,20 +62,17 @@ async function installedUnit() {
 
 /**
  * Two people in one account have a bridge each, but systemd knows one service by this name. Says so if it's the other's.
- * The link tells them apart: a person's own home may have been moved, copied or unlinked.
+ * Their links tell them apart, not their homes: a person may have moved or unlinked theirs, or not have named it here.
  */
 async function otherBridge(): Promise<string | undefined> {
   const unit = await installedUnit()
-  if (!unit || !existsSync(bridgeHome())) return undefined
+  if (!unit) return undefined
   const home = unit.home ?? bridgeHome({})
-  const [served, own] = await Promise.all([home, bridgeHome()].map(linkOf))
-  if (!served || served === own) return undefined
+  const served = await loadConfig(home).catch(() => undefined)
+  const own = await loadConfig(bridgeHome())
+  // The address stays after an unlink. A home without one never had a bridge: `varlo login` makes such a home, too.
+  if (!served?.token || !own.url || served.token === own.token) return undefined
   return `The service here runs another bridge of this account, the one in ${home}. Keep yours running without it (nohup varlo-bridge run &), or remove that service first: VARLO_BRIDGE_HOME=${shQuote(home)} varlo-bridge service uninstall`
-}
-
-async function linkOf(home: string): Promise<string | undefined> {
-  const config = await loadConfig(home).catch(() => undefined)
-  return config?.token
 }
 
 export async function serviceActive(): Promise<boolean> {
