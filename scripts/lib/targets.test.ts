@@ -17,7 +17,8 @@ it('builds again what names the Node.js that built it, once that one is gone', (
     const script = `process.execPath = '${node}'; await (await import('./scripts/lib/targets.mjs')).build()`
     return execFileSync(process.execPath, ['--input-type=module', '-e', script], { cwd: clone, encoding: 'utf8' })
   }
-  const [older, newer] = ['20', '26'].map((name) => join(clone, name))
+  const older = join(clone, 'node-20')
+  const newer = join(clone, 'node-26')
   writeFileSync(older, '')
   expect(buildWith(older)).toBe('Building bridge…\nBuilding main…\n')
   expect(buildWith(newer)).toBe('')
