@@ -74,7 +74,7 @@ export function itemOf($line: ResolvedPos): Node | undefined {
 }
 
 /** Without words, and with nothing below it. */
-export function isEmptyItem(item: Node | undefined): boolean {
+function isEmptyItem(item: Node | undefined): boolean {
   return item?.content.size === EMPTY_LINE
 }
 
