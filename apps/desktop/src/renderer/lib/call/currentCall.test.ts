@@ -42,6 +42,14 @@ it("another team ends the call, and the old one's wait doesn't end the new", asy
   expect([old.state.status, next.state.status]).toEqual(['idle', 'joining'])
 })
 
+it('a window that starts, or has only opened a team, is in no call', () => {
+  desktop.setInCall = vi.fn(async () => {})
+  endCallWithWindow()
+  expect(desktop.setInCall).toHaveBeenCalledWith(false)
+  acquireAppCall('tidewater', () => new AppCall({ mutation: async () => {} }, 'tidewater' as TeamId))
+  expect(callDiagnostics()).toEqual({ status: 'no call' })
+})
+
 it('a quit waits for the leave, but only a second and a half', async () => {
   let quit = () => {}
   desktop.quitReady = vi.fn()
