@@ -50,6 +50,17 @@ it("offers no form for a pairing that it couldn't read", async () => {
   expect(buttons()).toEqual(['Retry', 'Back', 'Skip for now'])
 })
 
+it('is not ended for good by a press beside it', () => {
+  const pair = { available: false, current: undefined, pair: async () => {}, refresh() {} }
+  const end = vi.fn()
+  render(<Setup me="Ana" team="T" pair={pair} onDone={end} />)
+  const box = screen.getByRole('dialog')
+  fireEvent.mouseDown(box.parentElement ?? box)
+  expect(end).not.toHaveBeenCalled()
+  fireEvent.keyDown(box, { key: 'Escape' })
+  expect(end).toHaveBeenCalledOnce()
+})
+
 it('walks through the permissions on a Mac, and reads them again when the person is back', async () => {
   const statuses = {
     microphone: 'not-determined',
