@@ -64,6 +64,14 @@ it('lets admins alone invite, renew, revoke, change roles and remove, and shows 
   await chooseRole('Ben', 'Admin')
   await his.getByRole('button', { name: 'Invite someone', disabled: false }).waitFor()
 
+  // What an admin alone may open goes with the right to it, and the page around it stays.
+  await his.getByRole('button', { name: 'Machines' }).click()
+  await his.getByRole('tab', { name: 'Team' }).click()
+  await his.getByRole('button', { name: 'Add a cloud machine' }).click()
+  await ben.page.getByLabel('Name for the machine').fill('pier')
+  await chooseRole('Ben', 'Member')
+  await his.getByText('No team machines yet. Ask an admin to add one.').waitFor()
+
   await hers.getByRole('button', { name: 'Remove', disabled: false }).click()
   await ana.page.getByRole('alertdialog', { name: 'Remove Ben?' }).getByRole('button', { name: 'Remove' }).click()
   await ben.page.getByText("You're no longer in Tidewater.").waitFor()

@@ -26,8 +26,7 @@ export function Machines() {
   const machines = useZozuQuery(api.machines.list, {})
   const [tab, setTab] = useState<Whose>('person')
   const [chosenId, setChosenId] = useState<Machine['machineId']>()
-  const [dialog, setDialog] = useState<'pairing' | 'cloud'>()
-  const closeDialog = () => setDialog(undefined)
+  const [isLinking, setLinking] = useState(false)
 
   const listed = machines?.filter(({ belongsTo }) => belongsTo.kind === tab)
   const selected = listed?.find(({ machineId }) => machineId === chosenId) ?? listed?.[0]
@@ -37,12 +36,8 @@ export function Machines() {
         title="Machines"
         beside={<Tabs aria-label="Whose machines" value={tab} options={TABS} onChange={setTab} />}
       >
-        {tab === 'team' && isAdmin && (
-          <Button icon="plus" onClick={() => setDialog('cloud')}>
-            Add a cloud machine
-          </Button>
-        )}
-        <Button variant="primary" icon="plus" onClick={() => setDialog('pairing')}>
+        {tab === 'team' && isAdmin && <AddCloudMachine />}
+        <Button variant="primary" icon="plus" onClick={() => setLinking(true)}>
           Link a machine
         </Button>
       </TitleRow>
@@ -54,8 +49,20 @@ export function Machines() {
           <MachinePanel key={selected.machineId} machine={selected} mine={mineOn(selected, me.memberId)} />
         </div>
       )}
-      {dialog === 'cloud' && <CloudMachineDialog onClose={closeDialog} />}
-      {dialog === 'pairing' && <PairingDialog onClose={closeDialog} />}
+      {isLinking && <PairingDialog onClose={() => setLinking(false)} />}
+    </>
+  )
+}
+
+/** The dialog goes with its button when someone is an admin no longer: the room refuses them what it shows. */
+function AddCloudMachine() {
+  const [isAdding, setAdding] = useState(false)
+  return (
+    <>
+      <Button icon="plus" onClick={() => setAdding(true)}>
+        Add a cloud machine
+      </Button>
+      {isAdding && <CloudMachineDialog onClose={() => setAdding(false)} />}
     </>
   )
 }
