@@ -80,7 +80,7 @@ it.each(['paste', 'drop'])('moves lines above a task without changing what is ti
 it('keeps the box and tick of a task on which a note is dropped', () => {
   const { editor } = openEditor('- ¦Milk¦\n- [x]\n')
   const { view, state } = editor
-  view.posAtCoords = () => ({ pos: state.doc.content.size - 3, inside: -1 })
+  view.posAtCoords = () => ({ pos: state.doc.content.size - 3, inside: -1, affinity: 1 })
   COPIED_TEXT.handleDrop(view, new MouseEvent('drop') as DragEvent, state.selection.content(), true)
   expect(writeMarkdown(editor.state.doc)).toBe('-\n- [x] Milk\n')
 })
