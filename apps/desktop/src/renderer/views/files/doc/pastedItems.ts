@@ -8,8 +8,8 @@ import { isList } from './writeMarkdown'
 /** What is pasted or dropped at an item changes neither its box nor its tick. */
 export const PastedItems = Extension.create({
   name: 'pastedItems',
-  // An address that is pasted over words becomes their link, whatever it came from.
-  priority: 1,
+  // An address that is pasted over words becomes their link first. Numbered lines would go their own way next.
+  priority: 500,
   addProseMirrorPlugins() {
     const plugin = new Plugin({
       props: {
