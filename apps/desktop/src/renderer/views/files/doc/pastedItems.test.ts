@@ -15,8 +15,8 @@ function copied(view: EditorView): string {
 /** Drags what is chosen to a place. */
 function drag(view: EditorView, pos: number): void {
   view.posAtCoords = () => ({ pos, inside: -1, affinity: 1 })
-  const lines = view.state.selection.content()
-  view.someProp('handleDrop', (handle) => handle(view, new MouseEvent('drop') as DragEvent, lines, true))
+  view.dragging = { slice: view.state.selection.content(), move: true }
+  view.dom.dispatchEvent(Object.assign(new MouseEvent('drop'), { dataTransfer: {} }))
 }
 
 it.each(['paste', 'drop'])('moves lines above a task without changing what is ticked, by %s', (way) => {
@@ -37,6 +37,12 @@ it('keeps the box and tick of a task on which a note is dropped', () => {
   expect(writeMarkdown(view.state.doc)).toBe('-\n- [x] Milk\n')
 })
 
+it('leaves lines where they are that are dropped on themselves', () => {
+  const { view } = openEditor('- [ ] a\n- [x] ¦b\n- c\n- [ ] ¦d\n').editor
+  drag(view, view.state.selection.from + 1)
+  expect(writeMarkdown(view.state.doc)).toBe('- [ ] a\n- [x] b\n- c\n- [ ] d\n')
+})
+
 it.each([
   ['a note', '- ¦Milk¦\n', '- [x] Milk\n'],
   ['numbers', '1. ¦Milk\n2. Rolls¦\n', '- [x] Milk\n- [ ] Rolls\n'],
@@ -46,7 +52,7 @@ it.each([
   ['notes and a task', '- ¦Milk\n- [ ] Rolls¦\n', '- Milk\n- [ ] Rolls\n'],
   ['code below a task', '- [ ] b\n\n  ```\n  ¦npm ci\n  ```\n- ¦c\n', '- [ ] \n\n  ```\n  npm ci\n  ```\n\n- [x]\n'],
   ['a list that begins with an empty line', '<ul><li></li><li>Milk</li></ul>', '- [x]\n- [ ] Milk\n'],
-  ['a list that ends with one', '<ul><li>Milk</li><li></li></ul>', '- [x] Milk\n- [ ]\n'],
+  ['a list that ends with one', '<ul><li>Milk</li><li></li></ul>', '- [ ] Milk\n- [x]\n'],
 ])('pastes %s into a new task', (_what, source, expected) => {
   const html = source.startsWith('<') ? source : copied(openEditor(source).editor.view)
   const { editor } = openEditor('- [x] ¦\n')
@@ -60,4 +66,11 @@ it("makes an address that is pasted over a task's words their link", () => {
   const { view } = openEditor('- [x] ¦Milk¦\n').editor
   paste(view, '<ul><li>https://example.com</li></ul>')
   expect(writeMarkdown(view.state.doc)).toBe('- [x] [Milk](https://example.com)\n')
+})
+
+it('goes on in the empty line that ends a pasted list', () => {
+  const { editor } = openEditor('- ¦\n- [ ] Rolls\n')
+  paste(editor.view, '<ul><li>Milk</li><li></li></ul>')
+  editor.commands.insertContent('Eggs')
+  expect(writeMarkdown(editor.state.doc)).toBe('- Milk\n- Eggs\n- [ ] Rolls\n')
 })
