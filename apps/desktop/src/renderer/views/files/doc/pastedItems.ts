@@ -5,7 +5,7 @@ import type { Range } from './docText'
 import { itemOf } from './listKeys'
 import { isList } from './writeMarkdown'
 
-const EMPTY_ITEM = /<li\b[^>]*>(?=\s*<\/li>)/gi
+const EMPTY_ITEM = /<li\b[^<>]*>(?=\s*<\/li>)/gi
 
 /** What is pasted or dropped at an item changes neither its box nor its tick. */
 export const PastedItems = Extension.create({
