@@ -2,6 +2,7 @@ import { oneOf } from '@varlo/protocol/shapes'
 import { v } from 'convex/values'
 import { internalMutation } from './_generated/server'
 import { decideProposal } from './model/a2a/answers'
+import { stopFollowingAll } from './model/a2a/ending'
 import { findEndpoint } from './model/a2a/endpoints'
 import { pollGateway, takeLateReply, takePollAnswer, takeSendAnswer } from './model/a2a/following'
 import { keepCard, noteVersion } from './model/a2a/managing'
@@ -72,6 +73,11 @@ export const takeCancel = internalMutation({
     const row = await findA2aRun(ctx, runId)
     if (row?.cancel?.at === at && row.cancel.status === 'pending') await takeCancelAnswer(ctx, row, row.cancel, answer)
   },
+})
+
+export const stopRest = internalMutation({
+  args: { agentId: v.id('agents'), failReason: v.string(), before: v.number() },
+  handler: (ctx, { agentId, failReason, before }): Promise<void> => stopFollowingAll(ctx, agentId, failReason, before),
 })
 
 export const acceptProposal = internalMutation({

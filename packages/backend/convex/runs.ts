@@ -4,12 +4,14 @@ import { internalMutation } from './_generated/server'
 import { askerOf, mayStillAsk } from './model/agents/askers'
 import { vGrantId } from './model/agents/tables'
 import { refuse, teamMutation, teamQuery } from './model/functions'
+import { getMember } from './model/members/members'
 import { KEY_HELP, postOnce } from './model/messages/postKeys'
 import { getRow } from './model/rows'
 import { changesAfter, namedChangesAfter } from './model/runs/changeFeed'
 import { checkLapse } from './model/runs/claims'
 import { fileRun } from './model/runs/filing'
 import { detachRun, endIfSilent, giveRun, replyToRun, reportOnRun } from './model/runs/giving'
+import { leaveWork } from './model/runs/leaving'
 import { acceptControl, changeRun } from './model/runs/lifecycle'
 import { liveRuns, unfiledRuns } from './model/runs/lists'
 import { listRunMessages } from './model/runs/messageList'
@@ -19,7 +21,7 @@ import { checkRosterRuns, keepRosterRuns } from './model/runs/rosterRuns'
 import { showWholeRun } from './model/runs/showWholeRun'
 import { START_HELP, type StartedRun, startRun } from './model/runs/starting'
 import { stopRun } from './model/runs/stopping'
-import { vHears, vMachineStart } from './model/runs/tables'
+import { vHears, vLoss, vMachineStart } from './model/runs/tables'
 import { countUnfiled, keepUnfiledCount } from './model/runs/unfiledCounts'
 import { openViewer } from './model/runs/viewer'
 import { addRunMessage, tellBridgeOfWaiting } from './model/runs/waitingMessages'
@@ -208,6 +210,12 @@ export const deliverReminder = internalMutation({
 export const checkClaim = internalMutation({
   args: { claimId: v.id('runClaims') },
   handler: (ctx, { claimId }) => checkLapse(ctx, claimId),
+})
+
+export const leaveOlder = internalMutation({
+  args: { memberId: v.id('members'), loss: vLoss, before: v.number() },
+  handler: async (ctx, { memberId, loss, before }): Promise<void> =>
+    leaveWork(ctx, await getMember(ctx, memberId), loss, before),
 })
 
 export const checkGiven = internalMutation({

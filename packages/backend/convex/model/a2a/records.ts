@@ -4,6 +4,7 @@ import { MAX_MEMBERS } from '../members/members'
 import { lastStateOf } from './states'
 
 const MAX_FOLLOWED = 300
+const READ_AT_ONCE = 50
 export const MAX_UNSENT = 20
 
 export type A2aRun = Doc<'a2aRuns'>
@@ -22,6 +23,15 @@ export function followedRunsOf(ctx: QueryCtx, agentId: Id<'agents'>): Promise<A2
     .query('a2aRuns')
     .withIndex('by_agent_following', (q) => q.eq('agentId', agentId).eq('following', true))
     .take(MAX_FOLLOWED)
+}
+
+/** Some of them, newest first. For whoever goes through all of them, a part in each call. */
+export function followedRunsBefore(ctx: QueryCtx, agentId: Id<'agents'>, before = Infinity): Promise<A2aRun[]> {
+  return ctx.db
+    .query('a2aRuns')
+    .withIndex('by_agent_following', (q) => q.eq('agentId', agentId).eq('following', true).lt('_creationTime', before))
+    .order('desc')
+    .take(READ_AT_ONCE)
 }
 
 /** Oldest first. */

@@ -3,19 +3,16 @@ import type { MutationCtx } from '../../_generated/server'
 import type { Scope } from '../../lib/scopes'
 import { keyLeavesBrowsers } from '../browsers/leaving'
 import { putOutOfCalls } from '../calls/leaving'
+import { leaveWork } from '../runs/leaving'
 import { closeViewsOf } from '../spaces/views'
 import { dropWishesOf } from '../surfaces/leaving'
 import { unqueueTasksOf } from '../tasks/queue'
-import { withdrawStartsOf } from '../terminals/withdrawing'
-import { withdrawThreadsOf } from '../threads/upkeep'
 import { agentHoldsScope } from './heldScopes'
-import { giveUpControlOf } from './yielding'
 
 /** Once a key of an agent was revoked or lost scopes, ends what only those allowed: one line for each module. */
 export async function endWhatKeysAllowed(ctx: MutationCtx, agent: Doc<'members'>, lost: string[]): Promise<void> {
   await unqueueTasksOf(ctx, agent)
-  await withdrawStartsOf(ctx, agent)
-  await withdrawThreadsOf(ctx, agent)
+  await leaveWork(ctx, agent, 'runs.start')
   // What is open already asks for no key again. The holder of another key may open it anew.
   if (lost.includes('messages.post')) await putOutOfCalls(ctx, agent)
   if (lost.includes('browsers.use')) await keyLeavesBrowsers(ctx, agent)
@@ -23,7 +20,7 @@ export async function endWhatKeysAllowed(ctx: MutationCtx, agent: Doc<'members'>
   for (const scope of ['terminals.drive', 'spaces.drive'] as const) {
     if (!(await hasLost(ctx, agent, lost, scope))) continue
     await dropWishesOf(ctx, agent)
-    await giveUpControlOf(ctx, agent, scope)
+    await leaveWork(ctx, agent, scope)
   }
 }
 

@@ -4,10 +4,9 @@ import { putOutOfBrowserIn } from '../browsers/leaving'
 import { putOutOfCallIn } from '../calls/leaving'
 import { getMember } from '../members/members'
 import { dropAlertsOf } from '../messages/alerts'
+import { leaveWork } from '../runs/leaving'
 import { forgetLoginsIn } from '../savedLogins/leaving'
-import { leaveSpaces } from '../spaces/surface'
-import { leaveTerminals } from '../terminals/surface'
-import { leaveThreads } from '../threads/upkeep'
+import { closeBarredViews } from '../spaces/views'
 import { findSeat, isEmpty, privateChannelsOf } from './access'
 import { findReadState } from './readStates'
 
@@ -17,10 +16,8 @@ export async function channelLost(ctx: MutationCtx, memberId: Id<'members'>, cha
   await dropAlertsOf(ctx, memberId, channelId)
   await putOutOfCallIn(ctx, memberId, channelId)
   await putOutOfBrowserIn(ctx, memberId, channelId)
-  const member = await getMember(ctx, memberId)
-  await leaveTerminals(ctx, member)
-  await leaveThreads(ctx, member)
-  await leaveSpaces(ctx, member)
+  await closeBarredViews(ctx, { memberId })
+  await leaveWork(ctx, await getMember(ctx, memberId), 'conversation')
 }
 
 /** For one who leaves the team. Their direct messages stay as they are for the others. */

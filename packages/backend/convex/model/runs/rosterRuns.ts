@@ -2,6 +2,7 @@ import { getDocumentSize } from 'convex/values'
 import { internal } from '../../_generated/api'
 import type { Doc, Id } from '../../_generated/dataModel'
 import type { MutationCtx, QueryCtx } from '../../_generated/server'
+import { isFirstIn } from '../once'
 import { differs } from '../rows'
 import { goingRunsIn, workStateOf } from './runs'
 import type { RosterRun } from './tables'
@@ -23,7 +24,7 @@ export async function rosterRunsIn(ctx: QueryCtx, teamId: Id<'teams'>): Promise<
 export async function rosterChanged(ctx: MutationCtx, run: Doc<'runs'>, before?: Doc<'runs'>): Promise<void> {
   const { teamId } = run
   if (!teamId || (before && before.endedAt === run.endedAt && !differs(toRosterRun(before), toRosterRun(run)))) return
-  await ctx.scheduler.runAfter(0, internal.runs.keepRoster, { teamId })
+  if (isFirstIn(ctx, `the roster of ${teamId}`)) await ctx.scheduler.runAfter(0, internal.runs.keepRoster, { teamId })
 }
 
 export async function keepRosterRuns(ctx: MutationCtx, teamId: Id<'teams'>): Promise<void> {

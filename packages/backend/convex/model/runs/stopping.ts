@@ -11,8 +11,7 @@ import { stopTerminal } from '../terminals/ending'
 import { stopThread } from '../threads/ending'
 import { threadOf } from '../threads/threads'
 import { endRun } from './lifecycle'
-import { commanderOf, isKnownToTeam, mayStopRun } from './rights'
-import { goingRunsIn } from './runs'
+import { isKnownToTeam, mayStopRun } from './rights'
 import { openViewer } from './viewer'
 
 export async function stopRun(ctx: MutationCtx, member: Doc<'members'>, run: Doc<'runs'>): Promise<void> {
@@ -24,19 +23,7 @@ export async function stopRun(ctx: MutationCtx, member: Doc<'members'>, run: Doc
   await stopWork(ctx, member, run)
 }
 
-/**
- * On a computer that nobody sits at, what someone who has left had running would go on unseen. What was shared from the
- * machine itself can be anyone's, so it is theirs only once they have used the control.
- */
-export async function endCloudRunsOf(ctx: MutationCtx, member: Doc<'members'>): Promise<void> {
-  for (const run of await goingRunsIn(ctx, member.teamId)) {
-    if (!run.machineId || commanderOf(run) !== member._id) continue
-    if (run.voice && run.acceptedBy !== member._id) continue
-    if ((await getRow(ctx, run.machineId)).cloudId) await stopWork(ctx, member, run)
-  }
-}
-
-async function stopWork(ctx: MutationCtx, member: Doc<'members'>, run: Doc<'runs'>): Promise<void> {
+export async function stopWork(ctx: MutationCtx, member: Doc<'members'>, run: Doc<'runs'>): Promise<void> {
   if (run.givenTo) {
     const a2aRun = await findA2aRun(ctx, run._id)
     return a2aRun ? requestStop(ctx, member, a2aRun) : endRun(ctx, run, 'stopped')

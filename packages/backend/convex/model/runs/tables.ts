@@ -15,6 +15,10 @@ import { vGrantId } from '../agents/tables'
 const memberId = v.id('members')
 const runId = v.id('runs')
 
+/** What can take a member's part in some of the team's work away. */
+export const vLoss = oneOf('team', 'conversation', 'runs.start', 'terminals.drive', 'spaces.drive')
+export type Loss = Infer<typeof vLoss>
+
 export const vHears = oneOf('anyone', 'driver')
 export const vApprovalAnswer = oneOf('allow', 'deny')
 

@@ -2,6 +2,7 @@ import { internal } from '../../_generated/api'
 import type { Doc, Id } from '../../_generated/dataModel'
 import type { MutationCtx, QueryCtx } from '../../_generated/server'
 import { accountableId } from '../members/memberRefs'
+import { isFirstIn } from '../once'
 import { differs } from '../rows'
 import { isUnfiled, unfiledIn } from './lists'
 import { isClosedJoin } from './rights'
@@ -18,8 +19,9 @@ export async function countUnfiled(ctx: QueryCtx, member: Doc<'members'>): Promi
 }
 
 export async function unfiledChanged(ctx: MutationCtx, run: Run, before?: Run): Promise<void> {
-  if (run.teamId && countsFor(run) !== (before && countsFor(before)))
-    await ctx.scheduler.runAfter(0, internal.runs.keepUnfiled, { teamId: run.teamId })
+  const { teamId } = run
+  if (!teamId || countsFor(run) === (before && countsFor(before))) return
+  if (isFirstIn(ctx, `the count of ${teamId}`)) await ctx.scheduler.runAfter(0, internal.runs.keepUnfiled, { teamId })
 }
 
 export async function keepUnfiledCount(ctx: MutationCtx, teamId: Id<'teams'>): Promise<void> {

@@ -1,12 +1,10 @@
 import type { Doc } from '../../_generated/dataModel'
 import type { MutationCtx, QueryCtx } from '../../_generated/server'
 import { getRow } from '../rows'
-import { isOutOfSight } from '../runs/rights'
 import { keepWithinMachine } from '../surfaces/access'
-import { leaveSurface } from '../surfaces/leaving'
 import type { Surface, SurfaceId } from '../surfaces/surface'
-import { goingSpacesIn, requireSpace, type Space } from './spaces'
-import { closeBarredViews, closeViews } from './views'
+import { requireSpace, type Space } from './spaces'
+import { closeViews } from './views'
 
 export function spaceSurface(space: Space): Surface {
   const spaceId = space._id
@@ -31,13 +29,4 @@ export async function requireSpaceSurface(ctx: QueryCtx & { caller: Doc<'members
 
 export async function keepSpaceWithin(ctx: MutationCtx, machine: Doc<'machines'>, { spaceId }: Doc<'runs'>) {
   if (spaceId) await keepWithinMachine(ctx, spaceSurface(await getRow(ctx, spaceId)), machine)
-}
-
-/** Those that the member may no longer see. */
-export async function leaveSpaces(ctx: MutationCtx, member: Doc<'members'>): Promise<void> {
-  await closeBarredViews(ctx, { memberId: member._id })
-  for (const space of await goingSpacesIn(ctx, member.teamId)) {
-    const run = await getRow(ctx, space.runId)
-    if (await isOutOfSight(ctx, member, run)) await leaveSurface(ctx, member, spaceSurface(space))
-  }
 }

@@ -1,11 +1,9 @@
 import type { Doc } from '../../_generated/dataModel'
 import type { MutationCtx, QueryCtx } from '../../_generated/server'
 import { getRow } from '../rows'
-import { isOutOfSight } from '../runs/rights'
 import { keepWithinMachine } from '../surfaces/access'
-import { leaveSurface } from '../surfaces/leaving'
 import type { Surface, SurfaceId } from '../surfaces/surface'
-import { goingTerminalsIn, requireTerminal } from './terminals'
+import { requireTerminal } from './terminals'
 import { withdrawBarred } from './withdrawing'
 
 export function terminalSurface(terminal: Doc<'terminals'>): Surface {
@@ -29,11 +27,4 @@ export async function keepTerminalWithin(ctx: MutationCtx, machine: Doc<'machine
   const terminal = terminalId && (await getRow(ctx, terminalId))
   if (!terminal || (await withdrawBarred(ctx, machine, terminal))) return
   await keepWithinMachine(ctx, terminalSurface(terminal), machine)
-}
-
-/** Those that the member may no longer see. */
-export async function leaveTerminals(ctx: MutationCtx, member: Doc<'members'>): Promise<void> {
-  for (const terminal of await goingTerminalsIn(ctx, member.teamId)) {
-    if (await isOutOfSight(ctx, member, terminal)) await leaveSurface(ctx, member, terminalSurface(terminal))
-  }
 }

@@ -2,15 +2,11 @@ import { isFinished } from '@varlo/protocol'
 import type { Doc } from '../../_generated/dataModel'
 import type { MutationCtx } from '../../_generated/server'
 import { findQueued } from '../bridge/inbox'
-import { goesWith } from '../machines/machines'
 import { getMember } from '../members/members'
 import { getRow } from '../rows'
 import { changeRun } from '../runs/lifecycle'
-import { isOutOfSight } from '../runs/rights'
-import { goingRunsIn } from '../runs/runs'
-import { whyBarredFrom, whyWithdrawn } from '../runs/startChecks'
+import { whyBarredFrom } from '../runs/startChecks'
 import { keepWithinMachine } from '../surfaces/access'
-import { leaveSurface } from '../surfaces/leaving'
 import { giveUpThread } from './ending'
 import { failLostMessages } from './messages'
 import { keepModeWithinCap } from './modes'
@@ -43,21 +39,8 @@ export async function keepThreadWithin(ctx: MutationCtx, machine: Doc<'machines'
   await keepModeWithinCap(ctx, { ...thread, run: await getRow(ctx, thread.runId) })
 }
 
-/** Starts of the member that still wait, and aren't theirs to make any more. */
-export async function withdrawThreadsOf(ctx: MutationCtx, member: Doc<'members'>): Promise<void> {
-  for (const run of await goingRunsIn(ctx, member.teamId)) {
-    const thread = run.startedBy === member._id ? await threadOf(ctx, run) : null
-    if (!thread?.starting || goesWith(thread.machine, member)) continue
-    const failReason = await whyWithdrawn(ctx, run)
-    if (failReason) await giveUpThread(ctx, thread, failReason)
-  }
-}
-
-/** Those that the member may no longer see. */
-export async function leaveThreads(ctx: MutationCtx, member: Doc<'members'>): Promise<void> {
-  for (const run of await goingRunsIn(ctx, member.teamId)) {
-    const thread = (await isOutOfSight(ctx, member, run)) && (await threadOf(ctx, run))
-    if (!thread || goesWith(thread.machine, member)) continue
-    await leaveSurface(ctx, member, threadSurface(thread))
-  }
+/** Unless it has started. */
+export async function withdrawThread(ctx: MutationCtx, run: Doc<'runs'>, failReason: string): Promise<void> {
+  const thread = await threadOf(ctx, run)
+  if (thread?.starting) await giveUpThread(ctx, thread, failReason)
 }
