@@ -1,8 +1,11 @@
 import type { BridgeMessageOf, Prompt, ReportedRunState, ThreadItem } from '@varlo/protocol'
 import type { TestCaller } from '@varlo/room-host/testing'
 import type { FunctionArgs } from 'convex/server'
+import { expect } from 'vitest'
 import { api } from '../../convex/_generated/api'
+import type { Id } from '../../convex/_generated/dataModel'
 import type { TestMachine } from './machines'
+import type { Room } from './rooms'
 
 type Start = Partial<FunctionArgs<typeof api.runs.start>>
 type Batch = Pick<BridgeMessageOf<'thread_items'>, 'removed' | 'reset' | 'older'>
@@ -32,4 +35,24 @@ export function playThread(machine: TestMachine, threadRef: string) {
       machine.send({ type: 'run_state_changed', source, state, ...more }),
     show: (items: ThreadItem[], batch?: Batch) => machine.send({ type: 'thread_items', threadRef, items, ...batch }),
   }
+}
+
+/** As many more runs that are just like this one, each with its own name, thread and work: months leave them behind. */
+export async function leaveOpen(room: Room, runId: Id<'runs'>, count: number): Promise<void> {
+  await room.run(async ({ db }) => {
+    const run = fieldsOf((await db.get(runId)) ?? expect.fail('There is no such run.'))
+    const threads = db.query('threads').withIndex('by_run', (q) => q.eq('runId', runId))
+    const followed = db.query('a2aRuns').withIndex('by_run', (q) => q.eq('runId', runId))
+    const [thread, a2aRun] = [await threads.first(), await followed.first()]
+    for (let number = 2; number < count + 2; number++) {
+      const own = { threadRef: run.threadRef && `${run.threadRef}-${number}`, stateChangedAt: run.stateChangedAt - number }
+      const copyId = await db.insert('runs', { ...run, ...own, label: run.label.replace(' (', ` ${number} (`) })
+      if (thread) await db.insert('threads', { ...fieldsOf(thread), runId: copyId })
+      if (a2aRun) await db.insert('a2aRuns', { ...fieldsOf(a2aRun), runId: copyId })
+    }
+  })
+}
+
+function fieldsOf<Row extends { _id: unknown; _creationTime: number }>({ _id, _creationTime, ...fields }: Row) {
+  return fields
 }
