@@ -45,7 +45,10 @@ export async function leaveOpen(room: Room, runId: Id<'runs'>, count: number): P
     const followed = db.query('a2aRuns').withIndex('by_run', (q) => q.eq('runId', runId))
     const [thread, a2aRun] = [await threads.first(), await followed.first()]
     for (let number = 2; number < count + 2; number++) {
-      const own = { threadRef: run.threadRef && `${run.threadRef}-${number}`, stateChangedAt: run.stateChangedAt - number }
+      const own = {
+        threadRef: run.threadRef && `${run.threadRef}-${number}`,
+        stateChangedAt: run.stateChangedAt - number,
+      }
       const copyId = await db.insert('runs', { ...run, ...own, label: run.label.replace(' (', ` ${number} (`) })
       if (thread) await db.insert('threads', { ...fieldsOf(thread), runId: copyId })
       if (a2aRun) await db.insert('a2aRuns', { ...fieldsOf(a2aRun), runId: copyId })
