@@ -101,8 +101,9 @@ export const endRest = internalMutation({
 })
 
 export const lowerRest = internalMutation({
-  args: { machineId, runIds: v.array(v.id('runs')), narrows: v.boolean() },
-  handler: (ctx, { machineId, runIds, narrows }): Promise<void> => keepRunsWithin(ctx, machineId, runIds, narrows),
+  // An earlier build named the runs that were left. Without `before` all are gone through again.
+  args: { machineId, narrows: v.boolean(), before: v.optional(v.number()), runIds: v.optional(v.array(v.id('runs'))) },
+  handler: (ctx, { machineId, narrows, before }): Promise<void> => keepRunsWithin(ctx, machineId, narrows, before),
 })
 
 /** For a member who has left. */

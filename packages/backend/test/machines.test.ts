@@ -2,7 +2,7 @@ import { ROOM_FEATURES } from '@varlo/protocol'
 import { describe, expect, it } from 'vitest'
 import { api } from '../convex/_generated/api'
 import { DAY_MS, MINUTE_MS } from '../convex/lib/durations'
-import { makeTeam, openWorkshop, pairMachine, refusalOf, type TestMachine } from '.'
+import { leaveOpen, makeTeam, openWorkshop, pairMachine, refusalOf, startThread, type TestMachine } from '.'
 
 const computer = { hostname: 'laptop', os: 'darwin' }
 const atWork = { type: 'run_state_changed', state: 'working' } as const
@@ -286,6 +286,16 @@ describe('a machine', () => {
     },
     400_000,
   )
+
+  it('with over a thousand open threads lowers and loses what began before them, too', async () => {
+    const { room, ben, cleo, machine, machineId } = await openWorkshop()
+    const [run, thread] = [await machine.start(ben), await startThread(machine, ben, { access: 'open' })]
+    await leaveOpen(room, thread.runId, 1_100)
+    await ben.mutation(api.machines.updateSettings, { machineId, mostOpenAccess: 'watch' })
+    expect(await refusalOf(cleo.mutation(api.threads.takeWheel, { runId: thread.runId }))).toBe('forbidden')
+    await machine.register()
+    expect(await ben.query(api.runs.get, { runId: run.runId })).toMatchObject({ state: 'stopped' })
+  })
 
   it('of the team shares terminals with nobody in control once whoever linked it has left', async () => {
     const { ana, ben, machine } = await openWorkshop({ belongsToTeam: true })

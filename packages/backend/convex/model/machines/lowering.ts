@@ -3,7 +3,7 @@ import type { Doc, Id } from '../../_generated/dataModel'
 import type { MutationCtx } from '../../_generated/server'
 import { getRow } from '../rows'
 import { changeRun } from '../runs/lifecycle'
-import { goingRunsOn } from '../runs/runs'
+import { someGoingRunsOn } from '../runs/runs'
 import { keepSpaceWithin } from '../spaces/surface'
 import { keepTerminalWithin } from '../terminals/surface'
 import { keepThreadWithin } from '../threads/upkeep'
@@ -11,29 +11,29 @@ import { RUNS_AT_ONCE } from './endingWork'
 import { isOnlyWatched } from './machines'
 
 /** Its settings changed, and what runs on it comes down to what `machine` now allows. */
-export async function keepWorkWithin(
-  ctx: MutationCtx,
-  machine: Doc<'machines'>,
-  before: Doc<'machines'>,
-): Promise<void> {
-  const runIds = (await goingRunsOn(ctx, machine._id)).map(({ _id }) => _id)
-  await keepRunsWithin(ctx, machine._id, runIds, isOnlyWatched(machine) && !isOnlyWatched(before))
+export function keepWorkWithin(ctx: MutationCtx, machine: Doc<'machines'>, before: Doc<'machines'>): Promise<void> {
+  return keepRunsWithin(ctx, machine._id, isOnlyWatched(machine) && !isOnlyWatched(before))
 }
 
-/** `narrows`: the machine was just set to View. A driver may open a run to everyone again. */
+/**
+ * `narrows`: the machine was just set to View. A driver may open a run to everyone again. What is too much for one call
+ * follows: each begins behind the last run of the one before.
+ */
 export async function keepRunsWithin(
   ctx: MutationCtx,
   machineId: Id<'machines'>,
-  runIds: Id<'runs'>[],
   narrows: boolean,
+  before?: number,
 ): Promise<void> {
   const machine = await getRow(ctx, machineId)
-  for (const runId of runIds.slice(0, RUNS_AT_ONCE)) {
-    await keepRunWithin(ctx, machine, await getRow(ctx, runId))
-    if (narrows) await changeRun(ctx, await getRow(ctx, runId), { hears: 'driver' })
+  const runs = await someGoingRunsOn(ctx, machineId, RUNS_AT_ONCE, before)
+  for (const run of runs) {
+    await keepRunWithin(ctx, machine, run)
+    if (narrows) await changeRun(ctx, await getRow(ctx, run._id), { hears: 'driver' })
   }
-  const rest = { machineId, runIds: runIds.slice(RUNS_AT_ONCE), narrows }
-  if (rest.runIds.length > 0) await ctx.scheduler.runAfter(0, internal.machines.lowerRest, rest)
+  const last = runs.at(-1)
+  if (last)
+    await ctx.scheduler.runAfter(0, internal.machines.lowerRest, { machineId, narrows, before: last._creationTime })
 }
 
 /** One line for each kind of work. */

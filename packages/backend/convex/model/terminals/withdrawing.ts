@@ -23,7 +23,7 @@ export async function withdrawTerminal(
   failReason: string,
 ): Promise<void> {
   const terminal = terminalId && (await getRow(ctx, terminalId))
-  if (!terminal || terminal.status !== 'starting') return
+  if (terminal?.status !== 'starting') return
   await askToStop(ctx, terminal)
   await closeTerminal(ctx, terminal, { state: 'failed', failReason })
   await slotFreed(ctx, terminal.machineId)
