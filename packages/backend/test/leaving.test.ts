@@ -39,7 +39,7 @@ async function queue(member: TestMember, machineId: Id<'machines'>, count: numbe
 async function startsAskedOf(machine: TestMachine): Promise<string[]> {
   const asked: string[] = []
   for (let page = await machine.take(); page.length > 0; page = await machine.take())
-    for (const message of page) if (message.type === 'start_terminal') asked.push(message.title)
+    for (const message of page) if (message.type === 'start_terminal') asked.push(message.command)
   return asked
 }
 
@@ -133,7 +133,7 @@ it("nothing begins on a team's computer in the name of someone who left while it
   await ana.mutation(api.members.remove, { memberId: ben.memberId })
   await machine.heartbeat()
   const asked = await startsAskedOf(machine)
-  expect([asked.length, asked.filter((title) => title.includes('deploy'))]).toEqual([16, []])
+  expect([asked.length, asked.filter((command) => command.includes('deploy'))]).toEqual([16, []])
   expect(await failedIn(room)).toEqual([])
 })
 

@@ -39,7 +39,7 @@ export async function repeatStarts(ctx: MutationCtx, machine: Doc<'machines'>): 
   for (const run of await goingRunsOn(ctx, machine._id)) {
     const start = run.state === 'unknown' ? await findStart(ctx, run._id) : null
     const thread = start && (await threadOf(ctx, run))
-    if (!thread?.starting) continue
+    if (!start || !thread?.starting) continue
     // Nobody expects it to begin any more. Only a task in the queue waits for its machine however long.
     if (Date.now() >= run.startedAt + LATEST_START_MS && !(await entryThatStarted(ctx, run))) {
       await endThread(ctx, thread, 'failed', 'Its bridge came back too late to start it.')
