@@ -1,9 +1,12 @@
 import { describe, expect, it } from 'vitest'
 import { api, internal } from '../convex/_generated/api'
 import type { Id } from '../convex/_generated/dataModel'
+import { MINUTE_MS } from '../convex/lib/durations'
+import type { Scope } from '../convex/lib/scopes'
 import {
   addAgentWithKey,
   CALL_SETTINGS,
+  callerWith,
   leaveOpen,
   openWorkshop,
   pairMachine,
@@ -39,8 +42,20 @@ async function queue(member: TestMember, machineId: Id<'machines'>, count: numbe
 async function startsAskedOf(machine: TestMachine): Promise<string[]> {
   const asked: string[] = []
   for (let page = await machine.take(); page.length > 0; page = await machine.take())
-    for (const message of page) if (message.type === 'start_terminal') asked.push(message.command)
+    for (const message of page) if (message.type === 'start_terminal') asked.push(message.command ?? '')
   return asked
+}
+
+/** How many were asked for. */
+async function refuseStarts(machine: TestMachine): Promise<number> {
+  let refused = 0
+  for (let page = await machine.take(); page.length > 0; page = await machine.take())
+    for (const message of page) {
+      if (message.type !== 'start_terminal') continue
+      refused++
+      await machine.send({ type: 'terminal_start_failed', terminalId: message.terminalId, reason: 'sharing_stopped' })
+    }
+  return refused
 }
 
 describe('who is removed with hundreds of threads open', () => {
@@ -137,6 +152,23 @@ it("nothing begins on a team's computer in the name of someone who left while it
   expect(await failedIn(room)).toEqual([])
 })
 
+it("what an agent's other key has queued stays, however much it is", async () => {
+  const { room, ben, machine, machineId } = await openWorkshop()
+  const { agentId, keyId } = await addAgentWithKey(room, ben, 'Scout', ['work.manage', 'runs.start'])
+  const other = { agentId, name: 'b', scopes: ['work.manage', 'runs.start'] satisfies Scope[] }
+  const { keyId: otherId, secret } = await ben.mutation(api.agents.createKey, other)
+  const call = callerWith(room, secret)
+  await machine.sayGoodbye()
+  for (let count = 0; count < 70; count++) {
+    const taskId = await call('tasks.create', { title: `Task ${count}` })
+    await call('tasks.queue', { taskId, machineId, harness: 'shell' })
+  }
+  await ben.mutation(api.agents.revokeKey, { keyId })
+  expect(await room.run(({ db }) => db.query('taskQueue').collect())).toHaveLength(70)
+  await ben.mutation(api.agents.revokeKey, { keyId: otherId })
+  expect([await room.run(({ db }) => db.query('taskQueue').collect()), await failedIn(room)]).toEqual([[], []])
+})
+
 describe('a computer with a long queue', () => {
   it.each([
     [80, 0],
@@ -149,7 +181,9 @@ describe('a computer with a long queue', () => {
     await queue(ben, machineId, tasks)
     await machine.heartbeat()
     expect(await ben.query(api.machines.list, {})).toMatchObject([{ online: true }])
-    expect(await startsAskedOf(machine)).toHaveLength(tasks)
+    expect(await refuseStarts(machine)).toBe(tasks)
+    await room.advance(2 * MINUTE_MS)
+    expect(await refuseStarts(machine)).toBe(0)
     expect(await failedIn(room)).toEqual([])
   })
 })
