@@ -71,16 +71,19 @@ async function leaveWithTeam(ctx: MutationCtx, member: Member, run: Run): Promis
   const machine = run.machineId && (await getRow(ctx, run.machineId))
   if (!machine || goesWith(machine, member)) return
   if (run.startedBy === member._id) await withdrawStart(ctx, member, run)
+  const going = await getRow(ctx, run._id)
+  if (going.endedAt !== undefined) return
   // On a computer that nobody sits at, what they had running would go on unseen.
-  if (machine.cloudId && isTheirs(member, run)) await stopWork(ctx, member, await getRow(ctx, run._id))
+  if (machine.cloudId && isTheirs(member, going)) await stopWork(ctx, member, going)
   await leaveControl(ctx, member, await getRow(ctx, run._id))
 }
 
-/** An agent that has left can report no more. What it was given by someone who has left waits on the task's owner. */
+/** What they gave waits on its task's owner from now on. What they were given ends: nobody can report on it any more. */
 async function leaveGiven(ctx: MutationCtx, member: Member, run: Run): Promise<void> {
-  if (run.givenTo !== member._id) return changeRun(ctx, run, { driver: undefined })
-  // What is followed over A2A ends with the endpoint, which tells its chat too.
-  if (!(await findA2aRun(ctx, run._id))?.following) await endRun(ctx, run, 'stopped')
+  if (run.driver === member._id) await changeRun(ctx, run, { driver: undefined })
+  if (run.givenTo !== member._id) return
+  // What is followed over A2A ends with its endpoint, which tells the chat too.
+  if (!(await findA2aRun(ctx, run._id))?.following) await endRun(ctx, await getRow(ctx, run._id), 'stopped')
 }
 
 /** What was shared from a machine itself can be anyone's, so it is theirs only once they have used the control. */
