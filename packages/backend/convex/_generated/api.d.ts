@@ -84,6 +84,7 @@ import type * as model_a2a_ending from "../model/a2a/ending.js";
 import type * as model_a2a_endpoints from "../model/a2a/endpoints.js";
 import type * as model_a2a_following from "../model/a2a/following.js";
 import type * as model_a2a_managing from "../model/a2a/managing.js";
+import type * as model_a2a_polls from "../model/a2a/polls.js";
 import type * as model_a2a_records from "../model/a2a/records.js";
 import type * as model_a2a_replying from "../model/a2a/replying.js";
 import type * as model_a2a_reports from "../model/a2a/reports.js";
@@ -517,6 +518,7 @@ declare const fullApi: ApiFromModules<{
   "model/a2a/endpoints": typeof model_a2a_endpoints;
   "model/a2a/following": typeof model_a2a_following;
   "model/a2a/managing": typeof model_a2a_managing;
+  "model/a2a/polls": typeof model_a2a_polls;
   "model/a2a/records": typeof model_a2a_records;
   "model/a2a/replying": typeof model_a2a_replying;
   "model/a2a/reports": typeof model_a2a_reports;

@@ -5,6 +5,7 @@ import { SECOND_MS } from '../../lib/durations'
 import { getRow } from '../rows'
 import { endUnsent } from './ending'
 import { findEndpoint, gatewayOf } from './endpoints'
+import { pollSoon } from './polls'
 import type { A2aRun } from './records'
 import { takeReport } from './reports'
 import type { Answer } from './tables'
@@ -21,7 +22,9 @@ export async function requestStop(ctx: MutationCtx, member: Doc<'members'>, row:
   const cancel: Cancel = { status: 'pending', by: member._id, at: Date.now() }
   await ctx.db.patch(row._id, { cancel })
   // While its first message is under way the task has no id: the answer to that asks.
-  if (row.taskId) await askToCancel(ctx, { ...row, cancel })
+  if (!row.taskId) return
+  await askToCancel(ctx, { ...row, cancel })
+  await pollSoon(ctx, row._id)
 }
 
 export async function askToCancel(ctx: MutationCtx, { runId, agentId, taskId, cancel }: A2aRun): Promise<void> {

@@ -126,7 +126,7 @@ export const a2aTables = {
     conversationId: text,
     taskId: text,
     following: v.boolean(),
-    /** Rises with each message, and so ends the polls that were begun before it. */
+    /** Rises with each message and whenever polls begin anew, and so ends those that were begun before. */
     turn: v.number(),
     /** Of its first message. */
     delivery: vSendStatus,
