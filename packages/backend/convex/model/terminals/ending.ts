@@ -7,7 +7,7 @@ import { queueToBridge, withdraw } from '../bridge/inbox'
 import { getRow } from '../rows'
 import { endRun } from '../runs/lifecycle'
 import { clearSurface } from '../surfaces/leaving'
-import { machineChanged, queuedRunDidNotStart, tryQueue } from '../tasks/queue'
+import { machineChanged, queuedRunDidNotStart, tryQueueSoon } from '../tasks/queue'
 import { outputIsOver } from './reading'
 import { isOver } from './terminals'
 
@@ -33,7 +33,7 @@ export async function endTerminal(ctx: MutationCtx, terminal: Doc<'terminals'>, 
 /** A start that failed is no change of the machine: two queued tasks that it refuses would wake each other for ever. */
 export async function failTerminal(ctx: MutationCtx, terminal: Doc<'terminals'>, failReason: string): Promise<void> {
   await closeTerminal(ctx, terminal, { state: 'failed', failReason })
-  await tryQueue(ctx, terminal.machineId)
+  await tryQueueSoon(ctx, terminal.machineId)
 }
 
 export async function closeTerminal(ctx: MutationCtx, terminal: Doc<'terminals'>, ending: Ending): Promise<void> {
