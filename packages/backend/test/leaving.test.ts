@@ -186,4 +186,13 @@ describe('a computer with a long queue', () => {
     expect(await refuseStarts(machine)).toBe(0)
     expect(await failedIn(room)).toEqual([])
   })
+
+  it('begins a queued task again that was starting when its bridge ended, beside 70 newer threads', async () => {
+    const { room, ben, machine, machineId } = await openWorkshop()
+    await queue(ben, machineId, 1)
+    expect(await startsAskedOf(machine)).toHaveLength(1)
+    await leaveOpen(room, (await startThread(machine, ben)).runId, 70)
+    await machine.register()
+    expect(await startsAskedOf(machine)).toHaveLength(1)
+  })
 })

@@ -5,6 +5,7 @@ import { getRow } from '../rows'
 import { endRun } from '../runs/lifecycle'
 import { goingRunsOn } from '../runs/runs'
 import { loseSpace } from '../spaces/sharing'
+import { machineChanged } from '../tasks/queue'
 import { loseTerminal } from '../terminals/ending'
 import { loseThread } from '../threads/upkeep'
 
@@ -31,12 +32,15 @@ export async function endRunsOn(
   runIds: Id<'runs'>[],
   failReason: string,
 ): Promise<void> {
-  const isGone = (await getRow(ctx, machineId)).unlinkedAt !== undefined
+  const { unlinkedAt, sharingStopped } = await getRow(ctx, machineId)
+  const isGone = unlinkedAt !== undefined
   for (const runId of runIds.slice(0, RUNS_AT_ONCE)) {
     await loseRun(ctx, await getRow(ctx, runId), failReason)
     if (isGone) await endRun(ctx, await getRow(ctx, runId), 'stopped')
   }
   const rest = runIds.slice(RUNS_AT_ONCE)
+  // Queued tasks that were just starting wait again, maybe since after the new bridge process had the queue tried.
+  if (rest.length === 0 && !isGone && !sharingStopped) await machineChanged(ctx, machineId)
   // Nothing may stay on a machine that is gone, and one look may not reach all of it: there the next call looks again.
   if (rest.length === 0 && !(isGone && runIds.length > 0)) return
   await ctx.scheduler.runAfter(0, internal.machines.endRest, {
