@@ -199,7 +199,7 @@ it.runIf(process.platform === 'linux')('links a computer without a display as it
     '--user-data-dir',
     computer.dataFolder,
   ])
-  const address = await start.waitFor('how to link', () => /(http:\S+)\n[^]*Link a machine/.exec(start.output)?.[1])
+  const address = await start.waitFor('how to link', () => /(http:\S+)\n.*Link a machine/s.exec(start.output)?.[1])
   const browser = await chromium.launch({ executablePath: findBrowser() })
   onTestFinished(() => browser.close())
   const page = await browser.newPage()
