@@ -285,6 +285,14 @@ describe('a start that fails ends with one sentence', () => {
 
 describe.runIf(process.platform === 'linux')('without a display', () => {
   const personIn = (page: Page) => page.evaluate(() => varloSignIn?.token()).then(claimsOf)
+  const enter = async (page: Page, address: string, { name, email }: typeof ANA) => {
+    await page.goto(address)
+    await page.evaluate((person) => varloSignIn?.signIn(person), { name, email })
+    await page.reload()
+    await page.getByText("I'm Vell.").waitFor()
+    await page.keyboard.press('Escape')
+    await openChannel(page)
+  }
 
   it('serves the window to the one browser that has the code', async () => {
     const { address, origin } = await startWithoutDisplay(freshComputer())
@@ -330,12 +338,7 @@ describe.runIf(process.platform === 'linux')('without a display', () => {
     const ports = new Set<string>()
     const note = (opened: { url(): string }) => ports.add(new URL(opened.url()).port)
     page.on('request', note).on('websocket', note)
-    await page.goto(address)
-    await page.evaluate((person) => varloSignIn?.signIn(person), { name: ana.name, email: ana.email })
-    await page.reload()
-    await page.getByText("I'm Vell.").waitFor()
-    await page.keyboard.press('Escape')
-    await openChannel(page)
+    await enter(page, address, ana)
     const { channelId } = await channelNamed(ana)
     const attachments = await uploadFiles(ana, { 'ferry.png': samplePng(300, 200) })
     await ana.mutation(api.messages.post, { channelId, body: 'The ferry', attachments })
@@ -408,12 +411,7 @@ describe.runIf(process.platform === 'linux')('without a display', () => {
       Object.assign(globalThis, { aheadMs: 3_600_000 })
       Date.now = () => rightTime() + Reflect.get(globalThis, 'aheadMs')
     })
-    await page.goto(address)
-    await page.evaluate((person) => varloSignIn?.signIn(person), { name: ana.name, email: ana.email })
-    await page.reload()
-    await page.getByText("I'm Vell.").waitFor()
-    await page.keyboard.press('Escape')
-    await openChannel(page)
+    await enter(page, address, ana)
 
     // The room has had its port only since then, so a question from an hour ago is none of its own.
     await host.restart()

@@ -33,13 +33,6 @@ export function goingSpacesOn(ctx: QueryCtx, machineId: Id<'machines'>): Promise
     .take(MAX_SPACES)
 }
 
-export function goingSpacesIn(ctx: QueryCtx, teamId: Id<'teams'>): Promise<Space[]> {
-  return ctx.db
-    .query('spaces')
-    .withIndex('by_team_ended', (q) => q.eq('teamId', teamId).eq('endedAt', undefined))
-    .take(5 * MAX_SPACES)
-}
-
 export function spacesFoundOn(ctx: QueryCtx, machineId: Id<'machines'>) {
   return ctx.db
     .query('spacesFound')

@@ -26,9 +26,7 @@ export const spacesTables = {
     gateway: v.array(v.string()),
     failReason: v.optional(v.string()),
     endedAt: v.optional(v.number()),
-  })
-    .index('by_team_ended', ['teamId', 'endedAt'])
-    .index('by_machine_ended', ['machineId', 'endedAt']),
+  }).index('by_machine_ended', ['machineId', 'endedAt']),
 
   spacesFound: defineTable({ machineId, spaces: v.array(vFoundSpace) }).index('by_machine', ['machineId']),
 
