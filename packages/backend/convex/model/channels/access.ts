@@ -33,11 +33,6 @@ export async function canRead(ctx: QueryCtx, memberId: Id<'members'>, channel: D
   return isIn(ctx, await getMember(ctx, memberId), channel)
 }
 
-export async function wasOpenedWith(ctx: QueryCtx, channelId: Id<'channels'>, runId: Id<'runs'>): Promise<boolean> {
-  const channel = await getChannel(ctx, channelId)
-  return channel.runs?.some((run) => run.runId === runId) ?? false
-}
-
 export function getChannel(ctx: QueryCtx, channelId: Id<'channels'>): Promise<Doc<'channels'>> {
   return getRow(ctx, channelId)
 }
