@@ -10,12 +10,17 @@ export type Subject = { messageId: Id<'messages'> } | { runId: Id<'runs'> }
 /** The ids that an agent has read. */
 export type Read = { messageIds: string[]; runIds: string[] }
 
-/** What became of a message or a given run on its way `via`. One that has arrived stays so. */
-export async function setDelivery(ctx: MutationCtx, subject: Subject, to: Id<'members'>, standing: Standing) {
-  const { via, status, reason } = standing
+/** What became of a message or a given run on its way `via`. False for one that has arrived: it stays so. */
+export async function setDelivery(
+  ctx: MutationCtx,
+  subject: Subject,
+  to: Id<'members'>,
+  { via, status, reason }: Standing,
+): Promise<boolean> {
   const delivery = await findDelivery(ctx, subject, to)
-  if (delivery?.via !== via || delivery.status === 'sent' || delivery.status === 'seen') return
+  if (delivery?.via !== via || delivery.status === 'sent' || delivery.status === 'seen') return false
   await ctx.db.patch(delivery._id, { status, reason })
+  return true
 }
 
 export async function markSeen(ctx: MutationCtx, agent: Doc<'members'>, read: Read): Promise<void> {
