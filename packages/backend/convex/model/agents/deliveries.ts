@@ -1,6 +1,8 @@
 import { isRecord } from '@varlo/protocol/isRecord'
 import type { Doc, Id } from '../../_generated/dataModel'
 import type { MutationCtx, QueryCtx } from '../../_generated/server'
+import { getRow } from '../rows'
+import { changeRun } from '../runs/lifecycle'
 
 const MAX_DELIVERIES = 200
 
@@ -19,7 +21,7 @@ export async function setDelivery(
 ): Promise<boolean> {
   const delivery = await findDelivery(ctx, subject, to)
   if (delivery?.via !== via || delivery.status === 'sent' || delivery.status === 'seen') return false
-  await ctx.db.patch(delivery._id, { status, reason })
+  await changeStatus(ctx, delivery, status, reason)
   return true
 }
 
@@ -28,7 +30,7 @@ export async function markSeen(ctx: MutationCtx, agent: Doc<'members'>, read: Re
   const runIds = read.runIds.flatMap((text) => ctx.db.normalizeId('runs', text) ?? [])
   for (const subject of [...messageIds.map((messageId) => ({ messageId })), ...runIds.map((runId) => ({ runId }))]) {
     const delivery = await findDelivery(ctx, subject, agent._id)
-    if (delivery && delivery.status !== 'seen') await ctx.db.patch(delivery._id, { status: 'seen', reason: undefined })
+    if (delivery && delivery.status !== 'seen') await changeStatus(ctx, delivery, 'seen')
   }
 }
 
@@ -71,4 +73,17 @@ export function findDelivery(ctx: QueryCtx, subject: Subject, to: Id<'members'>)
     .query('deliveries')
     .withIndex('by_message_to', (q) => q.eq('messageId', subject.messageId).eq('to', to))
     .first()
+}
+
+/** A run that waits though its delivery failed waits only for that to be sent again: an agent that asks has seen it. */
+async function changeStatus(
+  ctx: MutationCtx,
+  delivery: Doc<'deliveries'> | Doc<'agentDeliveries'>,
+  status: Standing['status'],
+  reason?: string,
+): Promise<void> {
+  await ctx.db.patch(delivery._id, { status, reason })
+  if (!('runId' in delivery) || delivery.status !== 'failed' || status === 'failed') return
+  const run = await getRow(ctx, delivery.runId)
+  if (run.state === 'waiting') await changeRun(ctx, run, { state: 'unknown', prompt: undefined })
 }

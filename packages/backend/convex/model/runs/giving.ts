@@ -14,6 +14,7 @@ import { sendGivenToAgent } from '../agents/sending'
 import { refuse } from '../functions/refuse'
 import { getMember } from '../members/members'
 import { MAX_LINE_LENGTH, shortened } from '../messages/words'
+import { getRow } from '../rows'
 import { requireTask, requireTitle } from '../tasks/tasks'
 import { GIVEN_HARNESS, lastReportOf } from './given'
 import { addRun, announceRun, changeRun, endRun } from './lifecycle'
@@ -89,11 +90,12 @@ export async function reportOnRun(
   if (text)
     await ctx.db.insert('givenMessages', { runId: run._id, kind: 'report', text, at: Date.now(), from: agent._id })
   await markSeen(ctx, agent, { messageIds: [], runIds: [run._id] })
+  const seenRun = await getRow(ctx, run._id)
   if (state === 'done' || state === 'failed')
-    return endRun(ctx, run, state, { reason: shortened(text, MAX_LINE_LENGTH) || undefined })
+    return endRun(ctx, seenRun, state, { reason: shortened(text, MAX_LINE_LENGTH) || undefined })
   const prompt =
     state === 'waiting' ? { kind: 'question' as const, text: text || `${agent.name} needs your reply.` } : undefined
-  await changeRun(ctx, run, { state, prompt })
+  await changeRun(ctx, seenRun, { state, prompt })
 }
 
 /** Not every agent reports, and its work would be in progress for ever. A question waits on people, so it stays. */
