@@ -93,7 +93,7 @@ export async function deleteCloud(ctx: MutationCtx, cloud: Cloud): Promise<void>
   await endCloudWork(ctx, cloud)
 }
 
-/** The room's part comes last: a slot that it frees may start a queued task, which must find the way clear. */
+/** The room's part comes last: it leaves a thread alone whose start still waits for a bridge. */
 export async function endCloudWork(ctx: MutationCtx, cloud: Cloud, failReason = 'bridge_stopped'): Promise<void> {
   const machine = await getRow(ctx, cloud.machineId)
   await withdrawStarts(ctx, machine._id)

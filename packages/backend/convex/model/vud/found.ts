@@ -44,7 +44,7 @@ export async function takeFoundTabs(ctx: MutationCtx, machine: Doc<'machines'>, 
   else if (differs(known, fields)) await ctx.db.patch(known._id, fields)
   if (machine.vudRunning === report.running) return
   await ctx.db.patch(machine._id, { vudRunning: report.running })
-  await machineChanged(ctx, machine._id)
+  await machineChanged(ctx, machine._id, 'vud_')
 }
 
 function cut({ session, title, command, cwd, ...refs }: VudTab): VudTab {
