@@ -23,6 +23,7 @@ import { leaveQueue, queueTask, tryQueue, tryTasks, unqueueTasksOf } from './mod
 import { taskChoice, taskDetail } from './model/tasks/showTask'
 import { vPullRequestFacts } from './model/tasks/tables'
 import { requireTask, seesTask } from './model/tasks/tasks'
+import { workChanged } from './model/tasks/workChanged'
 
 const MAX_PAGE = 100
 const MINE_HELP = 'Only the tasks that you own; for an agent, those that it made or works on.'
@@ -245,6 +246,11 @@ export const readPullRequest = internalAction({
 export const keepPullRequest = internalMutation({
   args: { pullRequestId, facts: vPullRequestFacts },
   handler: (ctx, { pullRequestId, facts }): Promise<void> => keepReading(ctx, pullRequestId, facts),
+})
+
+export const showChange = internalMutation({
+  args: { taskId, moved: v.boolean() },
+  handler: (ctx, { taskId, moved }): Promise<void> => workChanged(ctx, { taskId }, { moved }),
 })
 
 export const tryMachine = internalMutation({

@@ -3,6 +3,7 @@ import type { MutationCtx } from '../../_generated/server'
 import { runLeavesPairs } from '../pairs/leaving'
 import { getRow } from '../rows'
 import { endRun } from '../runs/lifecycle'
+import { changesMany } from '../tasks/workChanged'
 import { findBeat } from './beats'
 import { findJoined, liveJoinsOf } from './joined'
 
@@ -29,12 +30,14 @@ export async function stopJoined(ctx: MutationCtx, run: Doc<'runs'>, stopper: Do
 /** Answers how many there were. */
 export async function endJoinsOfSignIn(ctx: MutationCtx, signIn: Doc<'signIns'>): Promise<number> {
   const why = signIn.expiresAt <= Date.now() ? 'Its sign-in expired.' : 'Its sign-in was revoked.'
+  changesMany(ctx)
   const joins = (await liveJoinsOf(ctx, signIn.personId)).filter(({ signInId }) => signInId === signIn._id)
   for (const joined of joins) await endJoined(ctx, joined, why)
   return joins.length
 }
 
 export async function endJoinsOfMember(ctx: MutationCtx, { personId, teamId, name }: Doc<'members'>): Promise<void> {
+  changesMany(ctx)
   for (const joined of personId ? await liveJoinsOf(ctx, personId) : []) {
     const run = await getRow(ctx, joined.runId)
     if (run.teamId === teamId) await endJoined(ctx, joined, `${name} is no longer in this run's team.`)

@@ -7,6 +7,7 @@ import { endRun } from '../runs/lifecycle'
 import { goingRunsOn } from '../runs/runs'
 import { loseSpace } from '../spaces/sharing'
 import { machineChanged } from '../tasks/queue'
+import { changesMany } from '../tasks/workChanged'
 import { loseTerminal } from '../terminals/ending'
 import { loseThread } from '../threads/upkeep'
 
@@ -35,6 +36,7 @@ export async function endRunsOn(
 ): Promise<void> {
   const machine = await getRow(ctx, machineId)
   const isGone = machine.unlinkedAt !== undefined
+  changesMany(ctx)
   for (const runId of runIds.slice(0, RUNS_AT_ONCE)) {
     await loseRun(ctx, await getRow(ctx, runId), failReason)
     if (isGone) await endRun(ctx, await getRow(ctx, runId), 'stopped')

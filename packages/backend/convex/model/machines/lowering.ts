@@ -5,6 +5,7 @@ import { getRow } from '../rows'
 import { changeRun } from '../runs/lifecycle'
 import { someGoingRunsOn } from '../runs/runs'
 import { keepSpaceWithin } from '../spaces/surface'
+import { changesMany } from '../tasks/workChanged'
 import { keepTerminalWithin } from '../terminals/surface'
 import { keepThreadWithin } from '../threads/upkeep'
 import { RUNS_AT_ONCE } from './endingWork'
@@ -27,6 +28,7 @@ export async function keepRunsWithin(
 ): Promise<void> {
   const machine = await getRow(ctx, machineId)
   const runs = await someGoingRunsOn(ctx, machineId, RUNS_AT_ONCE, before)
+  changesMany(ctx)
   for (const run of runs) {
     await keepRunWithin(ctx, machine, run)
     if (narrows) await changeRun(ctx, await getRow(ctx, run._id), { hears: 'driver' })

@@ -7,6 +7,7 @@ import { getRow } from '../rows'
 import { spaceSurface } from '../spaces/surface'
 import { leaveSurface } from '../surfaces/leaving'
 import type { Surface } from '../surfaces/surface'
+import { changesMany } from '../tasks/workChanged'
 import { terminalSurface } from '../terminals/surface'
 import { withdrawTerminal } from '../terminals/withdrawing'
 import { threadSurface } from '../threads/surface'
@@ -55,6 +56,7 @@ const LEAVING: Record<Loss, Leaving> = {
 export async function leaveWork(ctx: MutationCtx, member: Member, loss: Loss, before?: number): Promise<void> {
   const { concerns, leave } = LEAVING[loss]
   const viewer = openViewer(ctx, member)
+  changesMany(ctx)
   let left = 0
   let last: Run | undefined
   for (last of await someGoingRunsIn(ctx, member.teamId, before)) {

@@ -1,11 +1,16 @@
+import { internal } from '../../_generated/api'
 import type { Doc, Id } from '../../_generated/dataModel'
 import type { MutationCtx } from '../../_generated/server'
 import { updateInbox } from '../inbox/items'
+import { isFirstIn } from '../once'
 import { differs, getRow } from '../rows'
 import { personBehind } from '../runs/rights'
 import { isWaiting, runsOfTask } from '../runs/runs'
 import { findQueueEntry } from './queueEntries'
 import { placeOnBoard, stateOf } from './workState'
+
+// Each function that runs has a scheduler of its own.
+const changingMany = new WeakSet<MutationCtx['scheduler']>()
 
 /** What boards and Inboxes list: a task, or a run that has none. */
 export type WorkItem = { taskId: Id<'tasks'>; runId?: undefined } | { runId: Id<'runs'>; taskId?: undefined }
@@ -15,12 +20,23 @@ export function itemOf(run: Doc<'runs'>): WorkItem {
 }
 
 /**
+ * For a function that is about to change many runs. Each change of a task reads all of its runs, so here it follows in a
+ * call of its own, once, however many of them have changed.
+ */
+export function changesMany({ scheduler }: MutationCtx): void {
+  changingMany.add(scheduler)
+}
+
+/**
  * Turns work into what people see, writing only what differs. `moved` says that a run was added or took a new state or
  * prompt: work that moves comes back to people who had settled it.
  */
 export async function workChanged(ctx: MutationCtx, item: WorkItem, { moved = false } = {}): Promise<void> {
-  if (item.taskId !== undefined) await taskChanged(ctx, await getRow(ctx, item.taskId), moved)
-  else await loneRunChanged(ctx, await getRow(ctx, item.runId))
+  const { taskId } = item
+  if (taskId === undefined) return loneRunChanged(ctx, await getRow(ctx, item.runId))
+  if (!changingMany.has(ctx.scheduler)) return taskChanged(ctx, await getRow(ctx, taskId), moved)
+  if (isFirstIn(ctx, `${taskId} moved: ${moved}`))
+    await ctx.scheduler.runAfter(0, internal.tasks.showChange, { taskId, moved })
 }
 
 /** Always a new value: by it a window knows that a settle which it still holds back is out of date. */
