@@ -13,6 +13,7 @@ export default async function buildRoom(outdir) {
         host: here('src/program/host.ts'),
         watch: here('src/program/watchThread.ts'),
         check: here('src/program/check.ts'),
+        copy: here('src/program/readCopy.ts'),
       },
       outdir,
     }),

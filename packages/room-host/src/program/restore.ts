@@ -18,6 +18,7 @@ import { type FolderSwap, placeOf, SWAP_PATH, swapFolders } from '../local/folde
 import { ensureLocalRoom, stopLocalRoom } from '../local/lifecycle'
 import { askStatus } from '../local/status'
 import { asRoomError, RoomError } from '../RoomError'
+import { openCopy } from './openCopy'
 
 const ASK_TIMEOUT_MS = 10_000
 // Enough for the watcher to end a host that hangs, and to try the next ones.
@@ -117,10 +118,9 @@ function isPartOf(copy: string, path: string): boolean {
 }
 
 async function makeReady(copy: string, next: string, functionsFile?: string): Promise<void> {
-  const { openCopy } = await import('./openCopy')
   let lostFiles: string[]
   try {
-    lostFiles = openCopy(next, functionsFile)
+    lostFiles = await openCopy({ folder: next, functionsFile })
   } catch (cause) {
     const error = asRoomError(cause, next)
     throw error.code === 'damaged' ? refusal(copy, 'its database or one of its keys is damaged', error) : error
