@@ -203,3 +203,21 @@ it('searches by relevance, with the last word unfinished, and follows edits', as
   await add('t', 'Büros')
   expect(await search('büro')).toEqual(['Deploy the Büro bridge', 'Büros'])
 })
+
+it('finds the same for a function that searches again, and what that has written since', async () => {
+  const room = await openFixtureRoom()
+  await room.run(async ({ db }) => {
+    const add = (text: string, topic = 't') => db.insert('notes', { topic, text })
+    const search = async () => {
+      const hits = db.query('notes').withSearchIndex('by_text', (q) => q.search('text', 'deploy bri').eq('topic', 't'))
+      return (await hits.collect()).map(({ text }) => text)
+    }
+    for (const text of ['release notes', 'deploy', 'bridges', 'now deploy the bridge', 'bridges']) await add(text)
+    await add('deploy the bridge', 'other')
+    const found = await search()
+    expect(found).toHaveLength(4)
+    expect([await search(), await search()]).toEqual([found, found])
+    await add('bri')
+    expect([(await search())[0], (await search())[0]]).toEqual(['bri', 'bri'])
+  })
+})

@@ -55,18 +55,53 @@ export function mayFind({ words, filters }: SearchRead, text: Searchable): boole
   return words.some((word) => whole.includes(word))
 }
 
+/** By row number, how well a text fits some words: the less, the better, and 0 for one that has none of them. */
+type Ranking = Float64Array
+
+/** What a function has looked for since it last wrote. */
+export type Rankings = Map<string, Ranking | undefined>
+
 /** Row numbers of the documents with any of the words, the best first. The last word may be unfinished. */
-export function searchRows(sqlite: Sqlite, index: SearchIndex, text: string, filters: SearchFilter[]): number[] {
+export function searchRows(
+  sqlite: Sqlite,
+  index: SearchIndex,
+  text: string,
+  filters: SearchFilter[],
+  rankings: Rankings,
+): number[] {
   // Only letters and digits reach the quotes, so nothing that a person types is search syntax.
   const words = wordsIn(text)
   if (words.length === 0) return []
   // The last one stands there twice, so that a text with the very word comes before one where it only begins another.
   const anyWord = `words: (${[...words, words.at(-1)].map((word) => `"${word}"`).join(' OR ')} *)`
-  const match = [anyWord, ...filters.map((filter) => `filters: ${filterWord(filter)}`)].join(' AND ')
+  const passing = filters.map((filter) => `filters: ${filterWord(filter)}`)
   const table = `search_${index.number}`
-  const best = `SELECT rowid AS key, '' AS value FROM ${table} WHERE ${table} MATCH ?
-    ORDER BY bm25(${table}, 1, 0), rowid DESC LIMIT ${MAX_HITS}`
-  return sqlite.pairs(best, match).map(([row]) => Number(row))
+  const find = (key: string, match: string[], order = '') =>
+    sqlite.numbers(`SELECT ${key} AS key FROM ${table} WHERE ${table} MATCH ? ${order}`, match.join(' AND '))
+  const fit = `bm25(${table}, 1, 0)`
+
+  // To rank, SQLite counts all texts with each word and each filter, however few it finds. So for whoever looks for the
+  // same words again, as month by month, all are ranked once.
+  const search = `${table} ${anyWord}`
+  if (!rankings.has(search)) {
+    rankings.set(search, undefined)
+    return find('rowid', [anyWord, ...passing], `ORDER BY ${fit}, rowid DESC LIMIT ${MAX_HITS}`)
+  }
+  // Without a limit SQLite would join this with the query around it, where nothing can be ranked.
+  const rankAll = () => rankingOf(find(`rowid || ',' || ${fit}`, [anyWord], 'ORDER BY rowid LIMIT -1'))
+  const ranking = rankings.get(search) ?? rankAll()
+  rankings.set(search, ranking)
+  const fitOf = (row: number) => ranking[row] ?? 0
+  return find('rowid', passing.length > 0 ? passing : [anyWord])
+    .filter((row) => fitOf(row) < 0)
+    .sort((a, b) => fitOf(a) - fitOf(b) || b - a)
+    .slice(0, MAX_HITS)
+}
+
+function rankingOf(rowsAndFits: number[]): Ranking {
+  const ranking = new Float64Array((rowsAndFits.at(-2) ?? 0) + 1)
+  for (let at = 0; at < rowsAndFits.length; at += 2) ranking[rowsAndFits[at] ?? 0] = rowsAndFits[at + 1] ?? 0
+  return ranking
 }
 
 function wordsIn(text: string): string[] {

@@ -65,6 +65,11 @@ export class Sqlite {
     return pairs
   }
 
+  /** For a query that selects nothing but `key`, which may also be several numbers with commas between them. */
+  numbers(sql: string, ...parameters: Parameter[]): number[] {
+    return JSON.parse(`[${this.text(`SELECT group_concat(key) FROM (${sql})`, ...parameters) ?? ''}]`)
+  }
+
   undoSavepoint(name: string): void {
     this.exec(`ROLLBACK TO ${name}; RELEASE ${name}`)
   }

@@ -94,14 +94,14 @@ function* readHits(
   terms: SearchTerm[],
   { after = '', through = AFTER_ALL }: Window,
 ): Generator<Row, undefined> {
-  const { store } = transaction
+  const { store, rankings } = transaction
   const index = store.catalog.searchIndex(indexName)
   const filters = terms.filter((term) => term.type === 'Eq')
   const stray = filters.find((filter) => !index.filterFields.includes(filter.fieldPath))
   if (stray) throw new Error(`The search index ${indexName} has no filter field "${stray.fieldPath}".`)
   const text = terms.find((term) => term.type === 'Search')?.value ?? ''
   transaction.reads.push({ ...wholeRange(index.number), search: searchRead(text, filters) })
-  for (const [place, row] of searchRows(store.sqlite, index, text, filters).entries()) {
+  for (const [place, row] of searchRows(store.sqlite, index, text, filters, rankings).entries()) {
     const key = keyOf(place)
     const json = key > after && key <= through ? store.jsonAt(row) : undefined
     if (json === undefined) continue

@@ -1,4 +1,5 @@
 import type { Table } from '../store/catalog'
+import type { Rankings } from '../store/search'
 import { parseDocument, type Store, type Stored, type WrittenKey } from '../store/store'
 import { newId } from '../values/ids'
 import { type Document, isObject, type Json, type JsonObject, kindOf } from '../values/json'
@@ -12,6 +13,7 @@ export class Transaction {
   readonly reads: IndexRange[] = []
   readonly written: WrittenKey[] = []
   readonly afterCommit: (() => void)[] = []
+  readonly rankings: Rankings = new Map()
   /** The host's own work has no limits; a function's run sets them. */
   budget = new Budget(false)
   writeCount = 0
@@ -85,7 +87,7 @@ export class Transaction {
     } catch (error) {
       sqlite.undoSavepoint('work')
       this.afterCommit.length = afterCommitCount
-      this.writeCount++
+      this.noteChange()
       throw error
     }
   }
@@ -118,7 +120,12 @@ export class Transaction {
   private write(table: Table, before: Stored | undefined, document: Document | undefined): void {
     this.budget.spend('documents written')
     if (document) this.budget.spend('bytes written', checkDocument(document))
-    this.writeCount++
+    this.noteChange()
     this.written.push(...this.store.write(table, before, document && { document, json: JSON.stringify(document) }))
+  }
+
+  private noteChange(): void {
+    this.writeCount++
+    this.rankings.clear()
   }
 }
