@@ -30,7 +30,8 @@ export const NEEDS_KEY = 'An agent needs a key from whoever added it, in VARLO_A
 
 /** Told in place of a way to sign in, which would have an agent answer as its person, with that person's rights. */
 export const AS_AGENT =
-  "You act with an agent's key, which needs no join. `varlo inbox get` is your Inbox. Answer a message with:\n" +
+  "You act with an agent's key, which needs no join. `varlo inbox get` is your Inbox. Answer a message with this, in a " +
+  'direct message without replyTo:\n' +
   withTextIn(agentShells(process.platform), 'varlo messages post channelId=ID replyTo=MESSAGE_ID --stdin body')
 
 export const AS_BRIDGE_RUN =
