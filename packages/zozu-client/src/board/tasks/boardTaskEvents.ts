@@ -12,6 +12,7 @@ import {
   formatBoardStateLine,
   formatReplacedTextNote,
   formatVarloTaskTextForBoard,
+  hasGoneRound,
   replaceBoardTaskBodyPreservingFooter,
 } from './taskText'
 import { replyOnce } from './zozuTaskChanges'
@@ -54,6 +55,7 @@ async function changeTwin(tasks: TaskRun, mapping: Mapping, event: BoardEvent): 
 /** A board task without a twin gets one when it is new, or comes to wait for a mirrored task. */
 async function noteStranger(tasks: TaskRun, id: string, event: BoardEvent): Promise<void> {
   const { completedBoardTaskIds, byBoardId } = tasks.memory
+  if (hasGoneRound(event.message?.text)) return tasks.memory.see(id)
   if (event.type === 'task.created') return importBoardTask(tasks, { ...event.message, id }, needsIn(event))
   if (event.type === 'task.needs_changed' && needsIn(event).some((need) => byBoardId.has(need))) {
     const live = await fetchBoardTaskLive(tasks, id)

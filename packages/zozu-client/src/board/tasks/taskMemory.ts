@@ -37,7 +37,7 @@ export class TaskMemory {
     // Nobody knows whether the last run lived to hear the answers.
     this.ambiguousSelfTaskEdits = new Set(this.pendingSelfTaskEdits.keys())
     this.claimKey = saved?.claimKey ?? randomBytes(32).toString('base64url')
-    for (const boardTaskId of saved?.seenBoardTaskIds ?? []) this.#see(boardTaskId)
+    for (const boardTaskId of saved?.seenBoardTaskIds ?? []) this.see(boardTaskId)
     for (const mapping of saved?.mappings ?? []) this.map(mapping)
   }
 
@@ -47,7 +47,7 @@ export class TaskMemory {
     const mapping = { boardTaskId, varloTaskId, title, column, closed, needsKey, textKey, inboundText, needsReconcile }
     this.byBoardId.set(boardTaskId, mapping)
     this.byVarloId.set(varloTaskId, mapping)
-    this.#see(boardTaskId)
+    this.see(boardTaskId)
     this.seenVarloTaskIds.add(varloTaskId)
     this.historicalVarloTaskIds.delete(varloTaskId)
     if (boardState === 'completed') this.completedBoardTaskIds.add(boardTaskId)
@@ -124,7 +124,8 @@ export class TaskMemory {
     }
   }
 
-  #see(boardTaskId: string): void {
+  /** It gets no twin in the room, unless it is mapped. */
+  see(boardTaskId: string): void {
     this.seenBoardTaskIds.add(boardTaskId)
     this.seenBoardIds.add(boardTaskId)
   }

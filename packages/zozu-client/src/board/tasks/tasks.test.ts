@@ -190,6 +190,27 @@ describe('a room task', () => {
   })
 })
 
+it('a task that has been on this board channel twice goes no further', async () => {
+  const { ana, board, start, roomTasks, roomBodies } = await openWithTasks()
+  const { errors } = await start()
+  board.tasks.create('Noor', { text: 'Hull' })
+  await soon(roomTasks).toHaveLength(1)
+  const footer = `[Vercel Board ${board.url} #dev task 1]\nBoard status: ready`
+  const twice = `Round\n\n${footer}\n\n${footer}`
+  const needs = [await ana.mutation(api.tasks.create, { title: 'Round', description: twice })]
+  await ana.mutation(api.tasks.create, { title: 'Waits for it', needs })
+  await ana.mutation(api.tasks.create, { title: 'Once', description: `Once\n\n${footer}` })
+  await ana.mutation(api.tasks.create, { title: 'Joined', description: `Joined\n\n${footer}\n\nMore\n\n${footer}` })
+  const onBoard = () => board.tasks.list().map(({ text }) => text.split('\n')[0])
+  await soon(onBoard).toEqual(['Hull', 'Once', 'Joined'])
+  board.tasks.create('Noor', { text: twice })
+  board.tasks.create('Noor', { text: 'Last' })
+  await soon(async () => (await roomTasks()).map(({ title }) => title)).toEqual([
+    ...['Hull', 'Round', 'Waits for it', 'Once', 'Joined', 'Last'],
+  ])
+  expect([errors, await roomBodies()]).toEqual([[], []])
+})
+
 it('twins find each other again when the state file is lost, and what happened meanwhile is applied', async () => {
   const { ana, board, start, stateFile, roomPlan, boardPlan, boardTexts, statusOf, complete, close } =
     await openWithTasks()
