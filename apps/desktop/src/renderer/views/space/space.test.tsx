@@ -3,8 +3,11 @@ import { act, render, renderHook, screen } from '@testing-library/react'
 import type { SpaceAction } from '@varlo/protocol'
 import { expect, it, onTestFinished, vi } from 'vitest'
 import type { SpaceGrant } from '../../lib/room/records'
+import { ANA, BEN } from '../../lib/work/testing'
 import { describeAction } from './actionWords'
+import { SpaceScreen } from './SpaceScreen'
 import { SpaceStage } from './SpaceStageArea'
+import type { ScreenInputs } from './screenInputs'
 import { needsView, stageOf } from './spaceStage'
 import { useForward } from './useForward'
 
@@ -32,6 +35,20 @@ it.each([
   [undefined, 'unknown'],
 ])('a view that failed with %s says why', (failReason, reason) => {
   expect(stageOf(running, grant({ status: 'failed', failReason }), undefined)).toEqual({ kind: 'failed', reason })
+})
+
+it("lets the machine's person open it up once its sharer has left", () => {
+  vi.stubGlobal('matchMedia', () => new EventTarget())
+  onTestFinished(() => void vi.unstubAllGlobals())
+  const space = { ...running, access: 'suggest', sharedBy: ANA, watching: [] }
+  const inputs = { space, me: BEN.memberId, ownsMachine: true, stage: { kind: 'ended' }, suggestions: [], on: {} }
+  const mayOpenUp = (members: object[]) => {
+    const { getByRole, unmount } = render(<SpaceScreen {...({ ...inputs, members } as unknown as ScreenInputs)} />)
+    const isOffered = !getByRole('button', { name: 'Take control' }).matches(':disabled, [aria-disabled="true"]')
+    unmount()
+    return isOffered
+  }
+  expect([mayOpenUp([ANA, BEN]), mayOpenUp([BEN])]).toEqual([false, true])
 })
 
 it('closes each forward once, also one that comes after its addresses have changed', async () => {
