@@ -9,6 +9,7 @@ import type { Located } from '../messages/access'
 import { postRoomLine } from '../messages/roomLines'
 import { getRow } from '../rows'
 import { changeRun, endRun } from '../runs/lifecycle'
+import { changesMany } from '../tasks/workChanged'
 import { findEndpoint } from './endpoints'
 import {
   type A2aMessage,
@@ -56,6 +57,7 @@ export async function stopFollowingAll(
   before?: number,
 ): Promise<void> {
   const rows = await followedRunsBefore(ctx, agentId, before)
+  changesMany(ctx)
   for (const row of rows) await stopFollowing(ctx, row, failReason)
   const last = rows.at(-1)
   if (last)

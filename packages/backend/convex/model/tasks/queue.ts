@@ -16,7 +16,7 @@ import type { MachineStart } from '../runs/tables'
 import { needsOf } from './needs'
 import { findQueueEntry } from './queueEntries'
 import { requireShared } from './tasks'
-import { workChanged } from './workChanged'
+import { changesMany, workChanged } from './workChanged'
 
 const MAX_QUEUED = 100
 // Each takes some sixty look-ups.
@@ -51,6 +51,7 @@ export async function leaveQueue(ctx: MutationCtx, taskId: Id<'tasks'>): Promise
 }
 
 export async function emptyQueueOf(ctx: MutationCtx, machineId: Id<'machines'>): Promise<void> {
+  changesMany(ctx)
   for (const entry of await entriesOn(ctx, machineId)) await dropEntry(ctx, entry)
 }
 
@@ -60,6 +61,7 @@ export async function unqueueTasksOf(ctx: MutationCtx, { _id: memberId }: Doc<'m
     .query('taskQueue')
     .withIndex('by_queuedBy', (q) => q.eq('queuedBy', memberId).gt('_creationTime', after))
     .take(DROPPED_AT_ONCE)
+  changesMany(ctx)
   for (const entry of entries) if (!(await mayStillStart(ctx, entry))) await dropEntry(ctx, entry)
   const last = entries[DROPPED_AT_ONCE - 1]
   if (last) await ctx.scheduler.runAfter(0, internal.tasks.unqueueRest, { memberId, after: last._creationTime })

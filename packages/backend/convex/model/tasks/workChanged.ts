@@ -20,8 +20,8 @@ export function itemOf(run: Doc<'runs'>): WorkItem {
 }
 
 /**
- * For a function that is about to change many runs. Each change of a task reads all of its runs, so here it follows in a
- * call of its own, once, however many of them have changed.
+ * For a function that is about to change many runs or tasks. Each change of a task reads all of its runs, so here it
+ * follows in a call of its own, once, however many of them have changed.
  */
 export function changesMany({ scheduler }: MutationCtx): void {
   changingMany.add(scheduler)
