@@ -113,7 +113,8 @@ export async function requireReachable(ctx: QueryCtx, surface: Surface): Promise
 
 export async function setDriver(ctx: MutationCtx, surface: Surface, driver: Member | undefined): Promise<void> {
   await writeDriver(ctx, surface, { driver: driver?._id, driverBefore: surface.driver })
-  if (driver) await dropWheelRequests(ctx, surface._id, driver._id)
+  // With nobody to answer them, whoever asks anew gets control.
+  await dropWheelRequests(ctx, surface._id, driver?._id)
   const machine = await getRow(ctx, surface.machineId)
   await queueToBridge(ctx, machine, surface.driverMessage(driver && named(driver)))
 }
