@@ -1,6 +1,7 @@
 import { compareValues, type Value } from 'convex/values'
 import { describe, expect, it } from 'vitest'
 import type { TableSchema } from '../src/store/schema'
+import { createSearchIndex, searchRows, updateSearchIndex } from '../src/store/search'
 import { IN_MEMORY, Sqlite } from '../src/store/sqlite'
 import { Store } from '../src/store/store'
 import { Transaction } from '../src/transaction/transaction'
@@ -220,4 +221,20 @@ it('finds the same for a function that searches again, and what that has written
     await add('bri')
     expect([(await search())[0], (await search())[0]]).toEqual(['bri', 'bri'])
   })
+})
+
+it('finds the same again in a room that has written billions of documents', () => {
+  const sqlite = new Sqlite(IN_MEMORY)
+  const index = { number: 1, name: 'by_text', searchField: 'text', filterFields: [] }
+  createSearchIndex(sqlite, index)
+  const rows = [3, 7, 6_000_000_000, 6_000_000_001]
+  for (const row of rows) {
+    const text = row === 7 ? 'other' : 'tide '.repeat(row % 5)
+    updateSearchIndex(sqlite, index, row, undefined, { _id: '', _creationTime: 0, text })
+  }
+  const rankings = new Map()
+  const search = () => searchRows(sqlite, index, 'tide', [], rankings)
+  const found = search()
+  expect(found).toHaveLength(2)
+  expect([search(), search()]).toEqual([found, found])
 })

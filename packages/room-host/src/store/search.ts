@@ -55,8 +55,11 @@ export function mayFind({ words, filters }: SearchRead, text: Searchable): boole
   return words.some((word) => whole.includes(word))
 }
 
-/** By row number, how well a text fits some words: the less, the better, and 0 for one that has none of them. */
-type Ranking = Float64Array
+/**
+ * The row numbers of all texts with some words, in rising order, and behind each how well it fits: the less, the better.
+ * No array by row number, because they count all that the room ever wrote.
+ */
+type Ranking = number[]
 
 /** What a function has looked for since it last wrote. */
 export type Rankings = Map<string, Ranking | undefined>
@@ -78,30 +81,37 @@ export function searchRows(
   const table = `search_${index.number}`
   const find = (key: string, match: string[], order = '') =>
     sqlite.numbers(`SELECT ${key} AS key FROM ${table} WHERE ${table} MATCH ? ${order}`, match.join(' AND '))
-  const fit = `bm25(${table}, 1, 0)`
+  const rank = `bm25(${table}, 1, 0)`
 
   // To rank, SQLite counts all texts with each word and each filter, however few it finds. So for whoever looks for the
   // same words again, as month by month, all are ranked once.
   const search = `${table} ${anyWord}`
   if (!rankings.has(search)) {
     rankings.set(search, undefined)
-    return find('rowid', [anyWord, ...passing], `ORDER BY ${fit}, rowid DESC LIMIT ${MAX_HITS}`)
+    return find('rowid', [anyWord, ...passing], `ORDER BY ${rank}, rowid DESC LIMIT ${MAX_HITS}`)
   }
   // Without a limit SQLite would join this with the query around it, where nothing can be ranked.
-  const rankAll = () => rankingOf(find(`rowid || ',' || ${fit}`, [anyWord], 'ORDER BY rowid LIMIT -1'))
-  const ranking = rankings.get(search) ?? rankAll()
+  const ranking = rankings.get(search) ?? find(`rowid || ',' || ${rank}`, [anyWord], 'ORDER BY rowid LIMIT -1')
   rankings.set(search, ranking)
-  const fitOf = (row: number) => ranking[row] ?? 0
-  return find('rowid', passing.length > 0 ? passing : [anyWord])
-    .filter((row) => fitOf(row) < 0)
-    .sort((a, b) => fitOf(a) - fitOf(b) || b - a)
-    .slice(0, MAX_HITS)
+  if (ranking.length === 0) return []
+  const hits: { row: number; fit: number }[] = []
+  for (const row of find('rowid', passing.length > 0 ? passing : [anyWord])) {
+    const fit = fitOf(row, ranking)
+    if (fit !== undefined) hits.push({ row, fit })
+  }
+  hits.sort((a, b) => a.fit - b.fit || b.row - a.row)
+  return hits.slice(0, MAX_HITS).map(({ row }) => row)
 }
 
-function rankingOf(rowsAndFits: number[]): Ranking {
-  const ranking = new Float64Array((rowsAndFits.at(-2) ?? 0) + 1)
-  for (let at = 0; at < rowsAndFits.length; at += 2) ranking[rowsAndFits[at] ?? 0] = rowsAndFits[at + 1] ?? 0
-  return ranking
+function fitOf(row: number, ranking: Ranking): number | undefined {
+  let first = 0
+  let end = ranking.length / 2
+  while (first < end) {
+    const middle = (first + end) >> 1
+    if ((ranking[2 * middle] ?? 0) < row) first = middle + 1
+    else end = middle
+  }
+  return ranking[2 * first] === row ? ranking[2 * first + 1] : undefined
 }
 
 function wordsIn(text: string): string[] {
