@@ -88,8 +88,9 @@ describe('a backup', () => {
     expect(await textsOf(host)).toEqual(['new', ...restored])
   })
 
+  // Another restore may just be changing the host's own folder.
   const restore = (host: TestHost, copy: string) =>
-    varloRoom(host.dataFolder, 'restore', copy, '--functions', join(host.dataFolder, 'test-functions.json'))
+    varloRoom(host.dataFolder, 'restore', copy, '--functions', join(copy, 'test-functions.json'))
   const besides = ({ dataFolder }: TestHost) =>
     readdirSync(dirname(dataFolder)).filter(
       (name) => name.startsWith(`${basename(dataFolder)}-`) && !/backup$/.test(name),
