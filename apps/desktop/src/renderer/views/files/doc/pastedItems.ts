@@ -63,10 +63,10 @@ function putBeforeWords(change: Transaction, { content, openStart, openEnd }: Sl
   const { lines, words } = parts ?? { lines: content, words: Fragment.empty }
   // Words out of a table, and lines out of a quote, come with that around them.
   const isInside = parts ? openStart > 1 && content.firstChild?.type.name === 'blockquote' : openEnd > 1
-  // It may have been cut right here, and its last line was further out than the words are now.
-  const endsFurtherOut = words.size > 0 && openStart > openEnd
   const { $from } = change.deleteSelection().selection
   const item = itemOf($from)
+  // It may have been cut right here, and its last line was further out than the words are now.
+  const endsFurtherOut = item && words.size > 0 && openStart > openEnd
   // Plain text stays in its item, and a plain line has nothing to lose.
   const isPlain = item ? content.content.every(isParagraph) : words.size > 0 && isParagraph($from.parent)
   const blocks = lines.content.map(wholeBlock)
@@ -74,8 +74,12 @@ function putBeforeWords(change: Transaction, { content, openStart, openEnd }: Sl
   const put = (isForList && blocks[0]?.content) || Fragment.from(blocks)
   if (!put.firstChild || put.firstChild.isInline || isInside || endsFurtherOut || isPlain) return undefined
   const line = $from.before(item && -1)
-  const from = insertPoint(change.doc, line, put.firstChild.type) ?? line
-  change.insert($from.pos, words).insert(from, put)
+  const place = insertPoint(change.doc, line, put.firstChild.type)
+  const from = place ?? line + 1
+  change.insert($from.pos, words)
+  // A list that is parted here joins those that come beside its halves.
+  if (place === null) change.split(line)
+  change.insert(from, put)
   return { from, to: words.size > 0 ? change.selection.to : from + put.size }
 }
 
