@@ -55,8 +55,10 @@ async function changeTwin(tasks: TaskRun, mapping: Mapping, event: BoardEvent): 
 /** A board task without a twin gets one when it is new, or comes to wait for a mirrored task. */
 async function noteStranger(tasks: TaskRun, id: string, event: BoardEvent): Promise<void> {
   const { completedBoardTaskIds, byBoardId } = tasks.memory
-  if (hasGoneRound(event.message?.text)) return tasks.memory.see(id)
-  if (event.type === 'task.created') return importBoardTask(tasks, { ...event.message, id }, needsIn(event))
+  if (event.type === 'task.created') {
+    if (hasGoneRound(event.message?.text)) return tasks.memory.see(id)
+    return importBoardTask(tasks, { ...event.message, id }, needsIn(event))
+  }
   if (event.type === 'task.needs_changed' && needsIn(event).some((need) => byBoardId.has(need))) {
     const live = await fetchBoardTaskLive(tasks, id)
     if (live && live.task?.state !== 'completed') await importBoardTask(tasks, live, live.task?.needs ?? [])

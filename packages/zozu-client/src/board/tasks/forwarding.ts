@@ -7,7 +7,7 @@ import { isOpen, orderTasksForSync } from './needs'
 import { probeLiveBoardTask } from './probes'
 import type { Mapping } from './taskMemory'
 import type { TaskRun } from './taskRun'
-import { formatVarloTaskTextForBoard, hasGoneRound } from './taskText'
+import { formatVarloTaskTextForBoard } from './taskText'
 import { isNewlyClosed, sendNeeds, sendStatus, sendText } from './zozuTaskChanges'
 
 type Snapshot = Map<string, TaskCard>
@@ -79,11 +79,9 @@ async function findTwin(tasks: TaskRun, task: TaskCard): Promise<void> {
 }
 
 async function forwardNewTask(tasks: TaskRun, task: TaskCard, snapshot: Snapshot): Promise<Outcome> {
-  const { seenVarloTaskIds, permanentlyFailedVarloTaskIds } = tasks.memory
+  const { seenVarloTaskIds } = tasks.memory
   if (seenVarloTaskIds.has(task.taskId)) return 'ok'
-  const staysInRoom = hasGoneRound(task.description)
-  if (staysInRoom) permanentlyFailedVarloTaskIds.add(task.taskId)
-  if (staysInRoom || !isOpen(task)) {
+  if (!isOpen(task)) {
     seenVarloTaskIds.add(task.taskId)
     tasks.run.save()
     return 'ok'

@@ -37,11 +37,14 @@ export function extractBoardTaskLink(description = ''): (BoardTaskLink & { compl
   return { origin, channel, boardTaskId, completed: /^Board status:\s*completed\b/.test(status) }
 }
 
-/** Whether a task has been on one board channel twice: a second bridge there copies this one's copies back. */
-export function hasGoneRound(description = ''): boolean {
-  const [first, second] = [...description.matchAll(FOOTER)].slice(-2)
+/**
+ * Whether a board task has been in the room twice: a second bridge copies this one's copies back. Only the board's are
+ * asked, since people in the room copy a task by hand, footers and all.
+ */
+export function hasGoneRound(text = ''): boolean {
+  const [first, second] = [...text.matchAll(FOOTER)].slice(-2)
   if (!first || !second || first[1] !== second[1] || first[2] !== second[2]) return false
-  return description.slice(first.index + first[0].length, second.index).trim() === ''
+  return text.slice(first.index + first[0].length, second.index).trim() === ''
 }
 
 /** A footer that somebody has moved is rewritten where it stands. */

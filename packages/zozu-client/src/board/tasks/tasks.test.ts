@@ -190,23 +190,20 @@ describe('a room task', () => {
   })
 })
 
-it('a task that has been on this board channel twice goes no further', async () => {
+it('a board task that has been in the room twice goes no further, but one that the room copied by hand does', async () => {
   const { ana, board, start, roomTasks, roomBodies } = await openWithTasks()
   const { errors } = await start()
   board.tasks.create('Noor', { text: 'Hull' })
   await soon(roomTasks).toHaveLength(1)
   const footer = `[Vercel Board ${board.url} #dev task 1]\nBoard status: ready`
   const twice = `Round\n\n${footer}\n\n${footer}`
-  const needs = [await ana.mutation(api.tasks.create, { title: 'Round', description: twice })]
-  await ana.mutation(api.tasks.create, { title: 'Waits for it', needs })
-  await ana.mutation(api.tasks.create, { title: 'Once', description: `Once\n\n${footer}` })
-  await ana.mutation(api.tasks.create, { title: 'Joined', description: `Joined\n\n${footer}\n\nMore\n\n${footer}` })
-  const onBoard = () => board.tasks.list().map(({ text }) => text.split('\n')[0])
-  await soon(onBoard).toEqual(['Hull', 'Once', 'Joined'])
-  board.tasks.create('Noor', { text: twice })
-  board.tasks.create('Noor', { text: 'Last' })
+  await ana.mutation(api.tasks.create, { title: 'By hand', description: twice })
+  await soon(() => board.tasks.list().map(({ text }) => text)).toEqual(['Hull', `By hand\n\n${twice}`])
+  for (const text of [twice, `Once\n\n${footer}`, `Joined\n\n${footer}\n\nMore\n\n${footer}`, 'Last']) {
+    board.tasks.create('Noor', { text })
+  }
   await soon(async () => (await roomTasks()).map(({ title }) => title)).toEqual([
-    ...['Hull', 'Round', 'Waits for it', 'Once', 'Joined', 'Last'],
+    ...['Hull', 'By hand', 'Once', 'Joined', 'Last'],
   ])
   expect([errors, await roomBodies()]).toEqual([[], []])
 })
