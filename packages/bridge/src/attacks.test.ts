@@ -143,6 +143,9 @@ it.each([
   await ben.mutation(api.threads.passWheel, { runId, to: mal.memberId })
   await mal.mutation(api.threads.send, { runId, text: 'run touch late' })
   await happens(computer)
+  const driver = async () => (await ben.query(api.runs.get, { runId }))?.driver?.memberId
+  // A member who leaves is put out at once, but hands on control a moment later.
+  if (error) await expect.poll(driver, PATIENTLY).not.toBe(mal.memberId)
 
   const [thread = expect.fail()] = t3.threads.values()
   const { root } = thread.repository
