@@ -44,6 +44,10 @@ export async function takeFitting<Row extends AnyRow>(rows: AsyncIterable<Row>, 
   return taken
 }
 
+export function distinctRows<Row extends { _id: string }>(rows: Row[]): Row[] {
+  return [...new Map(rows.map((row) => [row._id, row])).values()]
+}
+
 /** Deletes a part of what each of these holds. False once nothing is left. */
 export async function deleteSome(ctx: MutationCtx, ...histories: AsyncIterable<DeletableRow>[]): Promise<boolean> {
   let isEmpty = true

@@ -1,6 +1,7 @@
 import type { Doc, Id } from '../../_generated/dataModel'
 import type { QueryCtx } from '../../_generated/server'
 import { refuse } from '../functions/refuse'
+import { distinctRows } from '../rows'
 import { maySeeRun } from './rights'
 import { lastChangeIn } from './runs'
 import { showWholeRun, type WholeRun } from './showWholeRun'
@@ -63,8 +64,8 @@ async function ownRunsAfter(ctx: QueryCtx, memberId: Id<'members'>, after: numbe
 
 /** Each run once, oldest change first. */
 function changedSince(runs: Doc<'runs'>[], since: number): Doc<'runs'>[] {
-  const distinct = [...new Map(runs.map((run) => [run._id, run])).values()]
-  return distinct.filter((run) => run.stateChangedAt > since).sort((a, b) => a.stateChangedAt - b.stateChangedAt)
+  const changed = distinctRows(runs).filter((run) => run.stateChangedAt > since)
+  return changed.sort((a, b) => a.stateChangedAt - b.stateChangedAt)
 }
 
 async function showChanges(ctx: QueryCtx, viewer: Viewer, runs: Doc<'runs'>[]): Promise<RunChange[]> {

@@ -3,7 +3,7 @@ import type { Doc, Id } from '../../_generated/dataModel'
 import type { QueryCtx } from '../../_generated/server'
 import { refuse } from '../functions/refuse'
 import { requireProject } from '../projects/projects'
-import { whileFitting } from '../rows'
+import { distinctRows, whileFitting } from '../rows'
 import type { Viewer } from '../runs/viewer'
 import { needsInTeam } from './needs'
 import { type TaskCard, type TaskRow, taskCard, taskRow } from './showTask'
@@ -160,13 +160,9 @@ export async function openTasksToChoose(ctx: QueryCtx, viewer: Viewer): Promise<
   }
   const notBegun = await mostUrgent('not_started', MAX_CHOICES / 4)
   const urgent = await mostUrgent('needs_someone', MAX_CHOICES / 2)
-  const kept = distinct([...notBegun, ...urgent]).slice(0, MAX_CHOICES / 2)
-  const tasks = distinct([...kept, ...latest]).slice(0, MAX_CHOICES)
+  const kept = distinctRows([...notBegun, ...urgent]).slice(0, MAX_CHOICES / 2)
+  const tasks = distinctRows([...kept, ...latest]).slice(0, MAX_CHOICES)
   return tasks.sort((a, b) => b.workChangedAt - a.workChangedAt || b._creationTime - a._creationTime)
-}
-
-function distinct(tasks: Task[]): Task[] {
-  return [...new Map(tasks.map((task) => [task._id, task])).values()]
 }
 
 async function takeSeen(viewer: Viewer, tasks: AsyncIterable<Task>, limit: number): Promise<Task[]> {
