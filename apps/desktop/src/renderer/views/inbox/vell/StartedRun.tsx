@@ -5,6 +5,7 @@ import { RunFace } from '../../../components/work/RunFace'
 import { useNav } from '../../../lib/navigation/nav'
 import type { Run } from '../../../lib/room/records'
 import { useSoftZozuQuery } from '../../../lib/session'
+import { showRun } from '../../../lib/states'
 import { runLabel, runTitle } from '../../../lib/words/format'
 
 /** Work that a message says was started. */
@@ -12,6 +13,7 @@ export function StartedRun({ runId }: Pick<Run, 'runId'>) {
   const nav = useNav()
   const run = useSoftZozuQuery(api.runs.get, { runId })
   if (!run) return null
+  const { icon, glyph, label } = showRun(run, 0)
   return (
     <div className="vell-run">
       <p className="small hush cut">
@@ -24,7 +26,7 @@ export function StartedRun({ runId }: Pick<Run, 'runId'>) {
         </p>
         <b className="cut">{runTitle(run)}</b>
         <footer>
-          <StateIcon state={run.state} withLabel />
+          <StateIcon state={icon} glyph={glyph} label={label} withLabel />
           <Button small onClick={() => (run.threadRef ? nav.openThread(runId) : nav.openRun(run))}>
             {run.threadRef ? 'Open thread' : 'Open'}
           </Button>
