@@ -18,7 +18,7 @@ import { getRow } from '../rows'
 import { requireTask, requireTitle } from '../tasks/tasks'
 import { GIVEN_HARNESS, lastReportOf } from './given'
 import { addRun, announceRun, changeRun, endRun } from './lifecycle'
-import { isPrivateTo, mayReplyTo } from './rights'
+import { isPrivateTo, mayReplyTo, whyOutOfReach } from './rights'
 import { openViewer } from './viewer'
 import { alertOf } from './workAlerts'
 
@@ -54,6 +54,8 @@ export async function giveRun(ctx: MutationCtx, member: Member, giving: Giving):
 export async function replyToRun(ctx: MutationCtx, member: Member, run: Run, typed: string): Promise<Id<'runs'>> {
   const agent = await requireRepliedAgent(ctx, member, run)
   const text = fitting(typed) || refuse('invalid', 'Write a reply.')
+  const bar = await whyOutOfReach(ctx, agent, run)
+  if (bar) refuse('forbidden', bar)
   const a2aRun = await findA2aRun(ctx, run._id)
   if (a2aRun) return replyOverA2a(ctx, member, agent, a2aRun, text)
   if (run.endedAt !== undefined) refuse('conflict', `${agent.name} takes no reply to this run.`)
