@@ -5,6 +5,8 @@ import { getRow } from '../rows'
 import { changeRun } from '../runs/lifecycle'
 
 const MAX_DELIVERIES = 200
+// With the reply that takes them along they fit in 100 kB, which is all that many servers take.
+const MAX_UNHEARD = 8
 
 export type Standing = Pick<Doc<'deliveries'>, 'via' | 'status' | 'reason'>
 export type Subject = { messageId: Id<'messages'> } | { runId: Id<'runs'> }
@@ -23,6 +25,24 @@ export async function setDelivery(
   if (delivery?.via !== via || delivery.status === 'sent' || delivery.status === 'seen') return false
   await changeStatus(ctx, delivery, status, reason)
   return true
+}
+
+/** What was said to a given run and surely didn't arrive waits for the next reply, which takes it along. */
+export async function keepUnheard(
+  ctx: MutationCtx,
+  runId: Id<'runs'>,
+  to: Id<'members'>,
+  lost: Id<'givenMessages'>[],
+): Promise<void> {
+  const delivery = await findGivenDelivery(ctx, runId, to)
+  if (!delivery || delivery.status === 'seen') return
+  await ctx.db.patch(delivery._id, { unheard: [...(delivery.unheard ?? []), ...lost].slice(0, MAX_UNHEARD) })
+}
+
+export async function takeUnheard(ctx: MutationCtx, runId: Id<'runs'>, to: Id<'members'>) {
+  const delivery = await findGivenDelivery(ctx, runId, to)
+  if (delivery?.unheard) await ctx.db.patch(delivery._id, { unheard: undefined })
+  return delivery?.unheard
 }
 
 export async function markSeen(ctx: MutationCtx, agent: Doc<'members'>, read: Read): Promise<void> {
@@ -63,15 +83,17 @@ export function givenRunsOnTheirWay(ctx: QueryCtx, to: Id<'members'>): Promise<D
 }
 
 export function findDelivery(ctx: QueryCtx, subject: Subject, to: Id<'members'>) {
-  if ('runId' in subject) {
-    return ctx.db
-      .query('agentDeliveries')
-      .withIndex('by_run_to', (q) => q.eq('runId', subject.runId).eq('to', to))
-      .first()
-  }
+  if ('runId' in subject) return findGivenDelivery(ctx, subject.runId, to)
   return ctx.db
     .query('deliveries')
     .withIndex('by_message_to', (q) => q.eq('messageId', subject.messageId).eq('to', to))
+    .first()
+}
+
+export function findGivenDelivery(ctx: QueryCtx, runId: Id<'runs'>, to: Id<'members'>) {
+  return ctx.db
+    .query('agentDeliveries')
+    .withIndex('by_run_to', (q) => q.eq('runId', runId).eq('to', to))
     .first()
 }
 
@@ -83,7 +105,10 @@ async function changeStatus(
   reason?: string,
 ): Promise<void> {
   await ctx.db.patch(delivery._id, { status, reason })
-  if (!('runId' in delivery) || delivery.status !== 'failed' || status === 'failed') return
+  if (!('runId' in delivery)) return
+  // An agent that asks for the run reads all that was said.
+  if (status === 'seen') await takeUnheard(ctx, delivery.runId, delivery.to)
+  if (delivery.status !== 'failed' || status === 'failed') return
   const run = await getRow(ctx, delivery.runId)
   if (run.state === 'waiting') await changeRun(ctx, run, { state: 'unknown', prompt: undefined })
 }

@@ -6,7 +6,7 @@ import { goesOverA2a } from '../a2a/endpoints'
 import { subscriptionsFollowing, subscriptionsOf, subscriptionsOwing } from '../connectors/subscriptions'
 import { findAlert } from '../messages/alerts'
 import { sendToWebhook } from '../webhooks/sending'
-import { findDelivery, type Standing } from './deliveries'
+import { findDelivery, findGivenDelivery, type Standing } from './deliveries'
 import { workingGrantsOf } from './heldScopes'
 
 type Member = Doc<'members'>
@@ -37,11 +37,12 @@ export async function sendGivenToAgent(
   runId: Id<'runs'>,
   saidId: Id<'givenMessages'>,
 ) {
-  const earlier = await findDelivery(ctx, { runId }, agent._id)
+  const earlier = await findGivenDelivery(ctx, runId, agent._id)
   if (earlier) await ctx.db.delete(earlier._id)
   if (!(await canBeReached(ctx, agent))) return
   const following = subscriptionsFollowing(await subscriptionsOf(ctx, agent._id), runId)
-  await ctx.db.insert('agentDeliveries', { runId, to: agent._id, ...firstStanding(agent, following.length > 0) })
+  const standing = firstStanding(agent, following.length > 0)
+  await ctx.db.insert('agentDeliveries', { runId, to: agent._id, ...standing, unheard: earlier?.unheard })
   if (agent.reach === 'webhook') await sendToWebhook(ctx, agent, { runId, saidId })
 }
 

@@ -43,6 +43,8 @@ export const agentsTables = {
     via: reach,
     status: vDeliveryStatus,
     reason: v.optional(v.string()),
+    /** What surely didn't reach the agent, and waits for the next reply. */
+    unheard: v.optional(v.array(v.id('givenMessages'))),
   })
     .index('by_run_to', ['runId', 'to'])
     .index('by_agent_status', ['to', 'status']),

@@ -23,6 +23,8 @@ export interface Outgoing {
   headers: Record<string, string>
   body?: string
   signal: AbortSignal
+  /** Until then nothing of the request has left. */
+  onConnected?: () => void
 }
 
 export class NotPublicError extends Error {
@@ -43,9 +45,11 @@ export function guardedRequest(url: URL, mayConnect: MayConnect, outgoing: Outgo
     // An address written as numbers is never looked up.
     const host = url.hostname.replace(/^\[|\]$/g, '')
     if (isIP(host) && !mayConnect(host)) return reject(new NotPublicError())
-    const { body, ...options } = outgoing
-    const request = url.protocol === 'https:' ? requestHttps : requestHttp
+    const { body, onConnected = () => {}, ...options } = outgoing
+    const [request, connected] =
+      url.protocol === 'https:' ? ([requestHttps, 'secureConnect'] as const) : ([requestHttp, 'connect'] as const)
     request(url, { ...options, agent: false, lookup: guardedLookup(mayConnect) }, resolve)
+      .on('socket', (socket) => socket.once(connected, onConnected))
       .on('error', reject)
       .end(body)
   })

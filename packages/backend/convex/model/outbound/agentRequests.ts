@@ -4,7 +4,6 @@ import { guardedRequest, isPublicAddress, NotPublicError, type Outgoing, readSta
 import { isLocalRoom } from './addressRules'
 
 const TIME_LIMIT_MS = 10_000
-const NEVER_CONNECTED = /^(ECONNREFUSED|ENOTFOUND|EAI_AGAIN)$|CERT/
 
 /** Without a `status` no answer came. `problem` is for people, and tells nothing of the room's own network. */
 export type AgentAnswer =
@@ -17,23 +16,23 @@ export async function requestAgent(
   { timeLimitMs = TIME_LIMIT_MS, ...outgoing }: Omit<Outgoing, 'signal'> & { timeLimitMs?: number },
 ): Promise<AgentAnswer> {
   const signal = AbortSignal.timeout(timeLimitMs)
+  let mayHaveArrived = false
+  const onConnected = () => {
+    mayHaveArrived = true
+  }
   try {
     const url = new URL(address)
     const mayConnect = (ip: string) =>
       isLoopback(ip) ? isLocalRoom() : url.protocol === 'https:' && isPublicAddress(ip)
-    const response = await guardedRequest(url, mayConnect, { ...outgoing, signal })
+    const response = await guardedRequest(url, mayConnect, { ...outgoing, signal, onConnected })
     const text = new TextDecoder().decode((await readStart(response)).bytes)
     return { status: response.statusCode ?? 0, location: response.headers.location, text }
   } catch (error) {
     if (error instanceof NotPublicError) {
       return { problem: 'Not a public address', isRefusedAddress: true, mayHaveArrived: false }
     }
-    const mayHaveArrived = !NEVER_CONNECTED.test(String(Object(error).code))
-    return {
-      problem: signal.aborted ? 'No answer in time' : "Couldn't connect",
-      isRefusedAddress: false,
-      mayHaveArrived,
-    }
+    const problem = signal.aborted ? 'No answer in time' : "Couldn't connect"
+    return { problem, isRefusedAddress: false, mayHaveArrived }
   }
 }
 

@@ -18,6 +18,10 @@ export const webhooksTables = {
       v.object({ messageId: v.id('messages') }),
       v.object({ runId: v.id('runs'), saidId: v.id('givenMessages') }),
     ),
+    /** What was said to the run before and surely didn't arrive. */
+    along: v.optional(v.array(v.id('givenMessages'))),
     failures: v.number(),
+    /** None of the tries so far has reached the agent. */
+    isUnreached: v.optional(v.boolean()),
   }),
 }
