@@ -62,7 +62,9 @@ function putBeforeWords(change: Transaction, { content, openStart, openEnd }: Sl
   const parts = openEnd > 0 ? partLines(change.doc.copy(content)) : undefined
   const { lines, words } = parts ?? { lines: content, words: Fragment.empty }
   // Words out of a table, and lines out of a quote, come with that around them.
-  const isInside = parts ? openStart > 1 && content.firstChild?.type.name === 'blockquote' : openEnd > 1
+  const isInside = parts
+    ? openStart > 1 && content.childCount === 1 && content.firstChild?.type.name === 'blockquote'
+    : openEnd > 1
   const { $from } = change.deleteSelection().selection
   const item = itemOf($from)
   // It may have been cut right here, and its last line was further out than the words are now.
