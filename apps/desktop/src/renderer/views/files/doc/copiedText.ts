@@ -76,8 +76,7 @@ function isPlainLine(block: Node): boolean {
 export function readPasted(text: string, $from: ResolvedPos, $to = $from): Slice | undefined {
   const { schema } = $from.doc.type
   const tokens = (markdownTokens(text) ?? []).filter(({ type }) => type !== 'space')
-  const isPlain = tokens.every(({ type }) => type === 'paragraph') || tokens.some(losesLines)
-  if (isPlain && !isMarkdown) return undefined
+  if (!isMarkdown && (tokens.every(({ type }) => type === 'paragraph') || tokens.some(losesLines))) return undefined
   const areWholeLines = /\n\s*$/.test(text)
   // "- 5" within a sentence.
   const isInSentence = $from.parentOffset > 0 || (!areWholeLines && $from.parent.childCount > 0)
