@@ -6,7 +6,7 @@ import { Button } from '../../../components/Button'
 import { typeOver } from '../../../components/chat/typeOver'
 import { useSteadyHandler } from '../../../lib/react/useSteady'
 import { missingGap, movedPlace } from '../sync/changes'
-import { foundInSource } from '../sync/quotes'
+import { foundInSource, surroundingsInSource } from '../sync/quotes'
 import type { EditorProps } from './RichEditor'
 import { richKeeps } from './richMarkdown'
 import { takeTyping } from './typedAhead'
@@ -60,6 +60,11 @@ export function SourceEditor({ shown, anchors, caret, onChange, onFound, onKept,
     setQuote(cutWhole(visibleText(value.slice(selectionStart, selectionEnd)).trim(), MAX_QUOTE_LENGTH))
   }
 
+  function comment() {
+    const { value = '', selectionStart = 0 } = box.current ?? {}
+    onPlace({ kind: 'text', quote, ...surroundingsInSource(value, selectionStart, quote) })
+  }
+
   return (
     <>
       <textarea
@@ -73,7 +78,7 @@ export function SourceEditor({ shown, anchors, caret, onChange, onFound, onKept,
       />
       {quote && (
         <div className="files-tools">
-          <Button icon="comment" onClick={() => onPlace({ kind: 'text', quote })}>
+          <Button icon="comment" onClick={comment}>
             Comment on selection
           </Button>
         </div>
