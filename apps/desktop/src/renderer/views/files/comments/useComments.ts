@@ -30,7 +30,7 @@ export function useComments(fileId: FileId | undefined, saveFile: () => Promise<
     draft: written.read().text === '' ? undefined : unsentPin.read(),
   }))
   const change = (fields: Partial<Choices>) => setChoices((before) => ({ ...before, ...fields }))
-  const [found, setFound] = useState<string[]>()
+  const [isFound, setIsFound] = useState<Record<string, boolean>>({})
   const open = useZozuQuery(api.comments.list, fileId ? { fileId } : 'skip')
   const replied = useUnsentReplies(me.memberId, fileId)
   const gone = open ? replied.filter(({ commentId }) => !open.some((thread) => thread.commentId === commentId)) : []
@@ -92,9 +92,13 @@ export function useComments(fileId: FileId | undefined, saveFile: () => Promise<
     fileId,
     status,
     openCount: open?.length ?? 0,
-    /** Until a Doc's editor has reported, no comment counts as having lost its passage. */
-    isDetached: (commentId: string, pin: CommentPin) => pin.kind === 'text' && found?.includes(commentId) === false,
-    setFound,
+    /** Only what a Doc's editor has looked for counts as lost. */
+    isDetached: (commentId: string, pin: CommentPin) => pin.kind === 'text' && isFound[commentId] === false,
+    /** Of the comments that are listed: any other stays as it was. */
+    setFound(ids: string[]) {
+      const now = pins.map(({ commentId }) => [commentId, ids.includes(commentId)])
+      setIsFound((before) => ({ ...before, ...Object.fromEntries(now) }))
+    },
     select,
     comment,
     showList: (next: CommentStatus) => change({ status: next, selected: undefined }),

@@ -95,8 +95,8 @@ export function foundReporter(deliver: (ids: string[]) => void) {
       if (next !== mode) lastKey = undefined
       mode = next
     },
-    found(from: EditingMode, ids: string[]): void {
-      const key = ids.toSorted().join(',')
+    found(from: EditingMode, ids: string[], sought: readonly QuoteAnchor[] = []): void {
+      const key = [ids.toSorted(), sought.map(({ id }) => id)].join(' of ')
       if (from !== mode || key === lastKey) return
       lastKey = key
       deliver(ids)
