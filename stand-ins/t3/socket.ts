@@ -3,8 +3,8 @@ import type { WebSocket } from 'ws'
 import type { Orchestration } from './orchestration'
 import type { Json } from './thread'
 
-/** `lose` carries the request out and never answers; `refuse` and a delay in milliseconds do what they say. */
-export type Fault = 'lose' | 'refuse' | number
+/** `lose` carries the request out and never answers. `refuse`, a delay in milliseconds or until a promise do what they say. */
+export type Fault = 'lose' | 'refuse' | number | Promise<void>
 
 type Stream = { waiting: string[]; awaitsAck: boolean; end?(): void }
 
@@ -25,6 +25,7 @@ export function serveSocket(socket: WebSocket, orchestration: Orchestration, fau
     const fault = faults.get(name)
     faults.delete(name)
     if (typeof fault === 'number') await sleep(fault)
+    if (fault instanceof Promise) await fault
     try {
       if (fault === 'refuse') throw new Error('Refused for the test.')
       const stream: Stream = { waiting: [], awaitsAck: false }

@@ -66,13 +66,18 @@ export class T3Connection {
         this.waiting.delete(release)
         resolve()
       }
-      const timer = setTimeout(release, waitMs).unref()
+      const timer = setTimeout(() => {
+        // The room tries what it couldn't begin here once T3 Code is back, so it must hear that it was away.
+        if (this.refusedSince === undefined) this.setStatus({ state: 'unreachable' })
+        release()
+      }, waitMs).unref()
       this.waiting.add(release)
     })
   }
 
   settle(): void {
     this.synced = true
+    this.tellConnected()
     for (const release of this.waiting) release()
   }
 
@@ -112,7 +117,8 @@ export class T3Connection {
     this.listener.onConfig()
     this.rpc = rpc
     this.refusedSince = undefined
-    this.tellConnected(rpc)
+    this.tellConnected()
+    this.renewWhenDue(rpc)
     rpc.onClose((error) => this.lost(error))
     const { shellThreadFamilies, shellOlderSettled } = this.config
     const omitted = shellThreadFamilies
@@ -163,9 +169,8 @@ export class T3Connection {
     this.retry = later(sessionPollMs, () => this.awaitPairing())
   }
 
-  private tellConnected(rpc: T3Rpc): void {
+  private tellConnected(): void {
     this.setStatus({ state: 'connected', environmentId: this.environmentId })
-    this.renewWhenDue(rpc)
   }
 
   private renewWhenDue(rpc: T3Rpc): void {
@@ -182,7 +187,8 @@ export class T3Connection {
     if (this.rpc !== rpc) return
     if (session && session.token !== this.session.token) {
       this.session = session
-      this.tellConnected(rpc)
+      this.tellConnected()
+      this.renewWhenDue(rpc)
     } else this.renew = later(this.settings.refusedRetryMs, () => this.renewWhenDue(rpc))
   }
 

@@ -12,7 +12,8 @@ const LAUNCH_TIMEOUT_MS = 60_000
 export async function launchThread(client: T3Client, request: ThreadStart, bind: (threadId: string) => Promise<void>) {
   const { connection, scope, states, turns, settings } = client
   await connection.ready()
-  if (!connection.rpc) throw new ThreadStartError('t3_unavailable', connection.lastError)
+  // Until its first snapshot nobody knows its projects.
+  if (!connection.synced) throw new ThreadStartError('t3_unavailable', connection.lastError)
   const project = chooseProject([...states.environment.projects.values()], request, settings.project ?? process.cwd())
   const provider = chooseProvider(connection.config.providers, request.harness)
   const { instanceId, supportedRuntimeModes: modes } = provider
