@@ -10,7 +10,8 @@ import { differs } from '../rows'
 import { runsOfTask } from '../runs/runs'
 import { linkedFilesOf, requireLinkable, setLinkedFiles } from './linkedFiles'
 import { closeNeedsFor, needsInTeam, needsOf, requireNeedable, requireNoCircle, setNeeds } from './needs'
-import { leaveQueue, tryQueuesWith } from './queue'
+import { tryQueuesWith } from './queue'
+import { unqueueTask } from './queueing'
 import { requireDescription, requireShared, requireTitle } from './tasks'
 import { nextWorkTime, workChanged } from './workChanged'
 
@@ -72,11 +73,12 @@ export async function closeTask(ctx: MutationCtx, member: Member, task: Task, ru
   if (run.state === 'failed') refuse('conflict', "This run failed, so it can't be kept.")
   if (run.state !== 'done' && run.state !== 'stopped') refuse('conflict', "This run isn't finished yet.")
 
+  // First, as a run that stops would have the task unsettled.
+  await unqueueTask(ctx, member, task._id)
   const closedAt = Date.now()
   // What an agent closed, a person has yet to see.
   const settledAt = member.kind === 'person' ? closedAt : task.settledAt
   await ctx.db.patch(task._id, { closedAt, keptRunId: run._id, settledAt })
-  await leaveQueue(ctx, task._id)
   await workChanged(ctx, { taskId: task._id })
   if (!task.channelId) await logActivity(ctx, member, 'task.run_kept', task._id)
   await tryQueuesWith(ctx, await closeNeedsFor(ctx, task._id))

@@ -7,7 +7,7 @@ import { getMember } from '../members/members'
 import { changeRun, reopenRun } from '../runs/lifecycle'
 import { goingRunsOn } from '../runs/runs'
 import { whyBarredFrom, whyWithdrawn } from '../runs/startChecks'
-import { entryThatStarted, leaveQueue, queuedRunStarted } from '../tasks/queue'
+import { dropEntry, entryThatStarted, queuedRunStarted } from '../tasks/queue'
 import { findQueueEntry } from '../tasks/queueEntries'
 import { askToStop, endThread } from './ending'
 import { shortened } from './items'
@@ -68,7 +68,7 @@ export async function takeLateStart(ctx: MutationCtx, thread: Thread, state: Rep
   if (run.state === 'failed' && hasWorked && (await mayGoOn(ctx, run, machine))) {
     const entry = run.taskId && (await findQueueEntry(ctx, run.taskId))
     // Or its task would be begun a second time.
-    if (entry && !entry.runId) await leaveQueue(ctx, entry.taskId)
+    if (entry && !entry.runId) await dropEntry(ctx, entry)
     await changeThread(ctx, thread, { forgetAt: undefined, lastTurnKnown: undefined })
     await reopenRun(ctx, run)
     return true
