@@ -84,10 +84,18 @@ export function findQueued(ctx: QueryCtx, machineId: Id<'machines'>, seq: number
 
 /** Else a bridge that is back later would begin what the room has long given up. */
 export async function withdrawStarts(ctx: MutationCtx, machineId: Id<'machines'>): Promise<void> {
+  for (const { _id } of await waitingStarts(ctx, machineId)) await ctx.db.delete(_id)
+}
+
+/** Whether the bridge has yet to take one that was asked for since then. */
+export async function isStartWaiting(ctx: QueryCtx, machineId: Id<'machines'>, since = 0): Promise<boolean> {
+  return (await waitingStarts(ctx, machineId)).some((start) => start._creationTime > since)
+}
+
+async function waitingStarts(ctx: QueryCtx, machineId: Id<'machines'>): Promise<Doc<'bridgeInbox'>[]> {
   const waiting = ctx.db.query('bridgeInbox').withIndex('by_machine_seq', (q) => q.eq('machineId', machineId))
-  for (const { _id, message } of await takeFitting(waiting, MOST_DELETED_AT_ONCE, PAGE_BYTES)) {
-    if (startsSomething(message.type)) await ctx.db.delete(_id)
-  }
+  const rows = await takeFitting(waiting, MOST_DELETED_AT_ONCE, PAGE_BYTES)
+  return rows.filter(({ message }) => startsSomething(message.type))
 }
 
 /** Names, titles and keys come from people, and may end in half a character. */

@@ -2,7 +2,7 @@ import { type Infer, v } from 'convex/values'
 import type { MutationCtx } from '../../_generated/server'
 import { isBooting } from '../../lib/cloudRules'
 import { MINUTE_MS, SECOND_MS } from '../../lib/durations'
-import { clearInbox } from '../bridge/inbox'
+import { clearInbox, isStartWaiting } from '../bridge/inbox'
 import { forgetPairing } from '../bridge/pairings'
 import { endWorkOn } from '../machines/endingWork'
 import { unlinkMachine } from '../machines/sharing'
@@ -53,8 +53,12 @@ export async function takeSight(ctx: MutationCtx, cloud: Cloud, sessionEndsAt: n
     if (sessionEndsAt !== cloud.sessionEndsAt) await ctx.db.patch(cloud._id, { sessionEndsAt })
     return
   }
-  await enter(ctx, cloud, 'stopped', { stopReason: 'provider', stoppedAt: Date.now(), sessionEndsAt })
   await goOffline(ctx, cloud)
+  // What was asked for before anyone knew has yet to wake it. What woke it before doesn't again, or a box that its provider
+  // ends each time would cost money all night.
+  const isAwaited = await isStartWaiting(ctx, cloud.machineId, cloud.runningSince)
+  if (isAwaited) return boxStopped(ctx, { ...cloud, startsAfterStop: true })
+  await enter(ctx, cloud, 'stopped', { stopReason: 'provider', stoppedAt: Date.now(), sessionEndsAt })
   await endCloudWork(ctx, cloud)
 }
 
