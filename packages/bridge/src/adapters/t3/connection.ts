@@ -75,6 +75,7 @@ export class T3Connection {
     })
   }
 
+  /** Only now can it be used: told any sooner, the room would try a start again and again that waits for this in vain. */
   settle(): void {
     this.synced = true
     this.tellConnected()
@@ -117,7 +118,6 @@ export class T3Connection {
     this.listener.onConfig()
     this.rpc = rpc
     this.refusedSince = undefined
-    this.tellConnected()
     this.renewWhenDue(rpc)
     rpc.onClose((error) => this.lost(error))
     const { shellThreadFamilies, shellOlderSettled } = this.config
