@@ -367,6 +367,7 @@ import type * as model_tasks_needs from "../model/tasks/needs.js";
 import type * as model_tasks_pullRequests from "../model/tasks/pullRequests.js";
 import type * as model_tasks_queue from "../model/tasks/queue.js";
 import type * as model_tasks_queueEntries from "../model/tasks/queueEntries.js";
+import type * as model_tasks_queueing from "../model/tasks/queueing.js";
 import type * as model_tasks_showTask from "../model/tasks/showTask.js";
 import type * as model_tasks_tables from "../model/tasks/tables.js";
 import type * as model_tasks_tasks from "../model/tasks/tasks.js";
@@ -801,6 +802,7 @@ declare const fullApi: ApiFromModules<{
   "model/tasks/pullRequests": typeof model_tasks_pullRequests;
   "model/tasks/queue": typeof model_tasks_queue;
   "model/tasks/queueEntries": typeof model_tasks_queueEntries;
+  "model/tasks/queueing": typeof model_tasks_queueing;
   "model/tasks/showTask": typeof model_tasks_showTask;
   "model/tasks/tables": typeof model_tasks_tables;
   "model/tasks/tasks": typeof model_tasks_tasks;
