@@ -87,7 +87,7 @@ export async function withdrawStarts(ctx: MutationCtx, machineId: Id<'machines'>
   for (const { _id } of await waitingStarts(ctx, machineId)) await ctx.db.delete(_id)
 }
 
-/** Whether the bridge has yet to take one that was asked for since then. */
+/** Whether a start that was asked for since then still waits for the bridge to take it. */
 export async function isStartWaiting(ctx: QueryCtx, machineId: Id<'machines'>, since = 0): Promise<boolean> {
   return (await waitingStarts(ctx, machineId)).some((start) => start._creationTime > since)
 }
