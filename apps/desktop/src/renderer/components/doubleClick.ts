@@ -38,8 +38,9 @@ export function onFirstClick<Target extends HTMLElement, Result>(act: (event: Re
   return (event: ReactMouseEvent<Target>) => (event.detail < 2 ? act(event) : undefined)
 }
 
-/** What was pressed may have been drawn anew since, as a terminal's lines are. */
+/** What was pressed may have been drawn anew since, as a terminal's lines are. But a button has made way for another. */
 function isStillAt(path: EventTarget[], target: Node): boolean {
+  if (path.some((place) => place instanceof HTMLButtonElement && !place.isConnected)) return false
   const left = path.find((place) => place instanceof Node && place.isConnected)
   return !(left instanceof Node) || left.contains(target)
 }
