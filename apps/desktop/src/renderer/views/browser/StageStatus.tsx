@@ -52,6 +52,7 @@ function VolumeControl({ volume, onChange }: { volume: PlaybackVolume; onChange:
         icon={heard === 0 ? 'volume-off' : 'volume'}
         label={muted ? 'Unmute browser' : 'Mute browser'}
         data-held={muted || undefined}
+        data-beside-writing="always"
         onClick={() => onChange({ muted: !muted, level: muted && level === 0 ? 1 : level })}
       />
       <input

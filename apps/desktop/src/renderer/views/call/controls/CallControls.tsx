@@ -1,6 +1,8 @@
-import { type MouseEvent, useState } from 'react'
+import { useState } from 'react'
+import { onFirstClick } from '../../../components/doubleClick'
 import { IconButton } from '../../../components/IconButton'
 import { useCall } from '../../../lib/call/callContext'
+import { fieldInUse } from '../../../lib/navigation/keepWriting'
 import { ScreenPicker } from '../share/ScreenPicker'
 import type { CallPanel } from './CallSettings'
 
@@ -13,7 +15,8 @@ export function MuteToggle() {
       data-held={muted || undefined}
       data-muted={muted || undefined}
       disabled={status !== 'connected'}
-      onClick={() => void toggleMute()}
+      // A double-click's second half would open the microphone that the first has just muted.
+      onClick={({ detail }) => void (muted && detail > 1 ? undefined : toggleMute())}
     />
   )
 }
@@ -50,7 +53,7 @@ export function ShareToggle() {
         data-held={screen || undefined}
         data-sending={screen || undefined}
         disabled={status !== 'connected'}
-        onClick={() => (screen ? void stopScreen() : setPicking(true))}
+        onClick={onFirstClick(() => (screen ? void stopScreen() : setPicking(true)))}
       />
       {isPicking && (
         <ScreenPicker
@@ -69,8 +72,8 @@ export function ShareToggle() {
 export function LeaveButton({ onLeave }: { onLeave: () => void }) {
   const { leave } = useCall()
 
-  function leaveNow({ currentTarget: button }: MouseEvent) {
-    if (document.activeElement === button) onLeave()
+  function leaveNow() {
+    if (!fieldInUse()) onLeave()
     void leave()
   }
 

@@ -11,6 +11,7 @@ import {
   useCallLayout,
   useStageMinimized,
 } from '../../../lib/call/layout/stageLayout'
+import { pressedByMouse } from '../../../lib/navigation/keepWriting'
 import { useSteadyHandlers } from '../../../lib/react/useSteady'
 import type { ChannelId, LiveCall } from '../../../lib/room/records'
 import { CameraTile } from './CameraTile'
@@ -49,7 +50,7 @@ export function CallStage({ call: { channelId, participants } }: { call: LiveCal
       updateCallLayout({ popped: screen === floating ? null : join, ...(screen === pinned && { pinned: null }) })
       setExpandedJoin(undefined)
     })
-    document.querySelector<HTMLElement>(`[data-pop="${join}"]`)?.focus()
+    if (!pressedByMouse()) document.querySelector<HTMLElement>(`[data-pop="${join}"]`)?.focus()
   }
 
   const screenTile = (form: 'stage' | 'strip' | 'float') => (screen: ScreenPicture) => (
@@ -120,6 +121,7 @@ export function CallStage({ call: { channelId, participants } }: { call: LiveCal
     return (
       <section
         className="stage"
+        data-beside-writing
         aria-label="Call stage"
         data-layout={large.length > 0 ? 'focused' : cameras.length > COMPACT_ABOVE ? 'compact' : 'grid'}
         data-expanded={expanded && ''}
@@ -175,6 +177,6 @@ export function StageToggle({ channelId }: { channelId: ChannelId }) {
 
 /** The strip's button goes with the strip, so the bar's takes the focus. */
 function showStage(channelId: ChannelId): void {
-  document.querySelector<HTMLElement>('.stage-toggle')?.focus()
+  if (!pressedByMouse()) document.querySelector<HTMLElement>('.stage-toggle')?.focus()
   setStageMinimized(channelId, false)
 }

@@ -110,6 +110,7 @@ export function Floating({
     <section
       ref={tile}
       className="stage-float"
+      data-beside-writing
       aria-label={region}
       data-kind={kind}
       data-side={value?.side ?? 'right'}
