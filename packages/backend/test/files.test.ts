@@ -3,6 +3,7 @@ import { api } from '../convex/_generated/api'
 import type { Id } from '../convex/_generated/dataModel'
 import { comparable, comparableIndexed } from '../convex/lib/comparable'
 import { DAY_MS } from '../convex/lib/durations'
+import { noteEdits } from '../convex/lib/shapeEdits'
 import { visibleText } from '../convex/lib/visibleText'
 import { addAgentWithKey, refusalOf, talkingTeam, uploadTo } from '.'
 
@@ -128,6 +129,32 @@ describe('a canvas', () => {
     expect((await scene())?.elements).toEqual([...winners, shape('z')])
     await room.advance(32 * DAY_MS)
     expect((await scene())?.elements).toEqual([winners[1], shape('z')])
+  })
+
+  it('keeps what each of two changed in a shape, though neither had seen what the other saved', async () => {
+    const { ana, save } = await openProject()
+    const fileId = await save('s.excalidraw')
+    const draw = (element: object) => ana.mutation(api.canvas.save, { fileId, elements: [element] })
+    const kept = async () => (await ana.query(api.canvas.scene, { fileId }))?.elements[0]
+    const old = shape('a', 5, 5, { type: 'text', originalText: 'Old', text: 'Old', width: 30, x: 0, color: 'red' })
+    const edited = (version: number, more: object) => noteEdits({ ...old, ...more, version }, old)
+    const written = edited(7, { originalText: 'New words', text: 'New words', width: 90 })
+    await draw(old)
+    await draw(written)
+    await draw(edited(40, { x: 200 }))
+    await draw(edited(9, { color: 'blue' }))
+    const all = { originalText: 'New words', text: 'New words', width: 90, x: 200, color: 'blue' }
+    expect(await kept()).toMatchObject(all)
+    const { version = 0 } = (await kept()) ?? {}
+    await draw(written)
+    await draw(edited(6, { originalText: 'Older', text: 'Older' }))
+    await draw(edited(8, { isDeleted: true }))
+    expect(await kept()).toMatchObject({ ...all, version })
+
+    // An agent notes nothing.
+    await draw({ ...old, ...all, text: 'By agent', originalText: 'By agent', version: version + 1 })
+    await draw(noteEdits({ ...old, ...all, x: 300, version: version + 30 }, { ...old, ...all, version }))
+    expect(await kept()).toMatchObject({ ...all, text: 'By agent', originalText: 'By agent', x: 300 })
   })
 
   it('refuses more than its scene could carry, until shapes are removed from it', async () => {

@@ -66,6 +66,7 @@ import type * as lib_quotedText from "../lib/quotedText.js";
 import type * as lib_repos from "../lib/repos.js";
 import type * as lib_rosterOrder from "../lib/rosterOrder.js";
 import type * as lib_scopes from "../lib/scopes.js";
+import type * as lib_shapeEdits from "../lib/shapeEdits.js";
 import type * as lib_sharedBrowsers from "../lib/sharedBrowsers.js";
 import type * as lib_span from "../lib/span.js";
 import type * as lib_visibleText from "../lib/visibleText.js";
@@ -501,6 +502,7 @@ declare const fullApi: ApiFromModules<{
   "lib/repos": typeof lib_repos;
   "lib/rosterOrder": typeof lib_rosterOrder;
   "lib/scopes": typeof lib_scopes;
+  "lib/shapeEdits": typeof lib_shapeEdits;
   "lib/sharedBrowsers": typeof lib_sharedBrowsers;
   "lib/span": typeof lib_span;
   "lib/visibleText": typeof lib_visibleText;

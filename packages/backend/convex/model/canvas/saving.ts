@@ -1,6 +1,7 @@
 import type { Doc, Id } from '../../_generated/dataModel'
 import type { MutationCtx, QueryCtx } from '../../_generated/server'
 import { type CanvasShape, isShape, MAX_SHAPES_AT_ONCE, shapeProblem, utf8Length, wins } from '../../lib/canvasShapes'
+import { mergedShape } from '../../lib/shapeEdits'
 import type { FileRow } from '../files/files'
 import { catchUpSoon } from '../files/lastSave'
 import { refuse } from '../functions/refuse'
@@ -71,14 +72,14 @@ export async function mergeShapes(ctx: MutationCtx, member: Doc<'members'>, file
 
 async function winnersAmong(ctx: QueryCtx, fileId: Id<'files'>, shapes: Shape[]) {
   const entries = await Promise.all(
-    shapes.map(async (shape) => ({
-      shape,
-      json: JSON.stringify(shape),
-      kept: await ctx.db
+    shapes.map(async (saved) => {
+      const kept = await ctx.db
         .query('canvasShapes')
-        .withIndex('by_file_shape', (q) => q.eq('fileId', fileId).eq('shapeId', shape.id))
-        .first(),
-    })),
+        .withIndex('by_file_shape', (q) => q.eq('fileId', fileId).eq('shapeId', saved.id))
+        .first()
+      const shape: Shape = kept ? mergedShape(JSON.parse(kept.json), saved) : saved
+      return { shape, json: JSON.stringify(shape), kept }
+    }),
   )
   return entries.filter(({ shape, kept }) => wins(shape, kept))
 }

@@ -1,9 +1,6 @@
-import { bumpVersion, CaptureUpdateAction, reconcileElements, restoreElements } from '@excalidraw/excalidraw'
-import type { RemoteExcalidrawElement } from '@excalidraw/excalidraw/data/reconcile'
+import { restoreElements } from '@excalidraw/excalidraw'
 import type { ExcalidrawElement, OrderedExcalidrawElement } from '@excalidraw/excalidraw/element/types'
-import type { ExcalidrawImperativeAPI } from '@excalidraw/excalidraw/types'
-import { type CanvasShape, type ShapeVersion, wins } from '@varlo/backend/lib/canvasShapes'
-import { type CanvasSaver, freshRemote } from '../sync/canvasSaver'
+import type { CanvasShape, ShapeVersion } from '@varlo/backend/lib/canvasShapes'
 
 const NONCE_STEPS = 1_000_000
 // Far beyond what a hand draws at the smallest zoom.
@@ -12,42 +9,8 @@ const MAX_HATCH_LINES = 100_000
 
 type Shape = CanvasShape & { index?: unknown }
 
-/** The room's shapes, each replaced by its newer copy on this computer, then those that only this computer has. */
-export function openingShapes(saver: CanvasSaver, room: CanvasShape[]): OrderedExcalidrawElement[] {
-  saver.confirm(room)
-  const shapes = new Map([...room, ...saver.restore()].map((shape) => [shape.id, shape]))
-  const all = [...shapes.values()]
-  return repaired(withIndices(all, all), true)
-}
-
-/** Takes in what others saved, with no step to undo. */
-export function mergeRemote(board: ExcalidrawImperativeAPI, saver: CanvasSaver, room: CanvasShape[]): void {
-  const fresh = freshRemote(saver.confirmed, room)
-  if (fresh.length === 0) return
-  saver.confirm(fresh)
-  const local = board.getSceneElementsIncludingDeleted()
-  const remote = repaired(withIndices(fresh, local), false) as RemoteExcalidrawElement[]
-  const before = new Map(
-    [...local, ...remote].map((shape) => [
-      shape,
-      { version: shape.version, versionNonce: shape.versionNonce, index: shape.index },
-    ]),
-  )
-  const elements = reconcileElements(local, remote, board.getAppState())
-  const theirs = new Map(remote.map((shape) => [shape.id, shape]))
-  for (const shape of elements) {
-    const was = before.get(shape)
-    // Two shapes drawn at once claim one place in the order, and the whiteboard moves one of them as if by an edit.
-    if (was && was.index !== shape.index) Object.assign(shape, mended(was))
-    const their = theirs.get(shape.id)
-    // The whiteboard keeps a shape that is in the person's hand. Unless it then wins, it would stay on this screen alone.
-    if (their && wins(their, shape)) bumpVersion(shape, their.version)
-  }
-  board.updateScene({ elements, captureUpdate: CaptureUpdateAction.NEVER })
-}
-
 /** The room checks no more of a shape than its id and version. One that can't be drawn is left out. */
-function repaired(shapes: CanvasShape[], repairBindings: boolean): OrderedExcalidrawElement[] {
+export function repaired(shapes: CanvasShape[], repairBindings: boolean): OrderedExcalidrawElement[] {
   const repair = (some: CanvasShape[]) => restoreElements(some as ExcalidrawElement[], null, { repairBindings })
   const attempt = (some: CanvasShape[]) => {
     try {
@@ -56,7 +19,7 @@ function repaired(shapes: CanvasShape[], repairBindings: boolean): OrderedExcali
       return undefined
     }
   }
-  const drawable = shapes.filter(isDrawable)
+  const drawable = shapes.filter(isDrawable).map(withSize)
   const elements = attempt(drawable) ?? attempt(drawable.filter((shape) => attempt([shape]))) ?? []
   // The repair forgets that a stroke was finished, and it would be drawn short of its end.
   return elements.map((shape) =>
@@ -64,8 +27,16 @@ function repaired(shapes: CanvasShape[], repairBindings: boolean): OrderedExcali
   )
 }
 
+/** The repair drops what is nothing wide and high, and reads the height of a line off the size. Texts are measured later. */
+function withSize(shape: CanvasShape & TextSize): CanvasShape {
+  const { type, text, width, height, fontSize, lineHeight } = shape
+  if (type !== 'text' || typeof text !== 'string') return shape
+  const isLow = !lineHeight && (height || 0) < text.split('\n').length * (fontSize || 0)
+  return { ...shape, ...(isLow ? { height: 0, width: width || 1 } : {}) }
+}
+
 /** An agent may save a shape without its place in the order. Among the new shapes alone it would get the very bottom. */
-function withIndices(shapes: Shape[], others: readonly Shape[]): Shape[] {
+export function withIndices(shapes: Shape[], others: readonly Shape[]): Shape[] {
   const indices = new Map(others.flatMap(({ id, index }) => (typeof index === 'string' ? [[id, index]] : [])))
   const top = [...indices.values()].reduce((highest, index) => (index > highest ? index : highest), 'a0')
   return shapes.map((shape, position) => {
@@ -76,7 +47,7 @@ function withIndices(shapes: Shape[], others: readonly Shape[]): Shape[] {
 }
 
 /** For a change that no person made: it wins over the version that it mends, and loses to every later edit. */
-function mended({ version, versionNonce }: ShapeVersion): ShapeVersion {
+export function mended({ version, versionNonce }: ShapeVersion): ShapeVersion {
   return { version, versionNonce: versionNonce - Math.ceil(Math.random() * NONCE_STEPS) }
 }
 
@@ -109,6 +80,15 @@ function isDrawable(shape: CanvasShape): boolean {
     fields.type !== 'iframe' &&
     !isEndless(shape)
   )
+}
+
+interface TextSize {
+  type?: unknown
+  text?: unknown
+  width?: number
+  height?: number
+  fontSize?: number
+  lineHeight?: unknown
 }
 
 interface Extent {
