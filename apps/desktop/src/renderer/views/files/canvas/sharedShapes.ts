@@ -19,6 +19,8 @@ export class SharedShapes {
   private readonly copies = new Map<string, OrderedExcalidrawElement>()
   /** For each text, what it said here since somebody else last wrote in it. */
   private readonly ownWords = new Map<string, Set<number>>()
+  /** The text that was open at the last look. */
+  private opened: string | undefined
 
   constructor(
     private readonly saver: CanvasSaver,
@@ -30,17 +32,19 @@ export class SharedShapes {
     stash.keep(stash.shapes().map((shape) => mergedShape(shapes.get(shape.id) ?? shape, shape)))
     for (const shape of saver.restore()) shapes.set(shape.id, shape)
     const all = [...shapes.values()]
-    this.first = repaired(withIndices(all, all), true).map((shape) => this.keep(shape))
+    this.first = repaired(withIndices(all, all), true)
+    for (const shape of this.first) this.keep(shape)
   }
 
   /** Saves what changed in the whiteboard. Gives what is to stand there instead, if it took back someone else's words. */
   changed(shapes: readonly OrderedExcalidrawElement[], state: AppState): OrderedExcalidrawElement[] | undefined {
     const noted = this.noted(shapes, state)
     this.saver.changed(noted)
-    if (noted.every((copy, index) => isSameVersion(copy, shapes[index]))) return undefined
-    return noted.map((copy, index) =>
-      shapes[index] && isSameVersion(copy, shapes[index]) ? shapes[index] : this.keep(copy),
-    )
+    const kept = shapes.map((shape, index) => {
+      const copy = noted[index]
+      return copy && !isSameVersion(shape, copy) ? { ...copy } : shape
+    })
+    return kept.some((shape, index) => shape !== shapes[index]) ? kept : undefined
   }
 
   /** Takes in what others saved, with no step to undo. */
@@ -55,9 +59,10 @@ export class SharedShapes {
     for (const their of repaired(withIndices(fresh, local), false)) {
       const mine = this.copies.get(their.id)
       const both = mine ? mergedShape(mine, their) : their
-      if (both === mine) continue
+      if (isSameVersion(both, mine)) continue
       if (wordsOf(both) !== wordsOf(mine)) this.ownWords.delete(both.id)
-      changed.set(both.id, this.keep(both))
+      this.keep(both)
+      changed.set(both.id, both)
     }
     if (changed.size === 0) return
     endStep(board, local, changed)
@@ -76,14 +81,14 @@ export class SharedShapes {
   }
 
   private noted(shapes: readonly OrderedExcalidrawElement[], { editingTextElement }: AppState) {
-    return shapes.map((shape) => {
+    const noted = shapes.map((shape) => {
       const copy = this.copies.get(shape.id)
-      if (copy && (isSameVersion(shape, copy) || this.isTakenBack(shape, copy, editingTextElement?.id))) return copy
-      // The whiteboard edits a shape in place while it is drawn.
-      const noted = copy ? noteEdits(shape, copy) : { ...shape }
-      this.copies.set(shape.id, noted)
-      return noted
+      if (!copy) return this.keep(shape)
+      if (isSameVersion(shape, copy) || this.isTakenBack(shape, copy, editingTextElement?.id)) return copy
+      return this.keep(noteEdits(shape, copy))
     })
+    this.opened = editingTextElement?.id
+    return noted
   }
 
   /** The whiteboard undoes a text to what it said before, also when someone else has written in it since. */
@@ -92,14 +97,16 @@ export class SharedShapes {
     const own = this.ownWords.get(shape.id) ?? new Set()
     const [now, before] = [hashString(wordsOf(shape)), hashString(wordsOf(copy))]
     // Words change only while their text is open, or by an undo.
-    if (shape.id !== opened) return !own.has(now) || !own.has(before)
+    if (shape.id !== opened && shape.id !== this.opened) return !own.has(now) || !own.has(before)
     this.ownWords.set(shape.id, own.add(before).add(now))
     return false
   }
 
+  /** The whiteboard edits a shape in place while it is drawn. */
   private keep(shape: OrderedExcalidrawElement): OrderedExcalidrawElement {
-    this.copies.set(shape.id, shape)
-    return { ...shape, ...{ edits: undefined } }
+    const copy = { ...shape }
+    this.copies.set(copy.id, copy)
+    return copy
   }
 }
 
