@@ -317,13 +317,13 @@ it("keeps what each of two people does to one shape on a canvas, and shows an ag
   const [x, y] = await middleOf(ana.page)
   await ana.page.mouse.move(x, y)
   await ana.page.mouse.down()
-  await ana.page.mouse.move(x + 20, y + 20, { steps: 30 })
-  await write(ben, 'Sun deck')
-  await expect.poll(inRoom).toMatchObject([{}, { text: 'Sun deck' }])
-  await ana.page.mouse.move(x + 60, y, { steps: 30 })
+  let isWriting = true
+  const writing = write(ben, 'Sun deck').finally(() => (isWriting = false))
+  while (isWriting) for (const aside of [40, 80]) await ana.page.mouse.move(x + aside, y + 30, { steps: 20 })
+  await writing
+  await ana.page.mouse.move(x + 60, y, { steps: 20 })
   await ana.page.mouse.up()
   await all({ x: 60, y: 0 }, { text: 'Sun deck' })
-  await ana.page.keyboard.press('ControlOrMeta+z')
   await ana.page.keyboard.press('ControlOrMeta+z')
   await all({ x: 0, y: 0 }, { text: 'Sun deck' })
 
