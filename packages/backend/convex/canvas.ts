@@ -28,7 +28,7 @@ export const save = teamMutation({
   description: 'Add, change or remove shapes on a canvas. Of two versions of a shape the higher one stays.',
   args: { fileId, elements: v.array(v.any()) },
   help: {
-    elements: `1 to ${MAX_SHAPES_AT_ONCE} whole Excalidraw elements, each with id, version and versionNonce. To remove one, save a higher version with isDeleted true.`,
+    elements: `1 to ${MAX_SHAPES_AT_ONCE} whole Excalidraw elements, each with id, version and versionNonce. To remove one, save a higher version with isDeleted true. A text's words stand in both text and originalText.`,
   },
   handler: async (ctx, { fileId, elements }) => {
     const file = requireCanvas(await requireFile(ctx, ctx.caller, fileId))
