@@ -6,6 +6,7 @@ const NONCE_STEPS = 1_000_000
 // Far beyond what a hand draws at the smallest zoom.
 const MAX_EXTENT = 1_000_000
 const MAX_HATCH_LINES = 100_000
+const DEFAULT_FONT_SIZE = 20
 
 type Shape = CanvasShape & { index?: unknown }
 
@@ -27,12 +28,13 @@ export function repaired(shapes: CanvasShape[], repairBindings: boolean): Ordere
   )
 }
 
-/** The repair drops what is nothing wide and high, and reads the height of a line off the size. Texts are measured later. */
-function withSize(shape: CanvasShape & TextSize): CanvasShape {
-  const { type, text, width, height, fontSize, lineHeight } = shape
+/** For texts of agents, which are measured later. The repair drops what has no size, and reads a line's height off it. */
+function withSize(shape: CanvasShape & TextSize): CanvasShape & TextSize {
+  const { type, text, width, height, lineHeight } = shape
   if (type !== 'text' || typeof text !== 'string') return shape
-  const isLow = !lineHeight && (height || 0) < text.split('\n').length * (fontSize || 0)
-  return { ...shape, ...(isLow ? { height: 0, width: width || 1 } : {}) }
+  const fontSize = shape.fontSize || DEFAULT_FONT_SIZE
+  const isLow = !lineHeight && (height || 0) < text.split('\n').length * fontSize
+  return { ...shape, fontSize, ...(isLow ? { height: 0, width: width || 1 } : {}) }
 }
 
 /** An agent may save a shape without its place in the order. Among the new shapes alone it would get the very bottom. */

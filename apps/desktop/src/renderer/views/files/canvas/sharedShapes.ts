@@ -75,7 +75,7 @@ export class SharedShapes {
       // Two shapes drawn at once claim one place in the order, and the whiteboard moves one of them as if by an edit.
       if (was && was.index !== shape.index) Object.assign(shape, mended(was))
     }
-    centreLabels(elements, local, changed)
+    centreLabels(elements, changed)
     this.show(board, elements, changed)
     const opened = changed.get(state.editingTextElement?.id ?? '')
     if (opened) showInField(opened.isDeleted ? '' : wordsOf(opened))

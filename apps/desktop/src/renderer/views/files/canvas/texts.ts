@@ -15,30 +15,16 @@ const ruler = document.createElement('canvas').getContext('2d')
 const examined = new WeakSet<ExcalidrawElement>()
 
 /** A box and its label are two shapes, of which each may come from someone else. */
-export function centreLabels(
-  elements: readonly ExcalidrawElement[],
-  local: readonly ExcalidrawElement[],
-  changed: ReadonlyMap<string, unknown>,
-): void {
+export function centreLabels(elements: readonly ExcalidrawElement[], changed: ReadonlyMap<string, unknown>): void {
   const shapes = new Map(elements.map((shape) => [shape.id, shape]))
-  const before = new Map(local.map((shape) => [shape.id, shape]))
   for (const label of elements) {
-    if (label.type !== 'text' || !label.containerId || !(changed.has(label.id) || changed.has(label.containerId)))
-      continue
-    // An agent may have put it elsewhere on purpose.
-    const wasCentred = farOff(before.get(label.id), before.get(label.containerId)) <= MAX_OFF_CENTRE
-    const box = shapes.get(label.containerId)
-    if (box && wasCentred && farOff(label, box) > MAX_OFF_CENTRE)
-      Object.assign(label, middleOf(box, label), mended(label))
+    if (label.type !== 'text' || label.textAlign !== 'center' || label.verticalAlign !== 'middle') continue
+    const box = shapes.get(label.containerId ?? '')
+    // An arrow's label goes by its line.
+    if (!box || box.type === 'arrow' || !(changed.has(label.id) || changed.has(box.id))) continue
+    const { x, y } = middleOf(box, label)
+    if (Math.hypot(label.x - x, label.y - y) > MAX_OFF_CENTRE) Object.assign(label, { x, y }, mended(label))
   }
-}
-
-/** How far a label is from the middle of its box. */
-function farOff(label: ExcalidrawElement | undefined, box: ExcalidrawElement | undefined): number {
-  // An arrow's label goes by its line.
-  if (!label || !box || box.type === 'arrow') return Number.NaN
-  const { x, y } = middleOf(box, label)
-  return Math.hypot(label.x - x, label.y - y)
 }
 
 function middleOf(box: ExcalidrawElement, { width, height }: Size) {
