@@ -6,6 +6,7 @@ const PLACE = ['x', 'y', 'angle', 'width', 'height', 'points', 'pressures', 'las
 const TIES = ['startBinding', 'endBinding', 'fixedSegments', 'startIsSpecial', 'endIsSpecial']
 const LINES = ['text', 'width', 'height', 'autoResize']
 const NO_PART = ['version', 'versionNonce', 'updated', 'edits']
+const NONCES = 2 ** 31
 
 /**
  * The version that changed each part last; `rest` stands for the parts that aren't named. Void as soon as the shape has
@@ -54,7 +55,7 @@ export function mergedShape<Shape extends CanvasShape>(one: Shape, other: Shape)
     edits: { ...Object.fromEntries(latest), at: version },
     version,
     // The room and every window that puts the two together must come to the same version.
-    versionNonce: (one.versionNonce + other.versionNonce) % 2 ** 31,
+    versionNonce: ((one.versionNonce % NONCES) + (other.versionNonce % NONCES)) % NONCES,
   }
 }
 

@@ -77,7 +77,9 @@ async function winnersAmong(ctx: QueryCtx, fileId: Id<'files'>, shapes: Shape[])
         .query('canvasShapes')
         .withIndex('by_file_shape', (q) => q.eq('fileId', fileId).eq('shapeId', saved.id))
         .first()
-      const shape: Shape = kept ? mergedShape(JSON.parse(kept.json), saved) : saved
+      const both: Shape = kept ? mergedShape(JSON.parse(kept.json), saved) : saved
+      // Each may be as large as a shape can be.
+      const shape = shapeProblem(both) ? saved : both
       return { shape, json: JSON.stringify(shape), kept }
     }),
   )
