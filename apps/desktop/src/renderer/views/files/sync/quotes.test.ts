@@ -9,6 +9,12 @@ it.each([
     ['the', 'eat at noon. Bring ', ' cake. Bye, Ana'],
     'all the best. eat at one. bring ¦the cakes. bye, ana',
   ],
+  ['in Chinese', ['同意', '小李同意。王明他也', '，但要等下周'], '小李同意。王明说¦同意，不过要等下周'],
+  [
+    'where its words are nearer',
+    ['yes', 'Ana said ', ' to Ben'],
+    'ana or cy says yes with her ben as ana says ¦yes with ben',
+  ],
   ['where one side is whole, first of all', ['yes', 'a b c ', ' d e f'], 'a b x yes x d e f; then a b c ¦yes'],
   ['at the first place, where nothing tells them apart', ['yes', '', ''], '¦yes or yes'],
 ])('a comment stays on its passage %s', (_where, [quote = '', prefix, suffix], text) => {
