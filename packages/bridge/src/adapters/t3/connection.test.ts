@@ -50,6 +50,16 @@ it.each(['server.getConfig', 'orchestration.subscribeShell'])(
   },
 )
 
+it('a thread starts although T3 Code, connected anew, is slow to say what it has', async () => {
+  const { t3, tell, told } = await threadsInProcess(() => ({ readyMs: 20 }))
+  await told('t3_status', { state: 'connected' })
+  t3.faults.set('orchestration.subscribeShell', new Promise(() => {}))
+  t3.dropSockets()
+  await expect.poll(() => t3.faults.size, PATIENTLY).toBe(0)
+  await tell('start_thread', { runId: 'run', harness: 'codex', startedBy: OWNER })
+  await told('thread_bound', { runId: 'run' })
+})
+
 it('a refused session is told of, and a newly saved one is taken up', async () => {
   let saved: T3Session | undefined
   let now = Date.now()

@@ -12,9 +12,11 @@ const LAUNCH_TIMEOUT_MS = 60_000
 export async function launchThread(client: T3Client, request: ThreadStart, bind: (threadId: string) => Promise<void>) {
   const { connection, scope, states, turns, settings } = client
   await connection.ready()
-  // Until its first snapshot nobody knows its projects.
-  if (!connection.synced) throw new ThreadStartError('t3_unavailable', connection.lastError)
-  const project = chooseProject([...states.environment.projects.values()], request, settings.project ?? process.cwd())
+  const projects = [...states.environment.projects.values()]
+  // Nobody knows them before the first snapshot. Connected anew, T3 Code still has those that it had.
+  const isReady = connection.synced || (connection.rpc && projects.length > 0)
+  if (!isReady) throw new ThreadStartError('t3_unavailable', connection.lastError)
+  const project = chooseProject(projects, request, settings.project ?? process.cwd())
   const provider = chooseProvider(connection.config.providers, request.harness)
   const { instanceId, supportedRuntimeModes: modes } = provider
   const { runId, runtimeMode = 'approval-required' } = request
