@@ -374,6 +374,8 @@ describe("a machine's queue", () => {
       const starts = async (on: typeof machine) => (await on.take()).filter(({ type }) => type.startsWith('start_'))
       expect([await starts(machine), await starts(laptop)]).toMatchObject([[], [{ harness: 'codex' }]])
       expect(await ben.query(api.tasks.get, { taskId: closed })).toMatchObject({ settled: true })
+      expect(await ben.query(api.tasks.get, { taskId: dropped })).toMatchObject({ column: 'not_started', runs: [] })
+      expect(await ben.query(api.inbox.get, {})).toMatchObject({ working: [{ title: 'Move' }], done: [] })
     },
   )
 

@@ -167,6 +167,16 @@ describe('a launch that was never answered', () => {
     await thread.report('working')
     expect([await run(), await types()]).toEqual(['ended as stopped', ['stop_thread']])
   })
+
+  it('leaves no trace in a task that was taken out of the queue, except while it is at work nevertheless', async () => {
+    const { cleo, task, thread } = await launched({ isQueued: true })
+    await cleo.mutation(api.tasks.unqueue, { taskId: (await task()).taskId })
+    expect(await task()).toMatchObject({ column: 'not_started', runs: [] })
+    await thread.report('working')
+    expect(await task()).toMatchObject({ column: 'done', runs: [{ stopConfirmation: 'unverified' }] })
+    await thread.report('stopped')
+    expect(await task()).toMatchObject({ column: 'not_started', runs: [] })
+  })
 })
 
 it('a thread found on the machine is one run until it is closed, and a new one when it is shared again', async () => {

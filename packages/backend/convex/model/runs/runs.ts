@@ -86,14 +86,14 @@ async function newestAndInTerminals(
   return newest.concat(await Promise.all(older.slice(0, MAX_OLDER_IN_TERMINALS).map(({ runId }) => getRow(ctx, runId))))
 }
 
-/** Oldest first. */
+/** Oldest first. One that was taken back before it began counts only if it may be at work nevertheless. */
 export async function runsOfTask(ctx: QueryCtx, taskId: Id<'tasks'>): Promise<Doc<'runs'>[]> {
   const newest = await ctx.db
     .query('runs')
     .withIndex('by_task', (q) => q.eq('taskId', taskId))
     .order('desc')
     .take(MAX_RUNS_OF_TASK)
-  return newest.reverse()
+  return newest.filter((run) => !run.unqueued || run.stopConfirmation).reverse()
 }
 
 /** 0 when there is none, or none from `since` on. */

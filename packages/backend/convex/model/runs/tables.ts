@@ -130,6 +130,8 @@ export const runsTables = {
     failReason: v.optional(v.string()),
     /** It was at work when its computer's bridge closed, as it does with the app. */
     stoppedWithBridge: v.optional(v.boolean()),
+    /** Its task was taken out of the queue before it began. */
+    unqueued: v.optional(v.boolean()),
     settledAt: v.optional(v.number()),
   })
     .index('by_team_changed', ['teamId', 'stateChangedAt'])

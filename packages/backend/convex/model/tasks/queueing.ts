@@ -5,6 +5,7 @@ import type { Asker } from '../agents/tables'
 import { refuse } from '../functions/refuse'
 import { getMember } from '../members/members'
 import { getRow } from '../rows'
+import { changeRun } from '../runs/lifecycle'
 import { requireAllowedStart } from '../runs/startChecks'
 import { stopWork } from '../runs/stopping'
 import type { MachineStart } from '../runs/tables'
@@ -36,7 +37,10 @@ export async function unqueueTask(ctx: MutationCtx, member: Doc<'members'>, task
   if (!entry) return false
   await dropEntry(ctx, entry)
   const run = entry.runId && (await getRow(ctx, entry.runId))
+  if (!run || run.endedAt !== undefined) return true
+  // The task stands again where it stood before.
+  await changeRun(ctx, run, { unqueued: true })
   // Its machine may sleep, and would begin it hours later.
-  if (run && run.endedAt === undefined) await stopWork(ctx, member, run)
+  await stopWork(ctx, member, run)
   return true
 }
