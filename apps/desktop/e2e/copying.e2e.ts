@@ -66,6 +66,9 @@ it('carries a text between Docs and messages, and cells from a spreadsheet, as i
   await expect
     .poll(async () => (await ana.query(api.files.get, { fileId }))?.content)
     .toBe(`${NOTES}\nAll of it from May\n`)
+  await press('a')
+  await pasteFromCode('    - Cars\n      - Vans\n')
+  await expect.poll(async () => (await ana.query(api.files.get, { fileId }))?.content).toBe('- Cars\n  - Vans\n')
 
   // Answers whether the box leaves it to the browser, which then puts the text in.
   const pasteWithPicture = (texts: Record<string, string>) =>

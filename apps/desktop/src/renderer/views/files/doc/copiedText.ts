@@ -75,7 +75,7 @@ function isPlainLine(block: Node): boolean {
 /** Nothing for lines that Markdown would show otherwise than they stand there, as those of a script. */
 export function readPasted(text: string, $from: ResolvedPos, $to = $from): Slice | undefined {
   const { schema } = $from.doc.type
-  const tokens = (markdownTokens(text) ?? []).filter(({ type }) => type !== 'space')
+  const tokens = (markdownTokens(isMarkdown ? atLeft(text) : text) ?? []).filter(({ type }) => type !== 'space')
   if (!isMarkdown && (tokens.every(({ type }) => type === 'paragraph') || tokens.some(losesLines))) return undefined
   const areWholeLines = /\n\s*$/.test(text)
   // "- 5" within a sentence.
@@ -89,6 +89,12 @@ export function readPasted(text: string, $from: ResolvedPos, $to = $from): Slice
   } catch {
     return undefined
   }
+}
+
+/** Items from deep within a list, and fenced lines there, begin where others would be code. */
+function atLeft(text: string): string {
+  const [, indent = ''] = /^\s*?([ \t]+)(?:[-+*]|\d+[.)]|```\w*)\s/.exec(text) ?? []
+  return text.replace(new RegExp(`^[ \\t]{0,${indent.length}}`, 'gm'), '')
 }
 
 function isOneLine(text: string): boolean {
