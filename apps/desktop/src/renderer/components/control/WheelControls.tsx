@@ -37,7 +37,7 @@ function PassWheel(pass: PassProps) {
       label="Hand off to"
       align="end"
       trigger={
-        <Button icon="wheel" forGood data-focus-heir>
+        <Button icon="wheel" data-focus-heir>
           Hand off
         </Button>
       }
