@@ -1,6 +1,7 @@
 import type { KeyboardEvent, PointerEvent, RefObject } from 'react'
 import { IconButton } from '../../../components/IconButton'
 import { type CallLayout, callLayout, updateCallLayout } from '../../../lib/call/layout/stageLayout'
+import { fieldInUse } from '../../../lib/navigation/keepWriting'
 import { follow } from './follow'
 
 /** Puts the call's controls above the stage or under it. */
@@ -20,7 +21,7 @@ export function PillHandle({ bar }: { bar: RefObject<HTMLElement | null> }) {
         if (isDropped && stage) put(middleOf(pill) > middleOf(stage) ? 'bottom' : 'top')
         pill.removeAttribute('data-moving')
         pill.style.translate = ''
-        pill.querySelector<HTMLElement>('.stage-grip')?.focus()
+        if (!fieldInUse()) pill.querySelector<HTMLElement>('.stage-grip')?.focus()
       },
     })
   }

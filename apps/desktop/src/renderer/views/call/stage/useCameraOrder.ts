@@ -1,6 +1,7 @@
 import { type PointerEvent, useLayoutEffect, useRef, useState } from 'react'
 import { moveTo, ordered } from '../../../lib/call/layout/cameraOrder'
 import { callLayout, moveCamera, updateCallLayout, useCallLayout } from '../../../lib/call/layout/stageLayout'
+import { fieldLeftByMouse } from '../../../lib/navigation/keepWriting'
 import { DRAG_START_PX, follow, isTilePress } from './follow'
 
 export interface CameraOrder {
@@ -53,7 +54,8 @@ export function useCameraOrder(ids: string[]): CameraOrder {
   }
 
   function step(id: string, by: -1 | 1) {
-    focusMoved.current = id
+    // Whoever chose it in the menu while they wrote goes on there.
+    if (!fieldLeftByMouse()) focusMoved.current = id
     moveCamera(ids, id, by)
   }
 
