@@ -47,14 +47,15 @@ function VolumeControl({ volume, onChange }: { volume: PlaybackVolume; onChange:
   const heard = playbackLevel(volume)
   return (
     <>
-      <IconButton
-        small
-        icon={heard === 0 ? 'volume-off' : 'volume'}
-        label={muted ? 'Unmute browser' : 'Mute browser'}
-        data-held={muted || undefined}
-        data-beside-writing="always"
-        onClick={() => onChange({ muted: !muted, level: muted && level === 0 ? 1 : level })}
-      />
+      <span data-beside-writing>
+        <IconButton
+          small
+          icon={heard === 0 ? 'volume-off' : 'volume'}
+          label={muted ? 'Unmute browser' : 'Mute browser'}
+          data-held={muted || undefined}
+          onClick={() => onChange({ muted: !muted, level: muted && level === 0 ? 1 : level })}
+        />
+      </span>
       <input
         className="browser-volume"
         type="range"

@@ -86,7 +86,7 @@ function CallBarControls({ call, hasStage, onLeave }: { call: LiveCall; hasStage
   const panel = useCallPanel()
   const group = useRef<HTMLDivElement>(null)
   return (
-    <div className="call-controls" data-beside-writing="always" ref={group}>
+    <div className="call-controls" ref={group}>
       <MuteToggle />
       <ShareToggle />
       {hasStage && <StageToggle channelId={call.channelId} />}

@@ -41,7 +41,7 @@ export function CallDock({
       </header>
       {noteTakers && <p className="help">{noteTakers}</p>}
       {camera && selfCamera && <CameraPicture track={selfCamera} label="Your camera preview" />}
-      <div className="call-controls" data-beside-writing="always">
+      <div className="call-controls">
         <MuteToggle />
         <CameraToggle panel={panel} />
         <ShareToggle />

@@ -1,8 +1,9 @@
-import { useState } from 'react'
+import { type MouseEvent, useRef, useState } from 'react'
+import { flushSync } from 'react-dom'
 import { onFirstClick } from '../../../components/doubleClick'
 import { IconButton } from '../../../components/IconButton'
 import { useCall } from '../../../lib/call/callContext'
-import { fieldInUse } from '../../../lib/navigation/keepWriting'
+import { pressedByMouse } from '../../../lib/navigation/keepWriting'
 import { ScreenPicker } from '../share/ScreenPicker'
 import type { CallPanel } from './CallSettings'
 
@@ -15,8 +16,7 @@ export function MuteToggle() {
       data-held={muted || undefined}
       data-muted={muted || undefined}
       disabled={status !== 'connected'}
-      // A double-click's second half would open the microphone that the first has just muted.
-      onClick={({ detail }) => void (muted && detail > 1 ? undefined : toggleMute())}
+      onClick={() => void toggleMute()}
     />
   )
 }
@@ -45,9 +45,11 @@ export function CameraToggle({ panel }: { panel: CallPanel }) {
 export function ShareToggle() {
   const { status, screen, shareScreen, stopScreen } = useCall()
   const [isPicking, setPicking] = useState(false)
+  const button = useRef<HTMLButtonElement>(null)
   return (
     <>
       <IconButton
+        ref={button}
         icon="screen"
         label={screen ? 'Stop sharing' : 'Share screen'}
         data-held={screen || undefined}
@@ -59,7 +61,9 @@ export function ShareToggle() {
         <ScreenPicker
           onClose={() => setPicking(false)}
           onShare={(...wish) => {
-            setPicking(false)
+            flushSync(() => setPicking(false))
+            // The picker has given it the focus back: the next space would stop the share.
+            if (pressedByMouse()) button.current?.blur()
             void shareScreen(...wish)
           }}
         />
@@ -72,8 +76,8 @@ export function ShareToggle() {
 export function LeaveButton({ onLeave }: { onLeave: () => void }) {
   const { leave } = useCall()
 
-  function leaveNow() {
-    if (!fieldInUse()) onLeave()
+  function leaveNow({ currentTarget: button }: MouseEvent) {
+    if (document.activeElement === button) onLeave()
     void leave()
   }
 
