@@ -336,6 +336,22 @@ it("keeps what each of two people does to one shape on a canvas, and shows an ag
   await ana.page.keyboard.press('Escape')
   await ana.page.keyboard.press('ControlOrMeta+z')
   await all({}, { text: 'Engine room' })
+
+  // A stroke goes on when someone colours it before it is done.
+  await ana.page.keyboard.press('p')
+  await ana.page.mouse.move(x, y + 100)
+  await ana.page.mouse.down()
+  await ana.page.mouse.move(x + 50, y + 100)
+  await expect.poll(inRoom).toMatchObject([{}, {}, { width: 50 }])
+  const [stroke = expect.fail()] = (await inRoom()).slice(2)
+  const strokeColor = '#e03131'
+  await ben.mutation(api.canvas.save, { fileId, elements: [{ ...stroke, strokeColor, version: stroke.version + 1 }] })
+  await all({}, {}, { strokeColor })
+  await ana.page.mouse.move(x + 150, y + 100)
+  await ana.page.mouse.up()
+  await all({}, {}, { strokeColor, width: 150 })
+  await ana.page.keyboard.press('ControlOrMeta+z')
+  await all({}, {}, { isDeleted: true })
   expect([...ana.app.pageErrors, ...ben.app.pageErrors]).toEqual([])
 })
 

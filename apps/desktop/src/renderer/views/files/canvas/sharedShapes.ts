@@ -62,9 +62,12 @@ export class SharedShapes {
       const both = mine ? mergedShape(mine, their) : their
       if (isSameVersion(both, mine)) continue
       if (wordsOf(both) !== wordsOf(mine)) this.ownWords.delete(both.id)
-      if (mine) this.bringIntoStep(mine, both)
+      const news = mine ? newsIn(both, mine) : both
+      this.bringIntoStep(both.id, news)
       this.keep(both)
-      changed.set(both.id, both)
+      // The whiteboard draws on in the very object with which it began.
+      const drawn = state.newElement?.id === both.id && local.find(({ id }) => id === both.id)
+      changed.set(both.id, drawn ? Object.assign(drawn, news) : both)
     }
     if (changed.size === 0) return
     const all = [...local.filter(({ id }) => !changed.has(id)), ...changed.values()]
@@ -89,7 +92,7 @@ export class SharedShapes {
   ): void {
     // The whiteboard would leave alone what it holds of a shape that is newer than its last step.
     for (const shape of board.getSceneElementsIncludingDeleted())
-      if (changed.has(shape.id)) Object.assign(shape, { version: 0 })
+      if (changed.has(shape.id) && changed.get(shape.id) !== shape) Object.assign(shape, { version: 0 })
     const begun = elements.map((shape) => {
       const was = changed.has(shape.id) && this.begun.get(shape.id)
       return was ? { ...was, index: shape.index } : shape
@@ -99,13 +102,10 @@ export class SharedShapes {
       board.updateScene({ elements, captureUpdate: CaptureUpdateAction.EVENTUALLY })
   }
 
-  private bringIntoStep(mine: OrderedExcalidrawElement, both: OrderedExcalidrawElement): void {
-    const begun = this.begun.get(mine.id)
-    if (!begun) return
-    const fields = new Map(Object.entries(mine))
-    const brought = Object.entries(both).filter(([name, value]) => !sameValue(value, fields.get(name)))
+  private bringIntoStep(id: string, news: object): void {
+    const begun = this.begun.get(id)
     // The whiteboard takes a shape with another nonce for another one.
-    this.begun.set(mine.id, { ...begun, ...Object.fromEntries(brought), ...mended(begun) })
+    if (begun) this.begun.set(id, { ...begun, ...news, ...mended(begun) })
   }
 
   private noted(shapes: readonly OrderedExcalidrawElement[], { editingTextElement, cursorButton }: AppState) {
@@ -139,6 +139,12 @@ export class SharedShapes {
     this.copies.set(copy.id, copy)
     return copy
   }
+}
+
+/** What differs in a shape from how it was. */
+function newsIn(shape: ExcalidrawElement, before: ExcalidrawElement): object {
+  const fields = new Map(Object.entries(before))
+  return Object.fromEntries(Object.entries(shape).filter(([name, value]) => !sameValue(value, fields.get(name))))
 }
 
 function isSameVersion(one: CanvasShape, other: CanvasShape | undefined): boolean {
