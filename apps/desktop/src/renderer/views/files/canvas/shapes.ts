@@ -34,7 +34,7 @@ function withSize(shape: CanvasShape & TextSize): CanvasShape & TextSize {
   if (type !== 'text' || typeof text !== 'string') return shape
   const fontSize = shape.fontSize || DEFAULT_FONT_SIZE
   const isLow = !lineHeight && (height || 0) < text.split('\n').length * fontSize
-  return { ...shape, fontSize, ...(isLow ? { height: 0, width: width || 1 } : {}) }
+  return { ...shape, fontSize, width: width || 1, ...(isLow ? { height: 0 } : {}) }
 }
 
 /** An agent may save a shape without its place in the order. Among the new shapes alone it would get the very bottom. */

@@ -1,6 +1,7 @@
 import { CaptureUpdateAction, FONT_FAMILY, restoreElements } from '@excalidraw/excalidraw'
 import type { ExcalidrawElement, ExcalidrawTextElement } from '@excalidraw/excalidraw/element/types'
 import type { ExcalidrawImperativeAPI } from '@excalidraw/excalidraw/types'
+import { sameValue } from '../../../lib/react/sameValue'
 import { mended } from './shapes'
 
 // The whiteboard rounds.
@@ -41,7 +42,8 @@ export async function showTextsWhole(board: ExcalidrawImperativeAPI): Promise<vo
     if (shape.type !== 'text' || !isNew(shape)) return shape
     examined.add(shape)
     const fitted = isCut(shape) && fittedText(shape, shapes.get(shape.containerId ?? ''))
-    return fitted ? { ...fitted, ...mended(shape) } : shape
+    // Some stay cut, such as a letter wider than the text was made.
+    return fitted && !sameValue(fitted, shape) ? { ...fitted, ...mended(shape) } : shape
   })
   if (elements.some((shape, index) => shape !== all[index]))
     board.updateScene({ elements, captureUpdate: CaptureUpdateAction.NEVER })
