@@ -155,6 +155,12 @@ describe('a canvas', () => {
     await draw({ ...old, ...all, text: 'By agent', originalText: 'By agent', version: version + 1 })
     await draw(noteEdits({ ...old, ...all, x: 300, version: version + 30 }, { ...old, ...all, version }))
     expect(await kept()).toMatchObject({ ...all, text: 'By agent', originalText: 'By agent', x: 300 })
+
+    // Nor can it keep a shape as it is, whatever it notes.
+    const stuck = { ...old, version: 1000, edits: { rest: 1e9, at: 1000 } }
+    await draw(stuck)
+    await draw(noteEdits({ ...stuck, x: 400, version: 1001 }, stuck))
+    expect(await kept()).toMatchObject({ x: 400, version: 1001 })
   })
 
   it('refuses more than its scene could carry, until shapes are removed from it', async () => {

@@ -65,7 +65,8 @@ function partOf(name: string, { type }: Record<string, unknown>): string {
 }
 
 function lastEdit(edits: Edits, part: string): number {
-  return Number(edits[part] ?? edits.rest)
+  // Nobody changed it later than now: an agent that says so would keep everyone else from it.
+  return Math.min(Number(edits[part] ?? edits.rest), Number(edits.at))
 }
 
 function editsOf(shape: CanvasShape): Edits | undefined {
