@@ -147,6 +147,17 @@ it.each([
   },
 )
 
+it('an agent that checks in later hears a corrected answer, though its question was deleted', async () => {
+  const { room, ana, ben, general, post } = await talkingTeam()
+  const { call } = await addAgentWithKey(room, ben, 'Lookout', ['zozu.read', 'messages.post'])
+  const replyTo = await post(ana, 'Deploy')
+  const question = await call('messages.post', { channelId: general, body: 'Where?', replyTo })
+  const messageId = await post(ana, 'Stagin', { replyTo })
+  await call('messages.delete', { messageId: question })
+  await ana.mutation(api.messages.edit, { messageId, body: 'Staging' })
+  expect(await call('messages.addressed')).toMatchObject([{ messageId, preview: 'Staging' }])
+})
+
 it('has read a message only where an answer holds its words', () => {
   const refersTo = { messageId: 'm1', channel: { name: 'general' }, threadOf: { messageId: 'm2', excerpt: 'Ferry' } }
   expect(
