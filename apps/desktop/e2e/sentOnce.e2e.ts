@@ -59,8 +59,11 @@ it('gives an agent each order once, and each answer only to its own question', a
   const gateway = await startGateway()
   const agentId = await ana.mutation(api.agents.add, { name: 'Atlas', connection: 'a2a' })
   await ana.mutation(api.a2a.connect, { agentId, cardUrl: gateway.url })
-  gateway.behaviour.onMessage = 'ask Take staging?'
   const taskId = await ana.mutation(api.tasks.create, { title: 'Release 2.4' })
+  gateway.behaviour.onMessage = 'work Packing then wait then ask Keep the old files?'
+  await ana.mutation(api.runs.start, { taskId, via: 'agent', agentId })
+  await expect.poll(() => gateway.heard).toHaveLength(1)
+  gateway.behaviour.onMessage = 'ask Take staging?'
   const { runId } = await ana.mutation(api.runs.start, { taskId, via: 'agent', agentId })
   const row = inboxRow(page, 'Release 2.4')
   const answer = row.getByRole('textbox', { name: 'Answer Atlas' })
@@ -71,6 +74,10 @@ it('gives an agent each order once, and each answer only to its own question', a
   await ana.mutation(api.runs.reply, { runId, text: 'production' })
   await row.getByText('Delete the old database?').waitFor()
   expect(await answer.inputValue()).toBe('')
+  // Above the field stands what it answers, also once an earlier run asks, too.
+  await answer.click()
+  gateway.goOn()
+  await row.getByText('Delete the old database?; 1 more waiting').waitFor()
 
   const machine = await pairMachine(host, ana)
   await startThread(machine, ana)

@@ -1,18 +1,17 @@
 import { Cmd, Sentence } from '../../components/Cmd'
 import { useTerminalTail } from '../../components/work/useTerminalTail'
-import type { AnswerDelivery } from '../../lib/states'
 import { previewTerminal } from '../../lib/work/work'
 import type { InboxEntry } from './inboxLayout'
-import { previewedRun, reasonPieces } from './reasonWords'
+import { previewedRun, type ReasonFacts, reasonPieces } from './reasonWords'
 import { useRowSetting } from './rowSetting'
 
 const CLASSES = { muted: 'hush', failure: 'bad' }
 
 /** A row's second line. Output of its terminal redraws this alone. */
-export function Reason({ entry, delivery }: { entry: InboxEntry; delivery: AnswerDelivery }) {
+export function Reason({ entry, ...facts }: { entry: InboxEntry } & Pick<ReasonFacts, 'lead' | 'delivery'>) {
   const { viewer } = useRowSetting()
   const { terminal, tail } = useTerminalTail(previewTerminal(previewedRun(entry)))
-  const pieces = reasonPieces(entry, viewer, { delivery, tail, exitCode: terminal?.exitCode })
+  const pieces = reasonPieces(entry, viewer, { ...facts, tail, exitCode: terminal?.exitCode })
   return (
     <span className="inbox-reason">
       {pieces.map(({ text, look, isStatus }, index) =>

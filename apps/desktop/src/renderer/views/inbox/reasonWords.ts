@@ -28,6 +28,8 @@ export interface Piece {
 }
 
 export interface ReasonFacts {
+  /** The run that speaks for the row now, if it isn't the usual one. */
+  lead?: Run
   /** How far the answer to the row's approval has got. */
   delivery: AnswerDelivery
   /** The last lines of the previewed run's terminal. */
@@ -53,8 +55,7 @@ export function previewedRun({ section, row }: InboxEntry): Run | undefined {
 
 function reason(entry: InboxEntry, viewer: Viewer, facts: ReasonFacts): Pieces {
   const { section, row } = entry
-  const { delivery } = facts
-  const lead = leadRun(row, viewer.me)
+  const { delivery, lead = leadRun(row, viewer.me) } = facts
   const deliveryText = answerDetail(delivery)
 
   if (row.private) return ['Private run']
