@@ -12,6 +12,7 @@ type Screens<Kinds extends { name: string }, Extra = unknown> = {
 
 export const Setup = onDemand(async () => (await import('./setup/Setup')).Setup)
 const Inbox = onDemand(async () => (await import('./inbox/Inbox')).Inbox)
+const PairScreen = onDemand(async () => (await import('./pairs/PairScreens')).PairScreen)
 const ProjectView = onDemand(async () => (await import('./project/ProjectView')).ProjectView)
 const TaskPanel = onDemand(async () => (await import('./task/TaskPanel')).TaskPanel)
 const TerminalView = onDemand(async () => (await import('./terminal/TerminalView')).TerminalView)
@@ -28,7 +29,7 @@ export const VIEWS: Screens<ViewRoute> = {
   channel: onDemand(async () => (await import('./channel/ChannelScreen')).ChannelScreen),
   search: onDemand(async () => (await import('./search/SearchView')).SearchView),
   pairs: onDemand(async () => (await import('./pairs/PairScreens')).PairsScreen),
-  pair: onDemand(async () => (await import('./pairs/PairScreens')).PairScreen),
+  pair: PairScreen,
   terminal: TerminalView,
   space: onDemand(async () => (await import('./space/SpaceView')).SpaceView),
   thread: ThreadView,
@@ -58,7 +59,7 @@ export function fetchFirstScreens(): void {
 /** Loads the screens of everyday work after the start, so that their first opening is as quick as the next. */
 export function fetchWorkScreens(): () => void {
   const timer = setTimeout(async () => {
-    for (const screen of [TaskPanel, ProjectView, TerminalView, ThreadView]) await screen.fetchScript()
+    for (const screen of [TaskPanel, ProjectView, TerminalView, ThreadView, PairScreen]) await screen.fetchScript()
   }, START_MS)
   return () => clearTimeout(timer)
 }

@@ -1,5 +1,5 @@
 import { api } from '@varlo/backend/api'
-import { useCallback, useMemo, useState } from 'react'
+import { useCallback, useEffect, useMemo, useState } from 'react'
 import { VellMascot } from '../../characters/VellMascot'
 import { Notice } from '../../components/Notice'
 import { Row } from '../../components/Row'
@@ -60,6 +60,8 @@ function Home({ prefs, news, onJoined }: NoTeamHomeProps) {
   const session = useHomeBanners(openPair)
   const openPairId = route.name === 'pair' ? route.pairId : undefined
   usePairSignals({ session, openPairId, notifications: prefs.notifications })
+  // Whoever opens a Pair may type at once.
+  useEffect(() => void PairConversation.fetchScript(), [])
 
   return (
     <div className="window">
