@@ -120,7 +120,8 @@ export function restFocusOn(holder: HTMLElement, options?: FocusOptions): void {
       // It is still the focused one when only the window has lost the focus.
       if (document.activeElement === holder) return
       holder.removeEventListener('blur', leave)
-      holder.removeAttribute('tabindex')
+      // Control of a shared desktop may have come back, and with it its screen's place among the stops of Tab.
+      if (holder.tabIndex < 0) holder.removeAttribute('tabindex')
       holder.removeAttribute('data-focus-rests')
     })
   }
