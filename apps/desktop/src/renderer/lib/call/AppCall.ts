@@ -94,8 +94,9 @@ export class AppCall {
       onDevicesChange(() => void this.devices.applyDevices('plugged')),
       onWaking((why) => this.session.catchUp(why)),
       desktop.onPower?.((event) => {
-        // A heartbeat may still get through in between.
-        if (event === 'suspend' || event === 'resume') this.media.sleptAt = Date.now()
+        // Some seconds may pass before it sleeps, and before it tells of its waking. No heartbeat counts until then.
+        if (event === 'suspend') this.media.sleptAt = Infinity
+        if (event === 'resume') this.media.sleptAt = Date.now()
       }),
     ]
   }

@@ -24,7 +24,7 @@ export class CallMedia {
   readonly wishes: Wishes
   private readonly parts: MediaParts
   private attached?: Attached
-  /** When the computer last slept; 0 once the room has heard of the present join since. */
+  /** When the computer last woke, `Infinity` until it does; 0 once the room has heard of the present join since. */
   sleptAt = 0
 
   constructor(
