@@ -128,8 +128,11 @@ it('opens pictures and PDFs in the window, and leaves other files and links to t
     4, 0,
   ])
   await viewer.locator('[data-page="1"]').click()
+  // As the end of a dialog that came over it does.
+  await dialog.locator('iframe').focus()
   // The key takes away the frame that it went to, which may then never acknowledge it.
   await Promise.race([page.keyboard.press('Escape').catch(() => {}), dialog.waitFor({ state: 'detached' })])
+  await page.locator(':is(button, textarea):focus').waitFor()
 
   await page.getByRole('button', { name: /torn.pdf/ }).click()
   await dialog.getByText("This PDF can't be opened. Download it to read it elsewhere.").waitFor()

@@ -19,6 +19,8 @@ export function sandboxedFrame(path: string) {
     // Or a page could take the keyboard from the message box, and read what is typed next.
     allow: "focus-without-user-activation 'none'",
     referrerPolicy: 'no-referrer',
+    // Nobody writes in it: when it goes, the focus goes on as after any other control.
+    'data-watched': true,
   } as const
 }
 
