@@ -1,3 +1,5 @@
+import { isBrowserKey } from '../../shared/browserKeys'
+
 const FRAME_CSP = [
   "default-src 'none'",
   "script-src 'self' 'unsafe-inline' https:",
@@ -116,6 +118,8 @@ const FRAME_SCRIPT = `{
     document.close()
     report()
     addEventListener('click', stay)
+    // Keys pressed in a frame never reach the window around it.
+    addEventListener('keydown', (event) => (${isBrowserKey})(event) && event.preventDefault())
     addEventListener('resize', takeSize, true)
     addEventListener('load', report)
     for (const fault of ['error', 'unhandledrejection']) addEventListener(fault, (event) => event.preventDefault())

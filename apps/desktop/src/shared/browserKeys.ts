@@ -1,0 +1,16 @@
+interface KeyPress {
+  key: string
+  keyCode: number
+  ctrlKey: boolean
+  altKey: boolean
+}
+
+/**
+ * Left to an installed browser, these would close the window, and end the runs with it, or open another that takes the next
+ * words. On a Mac, the same keys move the caret and delete. Pages get this as text: it must use nothing from outside its
+ * own body.
+ */
+export function isBrowserKey({ key, keyCode, ctrlKey, altKey }: KeyPress): boolean {
+  const isBrowsers = key === 'F4' || /[HJNOPSTUW]/.test(String.fromCharCode(keyCode))
+  return ctrlKey && !altKey && isBrowsers && !navigator.platform.includes('Mac')
+}
