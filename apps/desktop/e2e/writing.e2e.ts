@@ -304,7 +304,7 @@ it('presses nothing by the next words in a panel that the mouse has opened out o
   }
   expect(await voiceRoom(page).getByText('Connected').count()).toBe(1)
 
-  room.delayMs = 100
+  room.delayMs = 300
   await voiceRoom(page, 'pier-0').click()
   const question = page.getByRole('alertdialog', { name: 'Switch to #pier-0?' })
   await question.waitFor()
@@ -313,7 +313,8 @@ it('presses nothing by the next words in a panel that the mouse has opened out o
   await page.keyboard.type('Yes', { delay: 50 })
   await page.keyboard.press('Escape')
   await question.waitFor({ state: 'detached' })
-  expect(await boxBehind.inputValue()).toBe('')
+  await page.keyboard.type('Who is there?')
+  expect(await boxBehind.inputValue()).toBe('Who is there?')
 })
 
 it('writes on to an outside agent after the reply that has begun its next run', async () => {
