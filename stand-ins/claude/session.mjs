@@ -59,6 +59,7 @@ export class Session {
   end(code) {
     this.#ending ??= this.fire('SessionEnd', { reason: 'other' }).then(() => {
       stopPrograms()
+      this.status.set('clear')
       this.note({ type: 'ended', code })
       process.exit(code)
     })
