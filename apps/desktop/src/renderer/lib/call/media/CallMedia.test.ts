@@ -120,6 +120,16 @@ it('a camera that was pulled out, and muted by the library, is seen again once i
   expect(await sent()).toEqual(['camera 1080p', 'mic standard'])
 })
 
+it("an unmute says in the app's words that the microphone is gone", async () => {
+  const { media, broken, opened, toasts } = await inCall()
+  await media.toggleMute()
+  Object.assign(opened[0] ?? expect.fail(), { _mediaStreamTrack: { readyState: 'ended' } })
+  broken.add('built-in')
+  await media.toggleMute()
+  await pass()
+  expect(toasts).toEqual(["Couldn't open microphone."])
+})
+
 it('a new voice quality replaces the microphone, still muted, and the old one comes back when it fails', async () => {
   const { media, broken, toasts, sent } = await inCall()
   await media.toggleMute()

@@ -1,6 +1,7 @@
 import { Queue } from '@varlo/protocol/queue'
 import type { LocalAudioTrack, LocalTrack } from 'livekit-client'
 import { errorMessage } from '../../room/errorMessage'
+import { deviceError } from '../devices/deviceKinds'
 import type { MediaParts } from './mediaParts'
 import { bounded } from './opening'
 import type { Publications } from './Publications'
@@ -61,7 +62,8 @@ export class Microphone {
 
   /** A mute takes effect at once. An unmute waits its turn behind whatever device is opening. */
   async applyMute(): Promise<void> {
-    this.lane.run(() => this.settleMute()).catch((error) => this.toast(error))
+    const settling = this.lane.run(() => this.settleMute())
+    settling.catch((error) => this.parts.events.toast(deviceError(error, 'microphone')))
     await this.keepMuted().catch(() => {})
   }
 
