@@ -25,6 +25,7 @@ export default defineConfig({
         test: {
           name: 'app',
           include: ['apps/**/*.e2e.ts'],
+          setupFiles: 'scripts/lib/snapFolder.mjs',
           ...LIMITS,
           maxWorkers: 3,
           sequence: { groupOrder: 1 },
