@@ -237,6 +237,8 @@ describe('Claude Code', () => {
     await expect.poll(screen).toContain(agent.readySign)
     for (const suggestion of ['ls build', LONG_PROMPT.repeat(3)]) {
       await sleep(1500)
+      await press(LEFT)
+      await sleep(1500)
       await type('Make it')
       ;(await model.next()).answer(shell('touch made'))
       await sleep(3000)

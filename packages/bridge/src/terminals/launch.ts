@@ -16,6 +16,9 @@ import type { TerminalHost } from './types'
 
 const SCREEN = { name: 'xterm-256color', ...FIRST_TERMINAL_SIZE }
 const plainColors = { NO_COLOR: '1' }
+// Also for a `claude` that is typed into a shell. One press of ← would hand its session to a service that hears no room,
+// outlives the run, and takes the approvals of all later sessions there to the terminal that it was started from.
+const noAgentView = { CLAUDE_CODE_DISABLE_AGENT_VIEW: '1' }
 
 export type LaunchNeeds = {
   machine: Machine
@@ -85,7 +88,7 @@ function harnessOf({ harnesses }: LaunchNeeds, request: TerminalRequest): Harnes
 }
 
 function programEnvironment(env: Environment, request: TerminalRequest): Environment {
-  const complete = withLocale(prependPath(env, env.VARLO_BRIDGE_BIN_DIR))
+  const complete = withLocale(prependPath({ ...noAgentView, ...env }, env.VARLO_BRIDGE_BIN_DIR))
   if (!request.noColor && !isOneShot(request)) return complete
   const { FORCE_COLOR: _forced, ...plain } = complete
   return { ...plain, ...plainColors }
