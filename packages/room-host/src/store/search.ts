@@ -7,7 +7,7 @@ import type { Sqlite } from './sqlite'
 const MAX_WORDS = 16
 const MAX_WORD_BYTES = 32
 const WORD = /[\p{L}\p{N}][\p{L}\p{N}\p{M}]*/gu
-const MAX_HITS = 1024
+export const MAX_HITS = 1024
 
 export type SearchFilter = { fieldPath: string; value: Json | undefined }
 
