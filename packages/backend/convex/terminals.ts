@@ -232,7 +232,8 @@ export const suggestions = teamQuery({
 
 export const sendSuggestion = teamMutation({
   scope: 'terminals.drive',
-  description: 'Type a suggested command into the terminal that you control, and press Enter.',
+  description:
+    'Type a suggested command into the terminal that you control, and press Enter. In Hermes Agent it waits for your Enter.',
   args: { suggestionId, command: v.optional(v.string()) },
   help: { command: 'Your edit of it.' },
   handler: async (ctx, { suggestionId, command }) => {
