@@ -98,6 +98,7 @@ async function latestIn(
 ): Promise<A2aRun | null> {
   const { agentId } = agent
   if (!agentId) return null
+  // Those that the room still follows come first: a question may come long after other work has begun and ended.
   const here = await ctx.db
     .query('a2aRuns')
     .withIndex('by_place', (q) => q.eq('agentId', agentId).eq('channelId', channelId).eq('rootId', rootId))

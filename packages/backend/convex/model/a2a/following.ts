@@ -77,10 +77,14 @@ function isQuestion(externalState: string | undefined): boolean {
   return externalState === 'TASK_STATE_INPUT_REQUIRED'
 }
 
-/** A room that slept or was off has asked nothing meanwhile, so that time isn't the gateway's silence. */
+/** A room that slept or was off has asked nothing meanwhile, so that time is no silence of the gateway or its agent. */
 async function leaveOutPause(ctx: MutationCtx, row: A2aRun, pausedMs: number): Promise<A2aRun> {
-  if (row.silentSince === undefined || pausedMs < MINUTE_MS) return row
-  await ctx.db.patch(row._id, { silentSince: row.silentSince + pausedMs })
+  if (pausedMs < MINUTE_MS) return row
+  const { silentSince, statusAt, externalState = '' } = row
+  if (silentSince !== undefined) await ctx.db.patch(row._id, { silentSince: silentSince + pausedMs })
+  // A question keeps its time, which people see.
+  if (statusAt !== undefined && !isAsking(externalState))
+    await ctx.db.patch(row._id, { statusAt: Math.min(statusAt + pausedMs, Date.now()) })
   return getRow(ctx, row._id)
 }
 

@@ -159,7 +159,7 @@ export const a2aTables = {
     .index('by_agent', ['agentId'])
     .index('by_agent_following', ['agentId', 'following'])
     .index('by_conversation', ['agentId', 'conversationId'])
-    .index('by_place', ['agentId', 'channelId', 'rootId']),
+    .index('by_place', ['agentId', 'channelId', 'rootId', 'following']),
 
   a2aMessages: defineTable({
     runId: v.id('runs'),
