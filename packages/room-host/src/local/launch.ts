@@ -3,6 +3,7 @@ import { existsSync } from 'node:fs'
 import { createRequire } from 'node:module'
 import { homedir } from 'node:os'
 import { dirname } from 'node:path'
+import { ownProgram } from '@varlo/protocol/node/forkHidden'
 import { SCRIPT_MODE } from '@varlo/protocol/node/scriptMode'
 import { RoomError } from '../RoomError'
 
@@ -21,8 +22,8 @@ export interface Launch {
 /** Runs `varlo-room start` in a process group of its own, and resolves when the room is ready. */
 export function launchRoom(dataFolder: string, { args = [], env, isTied }: Launch = {}): Promise<ChildProcess> {
   const program = roomProgram()
-  const child = spawn(process.execPath, [program, 'start', '--data', dataFolder, ...args], {
-    // Under Electron, `execPath` is the app itself.
+  const child = spawn(ownProgram(), [program, 'start', '--data', dataFolder, ...args], {
+    // Under Electron, that is the app itself.
     env: { ...process.env, [SCRIPT_MODE]: '1', ...env },
     cwd: existsSync(homedir()) ? homedir() : dirname(program),
     stdio: ['ignore', 'pipe', 'pipe', isTied ? 'ipc' : 'ignore'],

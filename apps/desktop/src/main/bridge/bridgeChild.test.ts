@@ -30,7 +30,8 @@ function pairedComputer(env: Record<string, string> = {}, isDevelopment = false,
   const failures: string[] = []
   const bridge = new BridgeChild({
     onFailure: (reason) => failures.push(reason),
-    executable: process.execPath,
+    // As once an update of Node.js has deleted the one that runs the app.
+    executable: process.platform === 'linux' ? '/node/24.1.0/bin/node' : process.execPath,
     scriptMode: {},
     script,
     launchers: undefined,

@@ -5,6 +5,7 @@ import { bridgeHome } from '@varlo/bridge/config/home'
 import { bridgeRunning, localRequest } from '@varlo/bridge/local/localClient'
 import { socketPathFor } from '@varlo/bridge/platform'
 import { isRecord } from '@varlo/protocol/isRecord'
+import { ownProgram } from '@varlo/protocol/node/forkHidden'
 import { retryDelay } from '@varlo/protocol/retryDelay'
 import { log, logsDir } from '../log/log'
 import { pipeToRotating, RotatingFile } from '../log/logFile'
@@ -126,7 +127,7 @@ export class BridgeChild {
 
   private runBridge(words: string[], input: 'ignore' | 'pipe' = 'ignore'): ChildProcess {
     const { executable, scriptMode, script, launchers } = this.program
-    const child = spawn(executable, [script, ...words], {
+    const child = spawn(ownProgram(executable), [script, ...words], {
       env: {
         ...process.env,
         ...scriptMode,
