@@ -99,7 +99,12 @@ const OTHER_LOOPBACK_NAMES = ['*localhost', '*localhost.', '127.*', '0.0.0.0', '
 
 /** For the browser engine's `--host-resolver-rules`, which covers every kind of request and changes nothing else. */
 export const loopbackRules = (port: number) =>
-  [`127.0.0.1 127.0.0.1:${port}`, ...OTHER_LOOPBACK_NAMES.map((name) => `${name} ~NOTFOUND`)]
+  // By `localhost` the window may only ask for a proxy.
+  [
+    `127.0.0.1 127.0.0.1:${port}`,
+    `localhost 127.0.0.1:${port}`,
+    ...OTHER_LOOPBACK_NAMES.map((name) => `${name} ~NOTFOUND`),
+  ]
     .map((rule) => `MAP ${rule}`)
     .join()
 
