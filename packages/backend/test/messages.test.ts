@@ -237,9 +237,14 @@ describe('a file', () => {
   it('is served at its address until its message is deleted', async () => {
     const { room, ana, post, upload } = await withUploads()
     const messageId = await post(ana, '', { attachments: [await upload(ana, 'a.png', 'image/png')] })
-    await ana.mutation(api.messages.edit, { messageId, addAttachments: [await upload(ana, 'b.png', 'text/html')] })
+    const added = [await upload(ana, 'b.png', 'text/html'), await upload(ana, 'untyped', '')]
+    await ana.mutation(api.messages.edit, { messageId, addAttachments: added })
     const { attachments = [] } = (await ana.query(api.messages.get, { messageId })) ?? {}
-    expect(attachments).toMatchObject([{ kind: 'image' }, { kind: 'file', index: 1, size: 8 }])
+    expect(attachments).toMatchObject([
+      { kind: 'image' },
+      { kind: 'file', index: 1, size: 8 },
+      { contentType: 'application/octet-stream' },
+    ])
     const url = attachments[0]?.url ?? ''
     expect(await (await room.fetch(url)).text()).toBe('in a.png')
     await ana.mutation(api.messages.delete, { messageId })

@@ -20,7 +20,7 @@ const UPLOAD_ADDRESS_MS = 60 * 60_000
 export const FILE_CHUNK_BYTES = 1024 * 1024
 const PARTIAL = '.partial'
 
-export type FileFacts = { sha256: string; size: number; contentType?: string }
+export type FileFacts = { sha256: string; size: number; contentType?: string | null }
 
 /** Stored files: the bytes in a folder, each under the id of its `_storage` row, and the addresses that lead to them. */
 export class Files {

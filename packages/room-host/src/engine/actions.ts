@@ -97,7 +97,7 @@ export class Actions implements Syscalls {
   private async load({ storageId = '' }: BlobRequest): Promise<unknown> {
     const { files } = this.services
     const facts = await this.engine.read((transaction) => files.facts(transaction, storageId))
-    return facts ? new Blob([await readFile(files.pathOf(storageId))], { type: facts.contentType }) : null
+    return facts ? new Blob([await readFile(files.pathOf(storageId))], { type: facts.contentType ?? undefined }) : null
   }
 }
 

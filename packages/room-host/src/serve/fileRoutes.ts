@@ -10,11 +10,10 @@ export async function receiveUpload({ files, engine, options }: Room, request: R
   const storageId = files.useUploadToken(new URL(request.url).searchParams.get('token') ?? '', options.clock.now())
   if (!storageId)
     throw new HttpRefusal(401, 'unauthenticated', 'This upload address is used or too old: ask for a new one.')
-  const contentType = request.headers.get('content-type')
+  // As on a hosted deployment, null for an upload that came without one.
+  const contentType = request.headers.get('content-type') || null
   await files.save(storageId, limitedBody(request, MAX_UPLOAD_BYTES), (facts) =>
-    engine.write((transaction) =>
-      transaction.insert(FILES_TABLE, contentType ? { ...facts, contentType } : facts, storageId),
-    ),
+    engine.write((transaction) => transaction.insert(FILES_TABLE, { ...facts, contentType }, storageId)),
   )
   return Response.json({ storageId })
 }
