@@ -24,11 +24,15 @@ export async function requireFile(ctx: QueryCtx, caller: Doc<'members'>, fileId:
   return (await findFile(ctx, caller, fileId)) ?? refuseNotFound()
 }
 
-export function findByName(ctx: QueryCtx, projectId: Id<'projects'>, name: string): Promise<FileRow | null> {
-  return ctx.db
-    .query('files')
-    .withIndex('by_project_nameKey', (q) => q.eq('projectId', projectId).eq('nameKey', name.toLowerCase()))
-    .first()
+export async function findByName(ctx: QueryCtx, projectId: Id<'projects'>, name: string): Promise<FileRow | null> {
+  const find = (nameKey: string) =>
+    ctx.db
+      .query('files')
+      .withIndex('by_project_nameKey', (q) => q.eq('projectId', projectId).eq('nameKey', nameKey))
+      .first()
+  const nameKey = name.toLowerCase()
+  // Older rows have a Mac's names as it writes them, with the letters in pieces.
+  return (await find(nameKey)) ?? find(nameKey.normalize('NFD'))
 }
 
 /** By name. */
