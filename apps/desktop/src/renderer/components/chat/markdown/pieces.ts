@@ -1,3 +1,5 @@
+import { asksForAddress } from './toHtml'
+
 const PIECE_LENGTH = 6000
 const PIECE_LINES = 120
 const MAX_REPEATED_LENGTH = 2000
@@ -49,8 +51,11 @@ function fitsOnePiece(text: string): boolean {
 }
 
 function linkDefinitions(source: string): string {
+  if (!asksForAddress(source)) return ''
   const all = source.match(LINK_DEFINITION)?.join('\n') ?? ''
-  return all.length > MAX_REPEATED_LENGTH ? all.slice(0, all.lastIndexOf('\n', MAX_REPEATED_LENGTH) + 1) : all
+  const some = all.length > MAX_REPEATED_LENGTH ? all.slice(0, all.lastIndexOf('\n', MAX_REPEATED_LENGTH) + 1) : all
+  // Below a hidden note they are addresses also where a piece has no link.
+  return `[//]: #\n${some}`
 }
 
 function findCut(source: string, start: number, openAtStart: Open): { at: number; open: Open } {
