@@ -37,6 +37,11 @@ export function renderMarkdown(source: string): DocumentFragment {
   for (const image of fragment.querySelectorAll('img'))
     Object.assign(image, { referrerPolicy: 'no-referrer', alt: image.alt })
   limitSizes(fragment)
+  // There is room for two digits. "1986. What a year!" would read "86."
+  for (const list of fragment.querySelectorAll('ol')) {
+    const more = String(list.start + list.childElementCount).length - 2
+    if (more > 0) list.style.paddingInlineStart = `calc(22px + ${more}ch)`
+  }
   // Code reads from the left in any language. What has a `dir` of its own, as mentions do, doesn't decide its block's.
   for (const code of fragment.querySelectorAll(':is(pre, code, kbd):not([dir])')) code.setAttribute('dir', 'ltr')
   for (const block of fragment.children) if (!block.hasAttribute('dir')) block.setAttribute('dir', 'auto')
