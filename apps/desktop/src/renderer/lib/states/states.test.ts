@@ -171,7 +171,7 @@ describe('typed input', () => {
   })
 
   it('shows its keys, and in old logs drops what the screen itself answered', () => {
-    expect(showTyped('\x1b[200~ls\x1b[201~\t\x7f\x1b[A\x1bOD\x03\x1b\x1c\r\n')).toBe('ls⇥⌫↑←^C⎋↵')
+    expect(showTyped('\x1b[200~ls\x1b[201~\t\x7f\x1b[A\x1bOD\x03\x1b\x1c\x1b[13;2u\r\n')).toBe('ls⇥⌫↑←^C⎋↵↵')
     expect(showTyped('\x1b[Ils\r', true)).toBe('ls↵')
   })
 })

@@ -1,6 +1,8 @@
 import { withoutTerminalReplies } from '@varlo/protocol/terminalReplies'
 
 const PASTE_MARKS = /\x1b\[20[01]~/g
+// The last one is Shift+Enter for an agent.
+const LINE_BREAKS = /\r\n?|\n|\x1b\[13;2u/g
 const ARROW_KEYS = /\x1b[[O]([A-D])/g
 const CTRL_LETTER = /[\x01-\x1a]/g
 const OTHER_CONTROL = /[\x00\x1c-\x1f]/g
@@ -32,7 +34,7 @@ export function showTyped(data: string, isLegacy = false): string {
   return (isLegacy ? withoutTerminalReplies(data) : data)
     .replace(PASTE_MARKS, '')
     .replace(ARROW_KEYS, (_keys, letter: string) => ARROWS[letter] ?? '')
-    .replace(/\r\n?|\n/g, '↵')
+    .replace(LINE_BREAKS, '↵')
     .replaceAll('\t', '⇥')
     .replaceAll('\x1b', '⎋')
     .replaceAll('\x7f', '⌫')
