@@ -33,6 +33,7 @@ it("begins a redraw with the program's modes, each as it was last set", () => {
   const redraw = redrawOf(switches, size)
   expect(redraw.startsWith(`${kept}\x1b[m`)).toBe(true)
   expect(redrawOf(redraw, size)).toBe(redraw)
+  expect(redrawOf(`${switches}\x1b[<1u`, size)).not.toContain('u')
 })
 
 it('draws a screen that more output can fill after it has grown', () => {
