@@ -133,6 +133,8 @@ class Screen {
   control(final: string, [first = 0, second = 0]: number[]): void {
     const { row, column, line, size } = this
     const count = Math.min(first || 1, size.cols)
+    // Without its accents: thousands of them, repeated again and again, would take hours.
+    const [last = ''] = line[column - 1] ?? ''
     if (final === 'A') this.moveTo(row - count, column)
     else if (final === 'B') this.moveTo(row + count, column)
     else if (final === 'C') this.moveTo(row, column + count)
@@ -147,7 +149,7 @@ class Screen {
     else if (final === 'X') line.fill(' ', column, column + count)
     else if (final === 'P') line.splice(column, count)
     else if (final === '@') this.insertBlanks(count)
-    else if (final === 'b') this.take((line[column - 1] ?? '').repeat(count))
+    else if (final === 'b') this.take(last.repeat(count))
     else if (final === 'L') this.scroll(row, -count)
     else if (final === 'M') this.scroll(row, count)
     else if (final === 'S') this.scroll(this.top, count)
