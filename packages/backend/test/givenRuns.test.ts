@@ -121,7 +121,7 @@ it('a webhook gets messages and given runs with its key, which the room never sh
   const { room, ben, cy, agent, general, post, give, addWebhook } = await teamWithAgent()
   const { agentId } = agent
   const received = await addWebhook()
-  const messageId = await post(cy, `<@${agent.memberId}> status?`)
+  const messageId = await post(cy, `<@${agent.memberId}> ${'log\n'.repeat(3000)}Status?`)
   await room.advance(0)
   const runId = await give()
   await room.advance(0)
@@ -131,7 +131,7 @@ it('a webhook gets messages and given runs with its key, which the room never sh
       messageId,
       channelId: general,
       place: '#general',
-      text: expect.stringContaining('> @Lookout status?'),
+      text: expect.stringMatching(/> @Lookout log\n.*\n> Status\?\n/s),
     },
     { runId, from: { name: 'Cy' }, text: expect.stringContaining(`runs.report: runId ${runId}`) },
   ])
