@@ -222,7 +222,7 @@ describe('input', () => {
     const { room, ana, cleo, run, terminalId } = await openTerminal()
     // Beside a pane in which a server logs, and behind what would take long to draw.
     const endless = `a${'\u0301'.repeat(1000)}${'\x1b[500b'.repeat(50)}\x1b[2J`
-    await run.print(`${endless}\x1b[3;62HPassword: \x1b[9;1H${'log '.repeat(2000)}\x1b[3;72H`)
+    await run.print(`${endless}\x1b[3;62HPassword: \x1b[9;1H${'log '.repeat(10_000)}\x1b[3;72H`)
     // All at once, so that the output moves on before the room gets to judge.
     const [, , meanwhile] = await Promise.all([
       cleo.mutation(api.terminals.input, { terminalId, data: 'hunter2' }),
