@@ -20,7 +20,7 @@ const MEANT_AS_HTML = new RegExp(
 )
 
 // "[//]: # (a note that stays hidden)".
-const HIDDEN_NOTE = /^ {0,3}\[[^\]]+\]:\s*[#<]/
+const HIDDEN_NOTE = /^ {0,3}\[[^\]]+\]:\s*(?:#|<>)(?!\S)/
 
 let searchedLength = 0
 let hasAddresses = false
