@@ -39,7 +39,8 @@ export function renderMarkdown(source: string): DocumentFragment {
   limitSizes(fragment)
   // There is room for two digits. "1986. What a year!" would read "86."
   for (const list of fragment.querySelectorAll('ol')) {
-    const more = String(list.start + list.childElementCount).length - 2
+    const ownNumbers = Array.from(list.children, (item) => Number(item.getAttribute('value')))
+    const more = String(Math.max(list.start + list.childElementCount, ...ownNumbers)).length - 2
     if (more > 0) list.style.paddingInlineStart = `calc(22px + ${more}ch)`
   }
   // Code reads from the left in any language. What has a `dir` of its own, as mentions do, doesn't decide its block's.
