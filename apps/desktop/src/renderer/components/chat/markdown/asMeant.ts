@@ -19,7 +19,7 @@ export function asMeant(source: string): string {
       return LANGUAGE.test(code.trim()) && !isAll ? line : [before + marks, margin + code]
     }
     const [, code = ''] = (above && !below && CODE_END.exec(line)) || []
-    return above && /[^\s>]/.test(code) ? [code, above.margin + above.marks] : line
+    return above && /[^\s>]/.test(code) && line.startsWith(above.margin) ? [code, above.margin + above.marks] : line
   })
   return meant.join('\n')
 }
