@@ -32,10 +32,11 @@ export function fencesBelow(text: string): (Fence | undefined)[] {
   const marked = lines.filter((line) => line.includes('```'))
   const rowsIn = (some: string) => some.split(/`{3,}/).length - 1
   const isPaired = rowsIn(text) % 2 === 0
+  const hasCode = (at: number) => /^\s*[^\s`]/.test(lines.slice(at, at + 2).join('\n'))
   let next = 0
   let isInside = false
   let fence: Fence | undefined
-  return lines.map((line) => {
+  return lines.map((line, index) => {
     if (marked[next] === line) next++
     const [, margin = '', marks] = FENCE.exec(line) ?? []
     const [, words = '', marksBehind] = FENCE_BEHIND_WORDS.exec(line) ?? []
@@ -45,7 +46,7 @@ export function fencesBelow(text: string): (Fence | undefined)[] {
       fence = { marks, column: margin.length, margin: margin.replace(/[^\s>]/g, ' ') }
       isInside = false
       // Behind words they may also end what began inside a line, or be what someone writes about.
-    } else if (marksBehind && isPaired && !isInside && CODE_END.test(marked[next] ?? '')) {
+    } else if (marksBehind && isPaired && !isInside && CODE_END.test(marked[next] ?? '') && hasCode(index + 1)) {
       fence = { marks: marksBehind, column: words.length, margin: '' }
     } else if (rowsIn(line) % 2 === 1) isInside = !isInside
     return fence
