@@ -45,9 +45,9 @@ describe('what was typed becomes a body', () => {
     ],
     [
       'but an address is one in any language',
-      'josé@Ops 王@ops.example 王@ops-team.example robot[bot]@ops.example issue-@ops.example',
+      'josé@Ops 王@ops.example 王@ops-team.example robot[bot]@ops.example issue-@ops.example *@ops.example',
       [],
-      'josé@Ops 王@ops.example 王@ops-team.example robot[bot]@ops.example issue-@ops.example',
+      'josé@Ops 王@ops.example 王@ops-team.example robot[bot]@ops.example issue-@ops.example *@ops.example',
     ],
     ['a package is no name', 'npm i @Ops/kit, @Ops', [], 'npm i @Ops/kit, <@member01>'],
     [

@@ -127,9 +127,9 @@ function writeName(text: string, { memberId, name, kind }: Mentionable, written:
   }
 }
 
-/** As in 王@example.com, 王@example-team.com and robot[bot]@example.com, though there be someone called "Example". */
+/** As in 王@example.com, robot[bot]@example-team.com and *@example.com, though there be someone called "Example". */
 function isInAddress(text: string, start: number, end: number): boolean {
-  return /[\p{L}\p{M}\].+-]/u.test(text.charAt(start - 1)) && /^[a-z0-9-]*\.[a-z]/i.test(text.slice(end))
+  return /[\p{L}\p{M}\].*%+-]/u.test(text.charAt(start - 1)) && /^[a-z0-9-]*\.[a-z]/i.test(text.slice(end))
 }
 
 function rewrite(text: string, written: Written[]): string {
