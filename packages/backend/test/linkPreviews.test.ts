@@ -51,6 +51,7 @@ it.each([
   ['text/html', '<meta charset="windows-1251"><title>\xcf\xee\xf0\xf2'],
   ['text/html', '<meta http-equiv="Content-Type" content="text/html; charset=windows-1251"><title>\xcf\xee\xf0\xf2'],
   ['text/html', '<meta charset="UTF-16"><title>\xd0\x9f\xd0\xbe\xd1\x80\xd1\x82'],
+  ['text/html', '<meta charset="unicode"><title>\xd0\x9f\xd0\xbe\xd1\x80\xd1\x82'],
 ])("reads a page in the encoding that it names, unless it can't be, case %#", async (contentType, page) => {
   const bytes = Buffer.from(page, 'latin1')
   const read = await readPage('https://a.io', async (url) => ({ url, bytes, contentType, isWhole: true }))
