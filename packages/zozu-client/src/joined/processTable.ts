@@ -1,4 +1,4 @@
-import { readFile, readlink } from 'node:fs/promises'
+import { readFile, realpath } from 'node:fs/promises'
 import { isRecord } from '@varlo/protocol/isRecord'
 import { parseJson } from '@varlo/protocol/json'
 import { programOutput } from './programOutput'
@@ -34,7 +34,7 @@ export function processTable(): ProcessTable {
 }
 
 export async function processCwd(pid: number): Promise<string | undefined> {
-  if (process.platform === 'linux') return readlink(`/proc/${pid}/cwd`).catch(() => undefined)
+  if (process.platform === 'linux') return realpath(`/proc/${pid}/cwd`).catch(() => undefined)
   if (process.platform !== 'darwin') return undefined
   const fields = await programOutput('lsof', ['-a', '-p', String(pid), '-d', 'cwd', '-Fn'], LOOKUP_TIMEOUT_MS)
   return /^n(.*)$/m.exec(fields ?? '')?.[1]
