@@ -33,9 +33,9 @@ describe('what was typed becomes a body', () => {
     ['unless the message addressed it before', '@Old', [pick(0, 'run00003', 'Old')], '<@run:run00003>'],
     [
       'addresses stay whole',
-      'https://a.example/@Ops/x b.example/@Ops localhost:80/@Ops GET /@Ops?by=@Ops (@Ops)',
+      'https://a.example/@Ops/x b.example/@Ops b.example/why-we-moved-all-our-servers-to-the-sea/@Ops localhost:80/@Ops GET /@Ops?by=@Ops (@Ops)',
       [],
-      'https://a.example/@Ops/x b.example/@Ops localhost:80/@Ops GET /@Ops?by=@Ops (<@member01>)',
+      'https://a.example/@Ops/x b.example/@Ops b.example/why-we-moved-all-our-servers-to-the-sea/@Ops localhost:80/@Ops GET /@Ops?by=@Ops (<@member01>)',
     ],
     [
       'no blank is needed where a language has none',

@@ -29,7 +29,8 @@ const MOST_BEFORE = 8
 
 // A name typed in full counts behind most signs: "**@Ana**", "cc:@Ana", "@Ana/@Ben/@Cy". But "medium.com/@ana", "/@ana" and
 // "localhost:3000/@ana" are addresses, and behind "=" stands what a command or a program is given.
-const BEFORE_NAME = /[!-.:;>?\]^|~]$|(?:^|\s|\/(?=[@＠]))[^\s./]+(?<!:\d+)\/$/
+const BEFORE_NAME = /[!-.:;>?\]^|~]$|(?:^|\s|\/(?=[@＠]))[^\s./]{1,38}(?<!:\d+)\/$/
+// More than such a word with its "/": where the text is cut off here, no word begins.
 const MOST_BEFORE_NAME = 40
 
 /** Whether an "@" there begins a name: where the list of suggestions opens. */
