@@ -25,14 +25,16 @@ export async function requireFile(ctx: QueryCtx, caller: Doc<'members'>, fileId:
 }
 
 export async function findByName(ctx: QueryCtx, projectId: Id<'projects'>, name: string): Promise<FileRow | null> {
-  const find = (nameKey: string) =>
-    ctx.db
+  const key = name.toLowerCase()
+  // Older rows have a Mac's names as it writes them, with the letters in pieces.
+  for (const nameKey of new Set([key, key.normalize('NFD')])) {
+    const file = await ctx.db
       .query('files')
       .withIndex('by_project_nameKey', (q) => q.eq('projectId', projectId).eq('nameKey', nameKey))
       .first()
-  const nameKey = name.toLowerCase()
-  // Older rows have a Mac's names as it writes them, with the letters in pieces.
-  return (await find(nameKey)) ?? find(nameKey.normalize('NFD'))
+    if (file) return file
+  }
+  return null
 }
 
 /** By name. */
