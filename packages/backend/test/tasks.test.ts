@@ -10,7 +10,7 @@ import { addAgentWithKey, copyRow, openWorkshop, pairMachine, refusalOf } from '
 const firstPage = { numItems: 25, cursor: null }
 
 it('makes a project with a channel of its own, and keeps its repositories in one form, each once', async () => {
-  const { ana } = await openWorkshop()
+  const { room, ana } = await openWorkshop()
   const repos = ['acme/site', 'https://GitHub.com/Acme/Site.git', 'git@git.example:team/ledger']
   const projectId = await ana.mutation(api.projects.create, { name: ' Q3/launch ', repos })
   await expect(ana.mutation(api.projects.setRepos, { projectId, repos: ['ledger'] })).rejects.toThrow('ledger')
@@ -20,6 +20,10 @@ it('makes a project with a channel of its own, and keeps its repositories in one
   await ana.mutation(api.projects.setRepos, { projectId, ...change })
   const [{ repos: changed } = expect.fail()] = await ana.query(api.projects.list, {})
   expect(changed).toEqual(['git.example/team/ledger', 'github.com/acme/app', 'github.com/acme/site'])
+  // As a room kept them that took a page of a repository for another one.
+  const kept = ['github.com/acme/app/tree/main', 'github.com/acme/app']
+  await room.run((ctx) => ctx.db.patch(projectId, { repos: kept }))
+  expect(await ana.query(api.projects.list, {})).toMatchObject([{ repos: ['github.com/acme/app'] }])
   expect(await ana.query(api.channels.list, {})).toContainEqual(
     expect.objectContaining({ channelId: project?.channelId, name: 'Q3-launch', projectId }),
   )

@@ -46,19 +46,22 @@ export async function projectsOf(ctx: QueryCtx, teamId: Id<'teams'>): Promise<Pr
     .withIndex('by_team_name', (q) => q.eq('teamId', teamId))
     .take(MAX_TEAM_CHANNELS)
   return projects
-    .map(({ _id: projectId, name, channelId, repos }) => ({ projectId, name, channelId, repos }))
+    .map(({ _id: projectId, name, channelId, repos }) => ({ projectId, name, channelId, repos: eachOnce(repos) }))
     .sort((a, b) => byName(a.name, b.name))
 }
 
-/** In their normal form and order, each once. */
 export function requireRepos(typed: string[]): string[] {
   if (typed.length > MAX_REPOS) refuse('invalid', `A project can have at most ${MAX_REPOS} repositories.`)
-  const repos = new Map<string, string>()
   for (const text of typed) {
     if (text.length > MAX_REPO_LENGTH || !looksLikeRepo(text)) {
       refuse('invalid', `"${cutWhole(text, MAX_REPO_LENGTH)}" isn't a repository. Write it as owner/name.`)
     }
-    if (!repos.has(repoKey(text))) repos.set(repoKey(text), normalizeRepo(text))
   }
-  return [...repos.values()]
+  return eachOnce(typed)
+}
+
+/** In their normal form and order. Two that were kept as different ones may be the same by today's form. */
+function eachOnce(repos: string[]): string[] {
+  const keys = new Set<string>()
+  return repos.map(normalizeRepo).filter((repo) => keys.size < keys.add(repoKey(repo)).size)
 }
