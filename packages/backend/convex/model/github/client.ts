@@ -26,6 +26,11 @@ export function isMissing(error: unknown): boolean {
   return error instanceof GitHubError && error.status === 404
 }
 
+/** Of what an App has no right to read, GitHub may also say that it isn't there. */
+export function isKeptFrom(error: unknown): boolean {
+  return isMissing(error) || (error instanceof GitHubError && error.status === 403)
+}
+
 export function isConfigured(): boolean {
   return SETTINGS.every((name) => process.env[`GITHUB_APP_${name}`])
 }
