@@ -278,6 +278,16 @@ The end of it.`
     expect(box.innerHTML).toBe(draw('Gone').innerHTML)
   })
 
+  it('leaves code that stands behind words in its block while it goes on to more code', () => {
+    const { box, write } = grow()
+    const begun = 'Error: ```no tide\n  at sea\n```\n'
+    const more = '\nRun:\n```sh\nnpm ci\n```\n\nor\n\n```\nnpm test\n```\n'
+    for (const end of [...more.matchAll(/\s/g)].map(({ index }) => index)) {
+      write(begun + more.slice(0, end))
+      expect(texts(box, 'pre')[0]).toBe('no tide\n  at sea\n')
+    }
+  })
+
   it('draws only its last piece again, however long it is', async () => {
     const { box, write } = grow()
     const lines = Array.from({ length: 600 }, (_, index) => `line ${index}\n`)
