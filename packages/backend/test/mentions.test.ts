@@ -63,6 +63,12 @@ describe('what was typed becomes a body', () => {
       [],
       'Type ``` first, <@member01>:\n```\n@Ops\n```\n<@member01>, it ends with ```.\n```\n@Ops\n```\n<@member01>',
     ],
+    [
+      'nor where no blanks stand beside them',
+      '开头写```，@Ops\n\n结尾也写```',
+      [],
+      '开头写```，<@member01>\n\n结尾也写```',
+    ],
     ['everyone is the team', '@everyone', [], '@everyone'],
     ['but a picked name counts in code', '` @Ops`', [pick(2, 'member01', 'Ops')], '` <@member01>`'],
     ['the first of two picks wins', '@Ana', [pick(0, 'member03', 'Ana'), pick(0, 'member04', 'Ana')], '<@member03>'],
