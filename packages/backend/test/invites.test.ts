@@ -152,7 +152,7 @@ describe('with a mail server', () => {
   it('a mail whose outcome is lost, since the room stopped just then, is tried again', async () => {
     const room = await openRoom()
     const server = await startMailServer({ onMail: () => server.mails.length === 1 && room.loseActions() })
-    await room.setEnv({ SMTP_URL: server.url })
+    await room.setEnv({ SMTP_URL: `${server.url}/?name=a@b` })
     const { ana } = await inviteBen(room)
     const invites = await ana.watch(api.invites.list, {})
     await room.advance(HOUR_MS)
