@@ -69,6 +69,12 @@ describe('what was typed becomes a body', () => {
       [],
       '开头写```，<@member01>\n\n结尾也写```',
     ],
+    [
+      'nor above a block that ends with an empty line',
+      'Put it in ```\nas @Ops did:\n\n```\n@Ops\n\n```',
+      [],
+      'Put it in ```\nas <@member01> did:\n\n```\n@Ops\n\n```',
+    ],
     ['everyone is the team', '@everyone', [], '@everyone'],
     ['but a picked name counts in code', '` @Ops`', [pick(2, 'member01', 'Ops')], '` <@member01>`'],
     ['the first of two picks wins', '@Ana', [pick(0, 'member03', 'Ana'), pick(0, 'member04', 'Ana')], '<@member03>'],

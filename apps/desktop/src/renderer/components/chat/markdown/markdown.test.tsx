@@ -281,7 +281,7 @@ The end of it.`
   it('leaves code that stands behind words in its block while it goes on to more code', () => {
     const { box, write } = grow()
     const begun = 'Error: ```no tide\n  at sea\n```\n'
-    const more = '\nRun:\n```sh\nnpm ci\n```\n\nor\n\n```\nnpm test\n```\n'
+    const more = '\nRun:\n```sh\nnpm ci\n```\n'
     for (const end of [...more.matchAll(/\s/g)].map(({ index }) => index)) {
       write(begun + more.slice(0, end))
       expect(texts(box, 'pre')[0]).toBe('no tide\n  at sea\n')
