@@ -62,6 +62,10 @@ export function requireRepos(typed: string[]): string[] {
 
 /** In their normal form and order. Two that were kept as different ones may be the same by today's form. */
 function eachOnce(repos: string[]): string[] {
-  const keys = new Set<string>()
-  return repos.map(normalizeRepo).filter((repo) => keys.size < keys.add(repoKey(repo)).size)
+  const found = new Map<string, string>()
+  for (const repo of repos.map(normalizeRepo)) {
+    const key = repoKey(repo)
+    if (!found.has(key)) found.set(key, repo)
+  }
+  return [...found.values()]
 }
