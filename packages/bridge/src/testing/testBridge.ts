@@ -34,12 +34,12 @@ export type TestBridgeOptions = {
 export async function startTestBridge(host: TestHost, member: HostCaller, options: TestBridgeOptions = {}) {
   const { name = 'Workbench', belongsToTeam, limits, env, hasEmptiedEnv, through, t3 } = options
   const computer = testComputer({ VARLO_ROOM_DATA: host.dataFolder, ...env }, hasEmptiedEnv ? {} : process.env)
-  await updateConfig(computer.home, (config) => Object.assign(config, { t3, limits: { ...config.limits, ...limits } }))
   const request = { name, ...(belongsToTeam && { belongsToTeam }) }
   const { code } = await member.mutation(api.machines.createPairingCode, request)
   const paired = await computer.command(['pair', '--url', (await through?.(host.url)) ?? host.url, code])
   const { machineId } = await loadConfig(computer.home)
   if (!machineId) throw new Error(paired.stderr)
+  await updateConfig(computer.home, (config) => Object.assign(config, { t3, limits: { ...config.limits, ...limits } }))
   return { ...computer, machineId, ...(await computer.run()) }
 }
 
