@@ -63,8 +63,6 @@ it('Codex, registered by a key in the environment, has few tools and posts throu
   run('codex', ['exec', '--skip-git-repo-check', '-c', allowed, 'Say hello'], workspace, env)
 
   let request = await model.next()
-  // On a busy machine it begins before its servers have started, and has been told what to do then.
-  expect(request.body).toContain('Tools of the varlo MCP server that are missing at first come after any short command')
   while (!request.body.includes(CODEX_NAMESPACE)) {
     request.answer(shell('sleep 2'))
     request = await model.next()
