@@ -28,7 +28,8 @@ export async function keep(env: Env, key: string): Promise<KeeperEnd> {
   await stopFollowing()
 
   if (end === 'ended') await forgetJoin(join)
-  else if (end !== 'left') await leave(join, end === 'unwatched' ? 'left' : end).catch(() => {})
+  // Also when its file is gone: a login profile takes it along at its end. Else the room has ended the token already.
+  else await leave(join, end === 'session_ended' ? end : 'left').catch(() => {})
   return end
 }
 
