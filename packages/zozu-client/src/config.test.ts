@@ -1,6 +1,7 @@
 import { chmodSync, statSync, writeFileSync } from 'node:fs'
 import { temporaryFolder } from '@varlo/bridge/testing/temporaryFolder'
-import { expect, it, vi } from 'vitest'
+import { startTestHost } from '@varlo/room-host/testing'
+import { expect, it, onTestFinished, vi } from 'vitest'
 import { configPath, readSavedConfig, saveConfig, zozuCredentials } from './config'
 
 const ROOM = 'https://room.example.com'
@@ -54,15 +55,21 @@ it('a hosted build signs in to its own room, and to one on this computer only wh
   vi.resetModules()
   const { main } = await import('./cli/main')
   const out = async () => {}
-  const here = 'http://127.0.0.1:3211'
-  const env = homeWith(`{"url": "${here}", "key": "earlier"}`)
-  const login = async (key: string, options: string[], VARLO_URL?: string) => {
-    const code = await main(['login', '--key', key, ...options], { env: { ...env, VARLO_URL }, out, err: out })
+  const host = await startTestHost()
+  onTestFinished(() => host.stop())
+  const here = host.siteUrl
+  const env = { ...homeWith(`{"url": "${here}", "key": "earlier"}`), VARLO_ROOM_DATA: host.dataFolder }
+  const login = async (options: string[], VARLO_URL?: string) => {
+    const code = await main(['login', ...options], { env: { ...env, VARLO_URL }, out, err: out })
     return [code, await readSavedConfig(env)]
   }
-  expect(await login('first', [])).toEqual([0, { url: 'https://kelp.convex.site', key: 'first' }])
-  expect(await login('second', ['--url', here])).toEqual([1, expect.objectContaining({ key: 'first' })])
-  expect(await login('third', [], here)).toEqual([0, { url: here, key: 'third' }])
+  expect(await login(['--key', 'first'])).toEqual([0, { url: 'https://kelp.convex.site', key: 'first' }])
+  expect(await login(['--key', 'second', '--url', here])).toEqual([1, expect.objectContaining({ key: 'first' })])
+  expect(await login(['--key', 'third'], here)).toEqual([0, { url: here, key: 'third' }])
+  await saveConfig(env, {})
+  const asAna = ['--email', 'ana@example.com']
+  expect(await login(asAna)).toEqual([1, {}])
+  expect(await login(asAna, here)).toEqual([0, { url: here, signIn: expect.any(String) }])
 })
 
 it('fails on a damaged file even when the environment says everything', async () => {
