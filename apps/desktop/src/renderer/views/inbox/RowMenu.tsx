@@ -1,7 +1,8 @@
 import { api } from '@varlo/backend/api'
-import type { KeyboardEvent } from 'react'
+import { type KeyboardEvent, useState } from 'react'
 import { NextDrivers } from '../../components/control/WheelControls'
 import { Menu, MenuGroup, MenuItem, MenuSeparator } from '../../components/Menu'
+import { fieldLeftByMouse } from '../../lib/navigation/keepWriting'
 import type { InboxRow } from '../../lib/room/records'
 import { useSession, useSoftZozuQuery } from '../../lib/session'
 import { formatTime } from '../../lib/words/format'
@@ -17,11 +18,13 @@ const ARROWS: Partial<Record<string, string>> = { j: 'ArrowDown', k: 'ArrowUp' }
 /** Open for as long as it is drawn. */
 export function RowMenu({ kind, row, anchor }: { kind: RowMenuKind; row: InboxRow; anchor: HTMLElement | null }) {
   const { closeMenu } = useRowSetting()
-  // Back to the row, or nowhere once it is snoozed: any other control would keep the list's keys to itself.
-  const backToRow = () => (anchor?.isConnected && anchor.querySelector<HTMLElement>('[data-entry]')) || false
+  const [fieldLeft] = useState(fieldLeftByMouse)
+  // Back to a sentence that was left for its button, else to the row, or nowhere once it is snoozed: any other control
+  // would keep the list's keys to itself.
+  const goOn = () => fieldLeft ?? ((anchor?.isConnected && anchor.querySelector<HTMLElement>('[data-entry]')) || false)
   return (
     <Menu
-      finalFocus={backToRow}
+      finalFocus={goOn}
       open
       onOpenChange={(open) => open || closeMenu()}
       label={TITLES[kind]}
