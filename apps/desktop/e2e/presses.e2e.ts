@@ -219,6 +219,10 @@ it('settles, snoozes and hands off nothing by a sentence that begins at a row', 
     expect(await messageBox(page).inputValue()).toBe(words)
     await messageBox(page).fill('')
   }
+  await messageBox(page).fill('See you')
+  await inboxRow(page, 'Finished').getByText('Snooze').click()
+  await page.getByRole('menu', { name: 'Snooze until' }).waitFor()
+  await page.keyboard.type(' there', { delay: 100 })
   await page.waitForTimeout(READING_MS)
   expect(await page.locator('.toast').allInnerTexts()).toEqual([])
   expect(await rowWords(page, 'Finished')).toContain('Done')

@@ -75,6 +75,8 @@ function Teammates({ row }: { row: InboxRow }) {
 
 /** A menu without a trigger is given the focus itself, by the kit, in a frame that may come before or after ours. */
 function focusFirstItem(items: HTMLElement | null): void {
+  // The next space of a sentence that was left for the menu's button would press it.
+  if (fieldLeftByMouse()) return
   const focus = () => items?.querySelector<HTMLElement>('[role="menuitem"]')?.focus({ preventScroll: true })
   items?.closest('[role="menu"]')?.addEventListener('focus', focus, { once: true })
   requestAnimationFrame(focus)
