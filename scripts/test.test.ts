@@ -18,16 +18,19 @@ writeFileSync('package.json', 'half')
 if (existsSync('.env.local')) process.kill(process.ppid, 'SIGINT')`
 
 it.each([
-  ['puts back the build of a clone with settings of its own', 'VARLO_BUILD_ROOM_URL=kelp', ['For kelp']],
-  ['builds nothing after the tests of any other', undefined, []],
-])('%s', (_what, settings, builtAfter) => {
+  ['puts back the build of a clone with settings of its own', 'VARLO_BUILD_ROOM_URL=kelp', 0, ['For kelp']],
+  ['leaves that to others who still test there', 'VARLO_BUILD_ROOM_URL=kelp', process.pid, []],
+  ['builds nothing after the tests of any other', undefined, 0, []],
+])('%s', (_what, settings, other, builtAfter) => {
   const clone = temporaryFolder()
-  for (const folder of ['node_modules/vitest', 'packages/bridge']) mkdirSync(join(clone, folder), { recursive: true })
+  for (const folder of ['node_modules/vitest', 'packages/bridge', '.cache/tests'])
+    mkdirSync(join(clone, folder), { recursive: true })
   cpSync('scripts', join(clone, 'scripts'), { recursive: true })
   writeFileSync(join(clone, 'package-lock.json'), '')
   writeFileSync(join(clone, 'node_modules/.installed'), createHash('sha256').update('').digest('hex'))
   writeFileSync(join(clone, 'node_modules/vitest/vitest.mjs'), VITEST)
   writeFileSync(join(clone, 'packages/bridge/build.mjs'), RECIPE)
+  if (other) writeFileSync(join(clone, '.cache/tests/other'), String(other))
   if (settings) writeFileSync(join(clone, '.env.local'), settings)
   const env = { ...process.env, VITEST: undefined }
   const { stdout } = spawnSync(process.execPath, ['scripts/test.mjs'], { cwd: clone, env, encoding: 'utf8' })

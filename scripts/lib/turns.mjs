@@ -1,4 +1,4 @@
-import { mkdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
+import { mkdirSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { uptime } from 'node:os'
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
@@ -20,6 +20,18 @@ export async function inTurn(work) {
   }
 }
 
+/** Call what it gives once the tests are over: it tells whether others in this clone still run some. */
+export function beginTests() {
+  const folder = join(FOLDER, 'tests')
+  const file = join(folder, String(process.pid))
+  mkdirSync(folder, { recursive: true })
+  writeFileSync(file, String(process.pid))
+  return () => {
+    rmSync(file, { force: true })
+    return readdirSync(folder).some((name) => !holderIsGone(join(folder, name)))
+  }
+}
+
 function takeTurn() {
   try {
     mkdirSync(FOLDER, { recursive: true })
@@ -28,16 +40,16 @@ function takeTurn() {
   } catch (error) {
     if (isDiskFull(error)) throw error
     if (error.code !== 'EEXIST') throw new StepError(`You can't write to ${FOLDER}: see whose it is, then try again.`)
-    if (holderIsGone()) rmSync(TURN_FILE, { force: true })
+    if (holderIsGone(TURN_FILE)) rmSync(TURN_FILE, { force: true })
     return false
   }
 }
 
 /** After a restart, and in each new container, other programs have the numbers of earlier ones. */
-function holderIsGone() {
+function holderIsGone(file) {
   try {
-    const { mtimeMs } = statSync(TURN_FILE)
-    const pid = Number(readFileSync(TURN_FILE, 'utf8'))
+    const { mtimeMs } = statSync(file)
+    const pid = Number(readFileSync(file, 'utf8'))
     // Its number follows at once, unless the disk is full or the power was cut.
     if (pid === 0) return Date.now() - mtimeMs > 1000
     if (pid === process.pid || mtimeMs < Date.now() - uptime() * 1000) return true
