@@ -1,6 +1,6 @@
 import { api } from '@varlo/backend/api'
 import type { Id } from '@varlo/backend/dataModel'
-import { isFinished } from '@varlo/protocol/runStates'
+import { isFinished, isLastState } from '@varlo/protocol/runStates'
 import { useState } from 'react'
 import { Button } from '../../components/Button'
 import { DrawerBody } from '../../components/Drawer'
@@ -48,7 +48,7 @@ function TaskButtons({ task, onOpen }: { task: TaskDetail | undefined; onOpen: (
   const hasRuns = Boolean(task?.runs.length)
   // Also what people did without an agent, or no longer want, unless an agent is still to begin with it. The state tells
   // of a run that is hidden from the viewer, too.
-  const isLeftToPeople = task?.state === 'not_started' && !task.queued
+  const isLeftToPeople = task && !task.queued && (task.state === 'not_started' || isLastState(task.state))
   const canSettle = task && !isClosed && !task.settled && (hasRuns ? task.runs.every(isFinished) : isLeftToPeople)
   return (
     <>
