@@ -126,6 +126,8 @@ describe("a full-screen program's last lines", () => {
         '  ⎿  Queued · ctrl+x ctrl+s to send now',
         '',
         '· Flambéing… (1s · ↓ 1 tokens)',
+        '  ⎿ \u00a0Tip: Use plan mode to prepare ·',
+        '     shift+tab to cycle to plan mode',
       ),
       ['  ⎿  $ npm test', '❯ Ship it'],
     ],
