@@ -1,5 +1,6 @@
 import { api } from '@varlo/backend/api'
 import { type KeyboardEvent, useState } from 'react'
+import { backToField } from '../../components/backToField'
 import { NextDrivers } from '../../components/control/WheelControls'
 import { Menu, MenuGroup, MenuItem, MenuSeparator } from '../../components/Menu'
 import { fieldLeftByMouse } from '../../lib/navigation/keepWriting'
@@ -21,10 +22,10 @@ export function RowMenu({ kind, row, anchor }: { kind: RowMenuKind; row: InboxRo
   const [fieldLeft] = useState(fieldLeftByMouse)
   // Back to a sentence that was left for its button, else to the row, or nowhere once it is snoozed: any other control
   // would keep the list's keys to itself.
-  const goOn = () => fieldLeft ?? ((anchor?.isConnected && anchor.querySelector<HTMLElement>('[data-entry]')) || false)
+  const backToRow = () => (anchor?.isConnected && anchor.querySelector<HTMLElement>('[data-entry]')) || false
   return (
     <Menu
-      finalFocus={goOn}
+      finalFocus={fieldLeft ? backToField(fieldLeft) : backToRow}
       open
       onOpenChange={(open) => open || closeMenu()}
       label={TITLES[kind]}
