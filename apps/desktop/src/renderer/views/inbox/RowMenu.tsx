@@ -1,6 +1,5 @@
 import { api } from '@varlo/backend/api'
 import { type KeyboardEvent, useState } from 'react'
-import { backToField } from '../../components/backToField'
 import { NextDrivers } from '../../components/control/WheelControls'
 import { Menu, MenuGroup, MenuItem, MenuSeparator } from '../../components/Menu'
 import { fieldLeftByMouse } from '../../lib/navigation/keepWriting'
@@ -21,11 +20,11 @@ export function RowMenu({ kind, row, anchor }: { kind: RowMenuKind; row: InboxRo
   const { closeMenu } = useRowSetting()
   const [fieldLeft] = useState(fieldLeftByMouse)
   // Back to a sentence that was left for its button, else to the row, or nowhere once it is snoozed: any other control
-  // would keep the list's keys to itself.
-  const backToRow = () => (anchor?.isConnected && anchor.querySelector<HTMLElement>('[data-entry]')) || false
+  // would keep the list's keys to itself. Not by `backToField`: this menu is gone at once, and the focus may have moved on.
+  const goOn = () => fieldLeft ?? ((anchor?.isConnected && anchor.querySelector<HTMLElement>('[data-entry]')) || false)
   return (
     <Menu
-      finalFocus={fieldLeft ? backToField(fieldLeft) : backToRow}
+      finalFocus={goOn}
       open
       onOpenChange={(open) => open || closeMenu()}
       label={TITLES[kind]}
