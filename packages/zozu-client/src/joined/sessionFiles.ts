@@ -131,6 +131,10 @@ export function writeWaiting(env: Env, key: string, waiting: number): Promise<vo
   return write(env, key, 'waiting', String(waiting))
 }
 
+export function forgetWaiting(env: Env, key: string): Promise<void> {
+  return rm(pathOf(env, key, 'waiting'), { force: true })
+}
+
 export function readKeeperPid(env: Env, key: string): number | undefined {
   const pid = Number(read(env, key, 'keeper'))
   return Number.isInteger(pid) && pid > 0 ? pid : undefined
