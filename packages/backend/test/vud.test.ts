@@ -50,6 +50,8 @@ it("an agent that may only read and drive sees and shares nothing of its person'
 it.each([
   ['claude-code', "Don't $(stop)", `claude 'Don'\\''t $(stop)'`],
   ['claude-code', '--dangerously-skip-permissions', "claude ' --dangerously-skip-permissions'"],
+  ['codex', '!rm -r tides', "codex ' !rm -r tides'"],
+  ['codex', 'logout', "codex ' logout'"],
   ['hermes-agent', 'Fix it', "hermes chat --query 'Fix it'"],
   ['opencode', ' ', 'opencode'],
 ])('a run of %s in Vud takes the prompt %s as one word', async (harness, prompt, command) => {

@@ -124,8 +124,11 @@ function commandLine({ harness, command, runtimeMode, prompt }: MachineStart): s
   return [program, flags, prompt?.trim() && promptWords(prompt, firstPrompt)].filter(Boolean).join(' ')
 }
 
-/** A prompt that began with a dash would be read as an option, such as one that lifts the machine's permission mode. */
+/**
+ * A prompt that began with a dash would be read as an option, such as one that lifts the machine's permission mode, and a
+ * single word as a subcommand, such as `logout`. What begins with "!" Codex runs in a shell without asking.
+ */
 function promptWords(prompt: string, how: Harness['firstPrompt']): string {
-  const word = shQuote(prompt.startsWith('-') ? ` ${prompt}` : prompt)
+  const word = shQuote(/^([!-]|\w\S*$)/.test(prompt) ? ` ${prompt}` : prompt)
   return how === 'argument' ? word : `${how} ${word}`
 }
