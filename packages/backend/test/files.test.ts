@@ -174,6 +174,15 @@ describe('a canvas', () => {
     await draw(stuck)
     await draw(noteEdits({ ...stuck, x: 400, version: 1001 }, stuck))
     expect(await kept()).toMatchObject({ x: 400, version: 1001 })
+
+    // Older windows note and read a shape's arrows and labels as one part.
+    const now = { ...old, version: 2000 }
+    const tiedNow = { ...now, boundElements: [mine], version: 2001 }
+    await draw(now)
+    await draw(noteEdits({ ...now, x: 500, version: 2009 }, now))
+    await draw({ ...tiedNow, edits: { rest: 2000, boundElements: 2001, at: 2001 } })
+    expect(await kept()).toMatchObject({ x: 500, boundElements: [mine] })
+    expect(noteEdits(tiedNow, now)).toMatchObject({ edits: { boundElements: 2001 } })
   })
 
   it('refuses more than its scene could carry, until shapes are removed from it', async () => {

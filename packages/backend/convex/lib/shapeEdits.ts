@@ -22,6 +22,8 @@ export function noteEdits<Shape extends CanvasShape>(shape: Shape, before: Canva
   const changed = names.filter((name) => !NO_PART.includes(name) && !isSame(fields[name], fieldsBefore[name]))
   const edits: Edits = { rest: before.version, ...editsOf(before), at: shape.version }
   for (const name of changed) edits[partOf(name, fields)] = shape.version
+  // Older windows note and read arrows and labels as one part.
+  if (changed.some((name) => name.startsWith(BOUND))) edits.boundElements = edits[BOUND] = shape.version
   // Without notes, all of a shape counts as changed by its version.
   const tellsMore = Object.values(edits).some((version) => version !== shape.version)
   return { ...shape, edits: tellsMore ? edits : undefined }
@@ -69,8 +71,10 @@ function partOf(name: string, { type }: Record<string, unknown>): string {
 }
 
 function lastEdit(edits: Edits, part: string): number {
+  const isByOlder = part.startsWith(BOUND) && edits.boundElements !== edits[BOUND]
+  const noted = edits[part] ?? (isByOlder ? edits.boundElements : edits.rest)
   // Nobody changed it later than now: an agent that says so would keep everyone else from it.
-  return Math.min(Number(edits[part] ?? edits.rest), Number(edits.at))
+  return Math.min(Number(noted), Number(edits.at))
 }
 
 function editsOf(shape: CanvasShape): Edits | undefined {
