@@ -183,6 +183,12 @@ describe('a canvas', () => {
     await draw({ ...tiedNow, edits: { rest: 2000, boundElements: 2001, at: 2001 } })
     expect(await kept()).toMatchObject({ x: 500, boundElements: [mine] })
     expect(noteEdits(tiedNow, now)).toMatchObject({ edits: { boundElements: 2001 } })
+
+    // Nor does it matter how many a shape ever had.
+    let busy = now
+    for (let n = 0; n < 1100; n++)
+      busy = noteEdits({ ...busy, boundElements: [{ type: 'arrow', id: `${n}` }], version: busy.version + 1 }, busy)
+    expect(await refusalOf(draw(busy))).toBe('accepted')
   })
 
   it('refuses more than its scene could carry, until shapes are removed from it', async () => {

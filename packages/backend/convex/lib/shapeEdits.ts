@@ -8,6 +8,8 @@ const LINES = ['text', 'width', 'height', 'autoResize']
 const NO_PART = ['version', 'versionNonce', 'updated', 'edits']
 const BOUND = 'bound '
 const NONCES = 2 ** 31
+// Two copies put together have the notes of both, and the room takes no more than 1024 fields.
+const MAX_NOTES = 500
 
 /**
  * The version that changed each part last; `rest` stands for the parts that aren't named. Void as soon as the shape has
@@ -24,8 +26,9 @@ export function noteEdits<Shape extends CanvasShape>(shape: Shape, before: Canva
   for (const name of changed) edits[partOf(name, fields)] = shape.version
   // Older windows note and read arrows and labels as one part.
   if (changed.some((name) => name.startsWith(BOUND))) edits.boundElements = edits[BOUND] = shape.version
-  // Without notes, all of a shape counts as changed by its version.
-  const tellsMore = Object.values(edits).some((version) => version !== shape.version)
+  // Without notes, all of a shape counts as changed by its version. Each arrow that it ever had leaves one.
+  const versions = Object.values(edits)
+  const tellsMore = versions.length <= MAX_NOTES && versions.some((version) => version !== shape.version)
   return { ...shape, edits: tellsMore ? edits : undefined }
 }
 
