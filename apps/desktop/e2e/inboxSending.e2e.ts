@@ -110,6 +110,7 @@ it('a chosen Vell answers above the box, and what is written to it goes nowhere 
   const before = await tasks()
   await box.press('Enter')
   await shows(page, 'You began this message to Atlas, in private.')
+  await button(page.getByRole('alertdialog'), 'Keep writing').and(page.locator(':focus')).waitFor()
   await page.keyboard.press('Enter')
   expect([await tasks(), await box.inputValue()]).toEqual([before, 'I am thinking of leaving'])
   await box.press('Enter')
