@@ -82,7 +82,7 @@ it('neither joins a team nor leaves a call by the next words of whoever writes w
   await box.fill('See you')
 
   async function writeOnAt(question: Locator) {
-    await question.waitFor()
+    await question.and(page.locator(':focus-within')).waitFor()
     await page.keyboard.type(' at nine')
     await page.keyboard.press('Enter')
     await page.keyboard.press('Escape')
