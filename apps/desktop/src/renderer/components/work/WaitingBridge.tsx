@@ -1,7 +1,7 @@
 import { useEffect, useState } from 'react'
-import { Notice } from '../../../components/Notice'
-import { desktop } from '../../../lib/app/desktop'
-import type { Machine } from '../../../lib/room/records'
+import { desktop } from '../../lib/app/desktop'
+import type { Machine } from '../../lib/room/records'
+import { Notice } from '../Notice'
 
 const LOOK_EVERY_MS = 10_000
 
