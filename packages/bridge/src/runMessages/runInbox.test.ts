@@ -1,4 +1,4 @@
-import { existsSync, readdirSync } from 'node:fs'
+import { existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import type { ServerResponse } from 'node:http'
 import { join } from 'node:path'
 import { describe, expect, it, onTestFinished, vi } from 'vitest'
@@ -195,4 +195,26 @@ describe("while a message's files are saved", () => {
     await expect.poll(results, PATIENTLY).toEqual(['c1 released'])
     await expect.poll(() => existsSync(folder), PATIENTLY).toBe(false)
   })
+})
+
+it("keeps what the run has made of a message's file when the message comes again, and when the run ends", async () => {
+  const { write, hook, tell, workspace } = await sessionInProcess()
+  const { now } = Date
+  // The clock of a file system that is another computer's may be ahead.
+  vi.spyOn(Date, 'now').mockImplementation(() => now() - 60_000)
+  onTestFinished(() => void vi.restoreAllMocks())
+  const url = await serveHttp((_, response) => response.end('Deer'))
+  const files = [{ name: 'letter.md', kind: 'file', mimeType: 'text/plain', size: 4, url }] as const
+  const folder = join(workspace, '.varlo-zozu/files')
+  const letter = join(folder, 'One/letter.md')
+  for (const text of ['One', 'Two']) await write(text, { files: [...files] })
+  await hook('UserPromptSubmit')
+  await expect.poll(() => existsSync(join(folder, 'Two/letter.md')), PATIENTLY).toBe(true)
+  await sleep(20)
+  writeFileSync(letter, 'Dear')
+  await hook('PostToolUse', {}, AbortSignal.abort())
+  await expect.poll(() => hook('PostToolUse'), PATIENTLY).toMatchObject(handed('c2', letter))
+  await tell('stop_terminal', { terminalId: 't' })
+  await expect.poll(() => readdirSync(folder), PATIENTLY).toEqual(['One'])
+  expect(readFileSync(letter, 'utf8')).toBe('Dear')
 })
