@@ -5,6 +5,12 @@ import { isFile, resolveExecutable } from './executables'
 
 const SHELLS_WITH_EXPORT = ['sh', 'bash', 'zsh', 'dash', 'ksh', 'fish']
 
+/**
+ * Where no start-up file says otherwise, bash cuts its history file to 500 lines, by the first variable also after as many
+ * commands. On a Mac, many say so for login shells only. An empty value would do for bash, but BusyBox takes it for 1.
+ */
+export const WHOLE_HISTORY = { HISTSIZE: '1000000', HISTFILESIZE: '1000000' }
+
 export type ShellChoice = {
   file: string
   /** One text is handed to cmd exactly as it is written. */

@@ -1,6 +1,6 @@
 import { spawnSync } from 'node:child_process'
 import { SCRIPT_MODE } from '@varlo/protocol/node/scriptMode'
-import { type Environment, type ShellChoice, terminalShell } from '../platform'
+import { type Environment, type ShellChoice, terminalShell, WHOLE_HISTORY } from '../platform'
 import { ptyHost } from '../terminals/ptyHost'
 import type { TerminalProcess } from '../terminals/types'
 import { BridgeLink } from './bridgeLink'
@@ -140,7 +140,7 @@ class VudHost {
 function programEnvironment(noColor: boolean): Environment {
   const dropped = [...NOT_INHERITED, ...(noColor ? ['FORCE_COLOR'] : [])]
   const inherited = Object.entries(process.env).filter(([name]) => !dropped.includes(name))
-  return { ...Object.fromEntries(inherited), TERM, ...(noColor && { NO_COLOR: '1' }) }
+  return { ...WHOLE_HISTORY, ...Object.fromEntries(inherited), TERM, ...(noColor && { NO_COLOR: '1' }) }
 }
 
 function tabSize() {

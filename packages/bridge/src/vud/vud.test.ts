@@ -1,3 +1,5 @@
+import { readFileSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
 import { api } from '@varlo/backend/api'
 import { terminalOf } from '@varlo/backend/testing'
 import { expect, it, vi } from 'vitest'
@@ -5,6 +7,7 @@ import { startVud } from '../../../../stand-ins/vud/testing'
 import { localRequest } from '../local/localClient'
 import { bridgeInProcess, OWNER, PATIENTLY, TEAMMATE } from '../testing/bridgeInProcess'
 import { teamWithVud } from '../testing/teamWithVud'
+import { temporaryFolder } from '../testing/temporaryFolder'
 import { BRIDGE_PROGRAM, testComputer } from '../testing/testBridge'
 import { REPLAY_BYTES, Replay } from './replay'
 
@@ -106,6 +109,17 @@ it('a run starts nothing in a tab whose bridge is gone', async () => {
   const tab = vud.addTab({ session: vud.addSession('Work'), title: 'Run', program, env: testComputer().env })
   await soon(() => tab.exitCode).toBe(1)
   expect(tab.screen.trim()).toBe("Varlo Roda's bridge isn't running on this machine, so this run can't start.")
+})
+
+it("a tab's bash leaves its history file whole", async () => {
+  const vud = await startVud()
+  const HISTFILE = join(temporaryFolder(), 'history')
+  writeFileSync(HISTFILE, 'ls\n'.repeat(600))
+  const program = [process.execPath, BRIDGE_PROGRAM, 'vud-host', '--command', 'echo exit | bash --norc -i']
+  const env = { ...testComputer().env, HISTFILE }
+  const tab = vud.addTab({ session: vud.addSession('Work'), title: 'Shell', program, env })
+  await soon(() => tab.exitCode).toBe(0)
+  expect(readFileSync(HISTFILE, 'utf8')).toContain('ls\n'.repeat(600))
 })
 
 it('a start is refused for each reason, and a tab that never connects is closed', async () => {
