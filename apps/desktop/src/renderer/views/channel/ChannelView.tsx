@@ -39,7 +39,7 @@ interface ChannelViewProps {
   channel: Channel | undefined
   /** The message to open at. */
   focus: MessageId | undefined
-  /** Changes whenever the person is led to `focus`, also to the same message again. */
+  /** Changes whenever the person is led here, also to the same message again. */
   visit?: number
   search: SearchSpec | undefined
   /** Changes whenever the person is led to the shared browser. */
@@ -58,6 +58,13 @@ export function ChannelView({ channelId, channel, focus, visit, search, browserV
   useLayoutEffect(() => {
     if (shown.mode === 'live') place.toEnd()
   }, [shown.mode, place])
+  // After a jump to a message, the channel's row leads to the newest ones. Else it leaves the reader where they are.
+  const jumpedAt = useRef<number>(undefined)
+  useLayoutEffect(() => {
+    if (jumpedAt.current === undefined || jumpedAt.current === visit) return
+    jumpedAt.current = undefined
+    if (!focus) place.toEnd()
+  }, [visit, focus, place])
   const calls = useZozuQuery(api.calls.list, { channelId, limit: CALLS_SHOWN })
   const side = useSide(shown.messages, { focus, routeSearch: search, browserVisit })
   const divider = useDivider(channel, shown, place)
@@ -83,6 +90,7 @@ export function ChannelView({ channelId, channel, focus, visit, search, browserV
     const { rowId, replyId, firstSeen, done } = shown.arrival
     if (replyId) side.showThread(rowId, replyId)
     place.toRow(rowId, 'middle')
+    jumpedAt.current = visit
     highlight(rowId)
     // The focus stays in the message box.
     if (firstSeen) {
