@@ -56,6 +56,7 @@ export function Sidebar(teamChoice: TeamChoice) {
 function Places() {
   const nav = useNav()
   const { view } = usePlace()
+  const open = view.name === 'channel' ? view : undefined
   const unfiled = useSoftZozuQuery(api.runs.unfiledCount, {}) ?? 0
   const roster = useSoftZozuQuery(api.teams.roster, {})
   const projects = useSoftZozuQuery(api.projects.list, {})
@@ -81,8 +82,9 @@ function Places() {
           <Heading>Voice</Heading>
           <VoiceRooms
             channels={inSidebarOrder(conversations, projects)}
-            openChannelId={view.name === 'channel' ? view.channelId : undefined}
-            onOpen={(channelId) => nav.go({ name: 'channel', channelId })}
+            openChannelId={open?.channelId}
+            // Its own view again leaves the reader at the message that they have jumped to.
+            onOpen={(channelId) => nav.go(open?.channelId === channelId ? open : { name: 'channel', channelId })}
           />
           <ConversationsAndProjects conversations={conversations} projects={projects} />
         </>
