@@ -135,7 +135,7 @@ it('leaves the writer in their text while the mouse presses what belongs to a ca
     'two people': async () => {
       for (const name of ['Ana', 'Ben']) {
         await page.getByRole('option', { name }).click()
-        await page.getByRole('dialog', { name }).waitFor()
+        await page.getByRole('dialog', { name }).and(page.locator(':focus-within')).waitFor()
       }
       await page.keyboard.press('Escape')
     },
