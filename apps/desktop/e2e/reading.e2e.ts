@@ -275,9 +275,14 @@ it('takes a dropped mail as a copy, where it may: its program would delete one t
   </script>`
   const { channelId } = await channelNamed(ana)
   await ana.mutation(api.messages.post, { channelId, format: 'html', body })
-  await page.frameLocator('iframe').getByText('Drop a mail here').waitFor()
-  await dropOn(page.locator('iframe'), copy | move)
-  await page.frameLocator('iframe').getByText('copy').waitFor()
+  const shown = page.frameLocator('iframe')
+  await shown.getByText('Drop a mail here').waitFor()
+  // The frame moves as it takes its height, so the first drop may miss it.
+  const dropOnPage = async () => {
+    await dropOn(page.locator('iframe'), copy | move)
+    return shown.getByText('copy').count()
+  }
+  await expect.poll(dropOnPage, { interval: 500 }).toBeGreaterThan(0)
 })
 
 async function underTop(row: Locator, list: Locator): Promise<number> {
