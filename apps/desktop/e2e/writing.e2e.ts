@@ -45,6 +45,11 @@ async function writeAround(box: Locator, acts: Acts): Promise<string[]> {
   return cutOff
 }
 
+/** It takes them a moment after it shows, sooner than a hand goes from the mouse to Escape. */
+async function dialogWithKeys(page: Page, name: string | RegExp): Promise<void> {
+  await page.getByRole('dialog', { name }).and(page.locator(':focus-within')).waitFor()
+}
+
 async function shareScreen(page: Page): Promise<void> {
   await button(page, 'Share screen').click()
   await page.getByRole('radio', { name: 'Entire screen' }).check()
@@ -77,7 +82,7 @@ it('leaves the writer in their text while the mouse presses what belongs to a ca
     },
     'who is there': async () => {
       await page.getByRole('button', { name: /in call$/ }).click()
-      await page.getByRole('dialog', { name: 'In call' }).waitFor()
+      await dialogWithKeys(page, 'In call')
       await page.keyboard.press('Escape')
     },
     mute: () => button(page, 'Mute').click(),
@@ -114,7 +119,7 @@ it('leaves the writer in their text while the mouse presses what belongs to a ca
     },
     'a look at Settings': async () => {
       await button(page, 'Settings').click()
-      await page.getByRole('dialog', { name: 'Settings' }).waitFor()
+      await dialogWithKeys(page, 'Settings')
       await page.keyboard.press('Escape')
     },
     'no direct message': async () => {
@@ -135,7 +140,7 @@ it('leaves the writer in their text while the mouse presses what belongs to a ca
     'two people': async () => {
       for (const name of ['Ana', 'Ben']) {
         await page.getByRole('option', { name }).click()
-        await page.getByRole('dialog', { name }).and(page.locator(':focus-within')).waitFor()
+        await dialogWithKeys(page, name)
       }
       await page.keyboard.press('Escape')
     },
@@ -256,12 +261,12 @@ it('goes on in the right place after a press or an Enter that has done its work'
   const cutOffInPair = await writeAround(pairBox(page), {
     code: async () => {
       await button(page, 'Make a code').click()
-      await page.getByRole('dialog', { name: 'Pair code' }).waitFor()
+      await dialogWithKeys(page, 'Pair code')
       await page.keyboard.press('Escape')
     },
     people: async () => {
       await button(page, /^Who's in this Pair/).click()
-      await page.getByRole('dialog', { name: /^Who's in/ }).waitFor()
+      await dialogWithKeys(page, /^Who's in/)
       await page.keyboard.press('Escape')
     },
   })
