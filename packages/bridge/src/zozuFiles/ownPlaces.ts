@@ -7,6 +7,7 @@ import { pipeline } from 'node:stream/promises'
 import { systemErrorCode } from '@varlo/protocol/node/systemErrorCode'
 import { retryWhileBusy } from '@varlo/protocol/node/whileBusy'
 import { ZozuFileError } from './download'
+import { safeFileName } from './fileNames'
 
 export const BRIDGE_FOLDER = '.varlo-zozu'
 export const FILES_FOLDER = join(BRIDGE_FOLDER, 'files')
@@ -15,6 +16,11 @@ export const FILES_FOLDER = join(BRIDGE_FOLDER, 'files')
 const WRITE_BYTES = 1024 * 1024
 const NO_FOLLOW = constants.O_NOFOLLOW ?? 0
 const CREATE_NEW = constants.O_WRONLY | constants.O_CREAT | constants.O_EXCL | NO_FOLLOW
+
+/** In the workspace: where the files of one message lie. */
+export function deliveryFolder(deliveryId: string): string {
+  return join(FILES_FOLDER, safeFileName(deliveryId))
+}
 
 /** Makes the folder if it is missing. Its parent must be there. */
 export async function ownFolder(path: string): Promise<void> {

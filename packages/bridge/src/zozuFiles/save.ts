@@ -1,9 +1,9 @@
 import { lstat, readFile } from 'node:fs/promises'
-import { join, resolve } from 'node:path'
+import { resolve } from 'node:path'
 import type { ZozuFile } from '@varlo/protocol'
 import { downloadZozuFile, ZozuFileError } from './download'
 import { safeFileName, takeFreeName } from './fileNames'
-import { BRIDGE_FOLDER, FILES_FOLDER, isOwn, ownFolder, writeOwnFile } from './ownPlaces'
+import { BRIDGE_FOLDER, deliveryFolder, FILES_FOLDER, isOwn, ownFolder, writeOwnFile } from './ownPlaces'
 
 const IGNORE_ALL = '*\n'
 /**
@@ -16,7 +16,7 @@ export type SavedZozuFile = Pick<ZozuFile, 'name' | 'kind' | 'mimeType'> & { pat
 
 /** Never fails: a file that can't be saved is left out, and stays in the room. */
 export async function saveZozuFiles(workspace: string, deliveryId: string, files: ZozuFile[], signal?: AbortSignal) {
-  const folder = join(FILES_FOLDER, safeFileName(deliveryId))
+  const folder = deliveryFolder(deliveryId)
   const saved: SavedZozuFile[] = []
   if (!(await succeeds(prepareFolder(workspace, folder)))) return saved
   const taken = new Set<string>()

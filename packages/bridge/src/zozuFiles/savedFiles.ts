@@ -3,8 +3,7 @@ import type { RunDelivery } from '@varlo/protocol'
 import { MESSAGE_FILES_MAX } from '../runPosts/runFiles'
 import type { BridgePart } from '../sharing/part'
 import type { BridgeTerminal } from '../terminals/terminal'
-import { safeFileName } from './fileNames'
-import { FILES_FOLDER } from './ownPlaces'
+import { deliveryFolder } from './ownPlaces'
 import { changedAt, removeZozuFiles } from './remove'
 import { type SavedZozuFile, saveZozuFiles } from './save'
 import { ZozuFilesIndex } from './zozuFilesIndex'
@@ -28,7 +27,7 @@ export class SavedFiles implements BridgePart {
     const saving = saveZozuFiles(terminal.cwd, deliveryId, files.slice(0, MESSAGE_FILES_MAX), terminal.whileShared)
     const saves = this.savesOf(terminal)
     const before = saves.get(deliveryId)
-    const savedAt = () => before ?? changedAt(resolve(terminal.cwd, FILES_FOLDER, safeFileName(deliveryId)))
+    const savedAt = () => before ?? changedAt(resolve(terminal.cwd, deliveryFolder(deliveryId)))
     saves.set(deliveryId, saving.then(savedAt))
     return saving
   }
